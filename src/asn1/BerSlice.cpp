@@ -222,8 +222,7 @@ bool BerSlice::getTime(ZelvaneSysTime& out) const {
     if (n != withSeconds && n != withSeconds - 2) return false;
 
     ZelvaneSysTime time;
-    LogNull log;
-    time.fromX509(digits, is(kGeneralizedTime), log);
+    time.fromX509(digits, is(kGeneralizedTime));
     if (time.m_month < 1 || time.m_month > 12 || time.m_day < 1 ||
         time.m_day > _zvDateParser::daysInMonth(time.m_year, time.m_month) || time.m_hour > 23 || time.m_minute > 59 ||
         time.m_second > 60)

@@ -72,7 +72,7 @@ bool ClsCompression::runStep(bool compressing, Step step, const DataBuffer& in, 
             if (compressing) return c.MoreCompress(in, out, params, m_log);
             return m_awaitsData ? runStep(false, kBegin, in, out, params) : c.MoreDecompress(in, out, params, m_log);
         default:
-            return compressing ? c.EndCompress(out, params, m_log) : c.EndDecompress(out, params, m_log);
+            return compressing ? c.EndCompress(out, params, m_log) : c.EndDecompress(m_log);
     }
 }
 

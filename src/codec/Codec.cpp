@@ -45,10 +45,10 @@ class NoCodec : public Codec {
     bool moreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams&, LogBase&) override {
         return out.append(in);
     }
-    bool endDecompress(DataBuffer&, _zvIoParams&, LogBase&) override { return true; }
+    bool endDecompress(LogBase&) override { return true; }
 };
 
-// Data in pieces, for the engines whose calls are alike but where decompression begins and ends.
+// Data in pieces, for the engines whose calls are alike but where decompression begins.
 template <typename Engine>
 class EngineCodec : public Codec {
   public:
@@ -64,6 +64,7 @@ class EngineCodec : public Codec {
     bool moreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
         return m_engine.MoreDecompress(in, out, log, params.m_progressMonitor);
     }
+    bool endDecompress(LogBase& log) override { return m_engine.EndDecompress(log); }
 
   protected:
     Engine m_engine;
@@ -95,7 +96,6 @@ class DeflateCodec : public EngineCodec<ZelvaneDeflate> {
     bool beginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
         return m_engine.BeginDecompress(m_zlib, in, out, log, params.m_progressMonitor);
     }
-    bool endDecompress(DataBuffer&, _zvIoParams&, LogBase& log) override { return m_engine.EndDecompress(log); }
 
   protected:
     const bool m_zlib;
@@ -163,7 +163,7 @@ class GzipCodec : public DeflateCodec {
         if (!m_gunzip) return failWith(log, "Inflator not initialized.");
         return m_gunzip->more(in.getData2(), in.getSize(), out, params, log);
     }
-    bool endDecompress(DataBuffer&, _zvIoParams&, LogBase& log) override {
+    bool endDecompress(LogBase& log) override {
         const std::unique_ptr<GzipPieces> gunzip(std::move(m_gunzip));
         return !gunzip || gunzip->end(log);
     }
@@ -199,9 +199,6 @@ class Bzip2Codec : public EngineCodec<ZelvaneBzip2> {
     bool beginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
         return m_engine.BeginDecompress(in, out, log, params.m_progressMonitor);
     }
-    bool endDecompress(DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_engine.EndDecompress(out, log, params.m_progressMonitor);
-    }
 };
 
 class LzwCodec : public Codec {
@@ -224,7 +221,7 @@ class LzwCodec : public Codec {
     bool endCompress(DataBuffer&, _zvIoParams&, LogBase& log) override { return refuse(log); }
     bool beginDecompress(const DataBuffer&, DataBuffer&, _zvIoParams&, LogBase& log) override { return refuse(log); }
     bool moreDecompress(const DataBuffer&, DataBuffer&, _zvIoParams&, LogBase& log) override { return refuse(log); }
-    bool endDecompress(DataBuffer&, _zvIoParams&, LogBase& log) override { return refuse(log); }
+    bool endDecompress(LogBase& log) override { return refuse(log); }
 
   private:
     static bool refuse(LogBase& log) { return failWith(log, "LZW begin/more/end not implemented yet."); }
@@ -261,9 +258,7 @@ class PpmdCodec : public Codec {
     bool moreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) override {
         return m_ppmd.MoreDecompress(in, out, params, log);
     }
-    bool endDecompress(DataBuffer& out, _zvIoParams& params, LogBase& log) override {
-        return m_ppmd.EndDecompress(out, params, log);
-    }
+    bool endDecompress(LogBase& log) override { return m_ppmd.EndDecompress(log); }
 
   private:
     PpmdDriver m_ppmd;

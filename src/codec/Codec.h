@@ -24,7 +24,7 @@ class Codec {
     virtual bool endCompress(DataBuffer& out, _zvIoParams& params, LogBase& log) = 0;
     virtual bool beginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) = 0;
     virtual bool moreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) = 0;
-    virtual bool endDecompress(DataBuffer& out, _zvIoParams& params, LogBase& log) = 0;
+    virtual bool endDecompress(LogBase& log) = 0;
     // Whether the end is missing that endDecompress doesn't insist on.
     virtual bool lacksEnd() const { return false; }
 };

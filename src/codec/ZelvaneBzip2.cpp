@@ -226,7 +226,7 @@ bool ZelvaneBzip2::MoreDecompressStream(_zvDataSource& source, _zvOutput& output
 }
 
 // All that could be decoded has been written already.
-bool ZelvaneBzip2::EndDecompressStream(_zvOutput&, LogBase& log, ProgressMonitor*) {
+bool ZelvaneBzip2::EndDecompressStream(LogBase& log) {
     if (m_ended) return true;
     if (m_kind != kDecompressing) {
         log.LogError("Bzip2 decompression stream not initialized.");
@@ -274,10 +274,7 @@ bool ZelvaneBzip2::MoreDecompress(const DataBuffer& in, DataBuffer& out, LogBase
     return MoreDecompressStream(ends.m_source, ends.m_output, log, monitor);
 }
 
-bool ZelvaneBzip2::EndDecompress(DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {
-    OutputDataBuffer output(&out);
-    return EndDecompressStream(output, log, monitor);
-}
+bool ZelvaneBzip2::EndDecompress(LogBase& log) { return EndDecompressStream(log); }
 
 // ---- Whole streams ----
 
@@ -290,7 +287,7 @@ bool ZelvaneBzip2::CompressStream(_zvDataSource& source, _zvOutput& output, LogB
 bool ZelvaneBzip2::DecompressStream(_zvDataSource& source, _zvOutput& output, LogBase& log, ProgressMonitor* monitor) {
     if (source.endOfStream()) return true;
     ZelvaneBzip2 codec;
-    return codec.BeginDecompressStream(source, output, log, monitor) && codec.EndDecompressStream(output, log, monitor);
+    return codec.BeginDecompressStream(source, output, log, monitor) && codec.EndDecompressStream(log);
 }
 
 bool ZelvaneBzip2::bzipNoHeader(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor) {

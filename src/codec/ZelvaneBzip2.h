@@ -36,7 +36,7 @@ class ZelvaneBzip2 {
     bool EndCompressStream(_zvOutput& output, LogBase& log, ProgressMonitor* monitor);
     bool BeginDecompressStream(_zvDataSource& source, _zvOutput& output, LogBase& log, ProgressMonitor* monitor);
     bool MoreDecompressStream(_zvDataSource& source, _zvOutput& output, LogBase& log, ProgressMonitor* monitor);
-    bool EndDecompressStream(_zvOutput& output, LogBase& log, ProgressMonitor* monitor);
+    bool EndDecompressStream(LogBase& log);
 
     bool BeginCompress(const void* data, unsigned int n, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
     bool BeginCompress(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
@@ -45,7 +45,7 @@ class ZelvaneBzip2 {
     bool EndCompress(DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
     bool BeginDecompress(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
     bool MoreDecompress(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
-    bool EndDecompress(DataBuffer& out, LogBase& log, ProgressMonitor* monitor);
+    bool EndDecompress(LogBase& log);
 
     // ---- A stream behind a magic number and the length of its content. The output is replaced; after a failure it is
     // empty, or untouched when the magic number is missing. ----

@@ -63,9 +63,9 @@ bool ZelvaneCompress::MoreDecompress(const DataBuffer& in, DataBuffer& out, _zvI
     return c && c->moreDecompress(in, out, params, log);
 }
 
-bool ZelvaneCompress::EndDecompress(DataBuffer& out, _zvIoParams& params, LogBase& log) {
+bool ZelvaneCompress::EndDecompress(LogBase& log) {
     Codec* const c = codec(log);
-    return c && c->endDecompress(out, params, log);
+    return c && c->endDecompress(log);
 }
 
 bool ZelvaneCompress::lacksZlibEnd() const {

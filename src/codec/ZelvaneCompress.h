@@ -33,7 +33,7 @@ class ZelvaneCompress {
     bool BeginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
     bool MoreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
     // False when the data have ended early. Deflate and zlib data may lack a final block, since some peers only flush.
-    bool EndDecompress(DataBuffer& out, _zvIoParams& params, LogBase& log);
+    bool EndDecompress(LogBase& log);
     // Before the End, for who knows that it has given all of a zlib stream.
     bool lacksZlibEnd() const;
 

@@ -82,7 +82,7 @@ static int narrowCodePage(const StringBuffer& charset) {
 // The code page that the HTML declares, with a name for it that an XML declaration may have; 0 when there is none.
 static int declaredCodePage(const StringBuffer& html, StringBuffer& charset) {
     static const char kLetters[] = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
-    _zvHtmlHelp::getCharset(html, charset, nullptr);
+    _zvHtmlHelp::getCharset(html, charset);
     const int codePage = narrowCodePage(charset);
     const auto isAllowed = [](char c) { return strchr(kLetters, c) || strchr("0123456789._-", c); };
     const char* const name = charset.getString();

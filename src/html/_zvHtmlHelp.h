@@ -15,10 +15,10 @@ class _zvHtmlHelp {
     // ---- Charsets ----
     // The charset that the document declares; empty when there is none. Those in which the declaration couldn't be
     // read, such as UTF-16 and EBCDIC, are the answer only when nothing follows. sawUnicode tells of UTF-16 and UTF-32.
-    static void getCharset2(const char* html, StringBuffer& charset, bool& sawUnicode, LogBase* log);
-    static void getCharset(const StringBuffer& html, StringBuffer& charset, LogBase* log);
+    static void getCharset2(const char* html, StringBuffer& charset, bool& sawUnicode);
+    static void getCharset(const StringBuffer& html, StringBuffer& charset);
     // Removes the declarations of the Content-Type; a meta tag with a charset attribute stays.
-    static void removeCharsetMetaTag(StringBuffer& html, LogBase& log);
+    static void removeCharsetMetaTag(StringBuffer& html);
     // The declaration becomes the first element of the head. False when there is no place for it.
     static bool addCharsetMetaTag(StringBuffer& html, const char* charset, LogBase& log);
     // Converts the document from the charset that it declares, else from the default, and replaces the declaration.

@@ -17,7 +17,7 @@ static bool isWrong(const StringBuffer& charset) {
     return codePage && !isAsciiBased(codePage);
 }
 
-void _zvHtmlHelp::getCharset2(const char* html, StringBuffer& charset, bool& sawUnicode, LogBase*) {
+void _zvHtmlHelp::getCharset2(const char* html, StringBuffer& charset, bool& sawUnicode) {
     charset.clear();
     sawUnicode = false;
     if (!html) return;
@@ -46,12 +46,12 @@ void _zvHtmlHelp::getCharset2(const char* html, StringBuffer& charset, bool& saw
     if (!isUsable()) charset.clear();
 }
 
-void _zvHtmlHelp::getCharset(const StringBuffer& html, StringBuffer& charset, LogBase* log) {
+void _zvHtmlHelp::getCharset(const StringBuffer& html, StringBuffer& charset) {
     bool sawUnicode;
-    getCharset2(html.getString(), charset, sawUnicode, log);
+    getCharset2(html.getString(), charset, sawUnicode);
 }
 
-void _zvHtmlHelp::removeCharsetMetaTag(StringBuffer& html, LogBase&) {
+void _zvHtmlHelp::removeCharsetMetaTag(StringBuffer& html) {
     ParseEngine engine(html.getString());
     StringBuffer kept, cleanTag, content;
     unsigned int start, copied = 0;
@@ -91,7 +91,7 @@ bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const cha
     if (!text.append(html)) return html.fail();
     text.replaceNullsWithSpaces();
     bool sawUnicode;
-    getCharset2(text.getString(), fromCharset, sawUnicode, &log);
+    getCharset2(text.getString(), fromCharset, sawUnicode);
     if (isWrong(fromCharset)) fromCharset.clear();
     if (fromCharset.getSize()) {
         log.LogDataSb("charsetIndicatedInHtml", fromCharset);
@@ -120,7 +120,7 @@ bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const cha
         text.takeFromDb(converted);
         text.replaceNullsWithSpaces();
     }
-    removeCharsetMetaTag(text, log);
+    removeCharsetMetaTag(text);
     addCharsetMetaTag(text, to.getCodePage() ? toCharset : "utf-8", log);
     html.clear();
     if (text.isIncomplete()) html.fail();

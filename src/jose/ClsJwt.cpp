@@ -197,7 +197,7 @@ bool ClsJwt::CreateJwtPk(const XString& header, const XString& claims, const Cls
     if (!hashId) return refuseKeyAlg(draft.alg, m_log);
 
     _zvPublicKey key;
-    if (!privateKey.toPrivateKey(key, m_log)) return false;
+    if (!privateKey.toPrivateKey(key)) return false;
     if (!key.isRsa() && !key.isEcc()) return failWith(m_log, "Private key is not RSA or ECC.");
     const Scheme scheme = schemeOf(draft.alg);
     DataBuffer signature;

@@ -32,7 +32,7 @@ Secret decodeSecret(const XString& text, const XString& encoding, LogBase& log) 
 
 Key copyOfKey(const ClsPrivateKey& key, LogBase& log) {
     Key copy(_zvPublicKey::createNewObject());
-    if (copy && key.toPrivateKey(*copy, log)) return copy;
+    if (copy && key.toPrivateKey(*copy)) return copy;
     log.LogError("Failed to clone private key");
     return nullptr;
 }

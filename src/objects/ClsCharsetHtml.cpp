@@ -15,7 +15,7 @@ static bool declaredCharset(const DataBuffer& html, StringBuffer& charset) {
     StringBuffer text;
     text.append(html);
     text.replaceNullsWithSpaces();
-    _zvHtmlHelp::getCharset(text, charset, nullptr);
+    _zvHtmlHelp::getCharset(text, charset);
     return charset.getSize() != 0;
 }
 
@@ -99,7 +99,7 @@ bool ClsCharset::HtmlEntityDecode(const DataBuffer& in, DataBuffer& out) {
     } else {
         text.takeFromDb(html);
         text.decodeAllXmlSpecialIso();
-        text.cvAnsiToUtf8(m_log);
+        text.cvAnsiToUtf8();
     }
     return call.ends(!html.isIncomplete() && decodeReferences(text, out));
 }

@@ -192,7 +192,7 @@ bool ClsDateTime::SetFromDosDate(bool local, unsigned int value) {
 
 bool ClsDateTime::SetFromDosDate2(bool local, unsigned short date, unsigned short time) {
     CritSecExitor lock(this);
-    m_sysTime.fromDosDateTime(date, time, nullptr);
+    m_sysTime.fromDosDateTime(date, time);
     m_sysTime.m_local = local;
     m_sysTime.m_unknownZone = false;
     return true;
@@ -201,7 +201,7 @@ bool ClsDateTime::SetFromDosDate2(bool local, unsigned short date, unsigned shor
 void ClsDateTime::toDosDate(bool local, unsigned short& date, unsigned short& time) const {
     ZelvaneSysTime t;
     GetAsDateTime(local, t);
-    t.toDosDateTime(local, date, time, nullptr);
+    t.toDosDateTime(local, date, time);
 }
 
 unsigned int ClsDateTime::GetAsDosDate(bool local) {

@@ -71,7 +71,7 @@ bool ClsHashtable::AddFromXmlSb(const ClsStringBuilder& xml) {
 
 bool ClsHashtable::ToXmlSb(ClsStringBuilder& out) {
     MethodCall call(*this, "ToXmlSb");
-    return map() && m_map->toXmlSb(out.m_str, m_log);
+    return map() && m_map->toXmlSb(out.m_str);
 }
 
 // ---- Reading ----

@@ -14,9 +14,8 @@ ClsStringTable* ClsStringTable::createNewCls() { return new (std::nothrow) ClsSt
 
 bool ClsStringTable::_toString(XString& out) const {
     CritSecExitor lock(this);
-    LogNull log;
     StringBuffer lines;
-    return m_table.saveStToSbUtf8(lines, true, log) && out.takeFromUtf8Sb(lines);
+    return m_table.saveStToSbUtf8(lines, true) && out.takeFromUtf8Sb(lines);
 }
 
 int ClsStringTable::get_Count() const { return static_cast<int>(m_table.numStrings()); }
@@ -56,7 +55,7 @@ bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimite
 bool ClsStringTable::AppendFromSb(const ClsStringBuilder& text) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "AppendFromSb");
-    return m_table.appendStFromUtf8(text.m_str.getUtf8(), m_log);
+    return m_table.appendStFromUtf8(text.m_str.getUtf8());
 }
 
 bool ClsStringTable::AppendFromFile(int maxLineLength, const XString& charset, const XString& path) {
@@ -69,7 +68,7 @@ bool ClsStringTable::AppendFromFile(int maxLineLength, const XString& charset, c
 bool ClsStringTable::appendHashMapKeys(const _zvHashMap& map, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "appendHashMapKeys");
-    return map.keysToStringTable(m_table, log) && !map.hashContains("");
+    return map.keysToStringTable(m_table) && !map.hashContains("");
 }
 
 void ClsStringTable::Clear() {
@@ -95,15 +94,15 @@ bool ClsStringTable::GetStrings(int startIndex, int count, bool crlf, XString& o
     CritSecExitor lock(this);
     LogContextExitor context(*this, "GetStrings");
     StringBuffer lines;
-    const bool ok = m_table.saveStToSbUtf8_2(lines, static_cast<unsigned int>(startIndex),
-                                             static_cast<unsigned int>(count), crlf, m_log);
+    const bool ok =
+        m_table.saveStToSbUtf8_2(lines, static_cast<unsigned int>(startIndex), static_cast<unsigned int>(count), crlf);
     return out.takeFromUtf8Sb(lines) && ok;
 }
 
 int ClsStringTable::FindSubstring(int startIndex, const XString& substring, bool caseSensitive) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "FindSubstring");
-    return m_table.findSubstring2(startIndex, substring.getUtf8(), caseSensitive, m_log);
+    return m_table.findSubstring2(startIndex, substring.getUtf8(), caseSensitive);
 }
 
 bool ClsStringTable::Sort(bool ascending, bool caseSensitive) {
@@ -112,8 +111,8 @@ bool ClsStringTable::Sort(bool ascending, bool caseSensitive) {
     return m_table.sortStringTable(ascending, caseSensitive);
 }
 
-bool ClsStringTable::SaveToFile(const XString& charset, bool unused, const XString& path) {
+bool ClsStringTable::SaveToFile(const XString& charset, bool, const XString& path) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "SaveToFile");
-    return m_table.saveStToFile(charset.getUtf8(), unused, path, m_log);
+    return m_table.saveStToFile(charset.getUtf8(), path, m_log);
 }

@@ -211,7 +211,7 @@ bool ClsPdf::AddSigningCert(ClsCert& cert) {
 
 void ClsPdf::SetHttpObj(ClsHttp& http) {
     MethodCall call(*this, "SetHttpObj");
-    setTsaHttpObj(http, m_log);
+    setTsaHttpObj(http);
 }
 
 bool ClsPdf::SetSignatureJpeg(ClsBinData& jpeg) {

@@ -39,7 +39,7 @@ bool _zvPublicKey::initNewKey(int type) {
     return !isEmpty();
 }
 
-bool _zvPublicKey::copyFromPubKey(const _zvPublicKey& other, LogBase&) {
+bool _zvPublicKey::copyFromPubKey(const _zvPublicKey& other) {
     if (this == &other) return true;
     clearPublicKey();
     if (other.isEmpty()) return true;
@@ -53,7 +53,7 @@ bool _zvPublicKey::copyFromPubKey(const _zvPublicKey& other, LogBase&) {
 }
 
 bool _zvPublicKey::copyPrivateKey(const _zvPublicKey& other, LogBase& log) {
-    if (!other.isPrivateOrLog(log) || !copyFromPubKey(other, log)) return false;
+    if (!other.isPrivateOrLog(log) || !copyFromPubKey(other)) return false;
     clearAttributes();
     return true;
 }

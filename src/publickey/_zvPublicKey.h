@@ -31,8 +31,8 @@ class _zvPublicKey : public NonRefCountedObj {
     static _zvPublicKey* createNewObject();  // null when memory is short
 
     void clearPublicKey();
-    bool initNewKey(int type);                                     // an empty key of that type, to be filled in
-    bool copyFromPubKey(const _zvPublicKey& other, LogBase& log);  // with its attributes
+    bool initNewKey(int type);                       // an empty key of that type, to be filled in
+    bool copyFromPubKey(const _zvPublicKey& other);  // with its attributes
     bool copyPrivateKey(const _zvPublicKey& other,
                         LogBase& log);  // without them; false, and nothing done, for a public one
 
@@ -64,7 +64,7 @@ class _zvPublicKey : public NonRefCountedObj {
     bool setBagAttrs(const SafeBagAttributes& attributes);
     // The lines under "Key Attributes" before a PEM block, of which the key usage is kept. Null is nothing to read.
     bool setKeyAttributes(const char* text, LogBase& log);
-    bool exportPemKeyAttributes(StringBuffer& out, LogBase& log) const;  // appends, if there are any
+    bool exportPemKeyAttributes(StringBuffer& out) const;  // appends, if there are any
     void clearAttributes();
 
     // ---- Loading ----
@@ -112,8 +112,7 @@ class _zvPublicKey : public NonRefCountedObj {
     bool toPrivateKeyEncryptedPem(bool traditional, const XString& password, int cipherId, int keyBits,
                                   StringBuffer& out, LogBase& log) const;
     // On a line of its own: CR LF first, when `out` doesn't end with it. `headers` stand before the base64.
-    static bool derToPem(const char* label, const DataBuffer& der, StringBuffer& out, LogBase& log,
-                         const char* headers = nullptr);
+    static bool derToPem(const char* label, const DataBuffer& der, StringBuffer& out, const char* headers = nullptr);
     bool toPubKeyXml(StringBuffer& out, LogBase& log) const;
     bool toPrivKeyXml(StringBuffer& out, LogBase& log) const;
     bool toXml(StringBuffer& out, LogBase& log) const;

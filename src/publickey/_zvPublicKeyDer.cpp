@@ -140,7 +140,7 @@ bool _zvPublicKey::readPkcs8(const Asn1& sequence, LogBase& log) {
     seed.m_secure = true;
     unsigned char publicKey[32], copy[32];
     if (!key->getAsnContent(seed) || seed.getSize() != 32) return false;
-    return _zvCurve25519b::genKeyAgreePair2(seed.getData2(), publicKey, copy, log) &&
+    return _zvCurve25519b::genKeyAgreePair2(seed.getData2(), publicKey, copy) &&
            loadEd25519(publicKey, seed.getData2());
 }
 
@@ -334,8 +334,7 @@ bool _zvPublicKey::toDer(bool traditional, DataBuffer& out, LogBase& log) const 
 
 // ---- PEM ----
 
-bool _zvPublicKey::derToPem(const char* label, const DataBuffer& der, StringBuffer& out, LogBase&,
-                            const char* headers) {
+bool _zvPublicKey::derToPem(const char* label, const DataBuffer& der, StringBuffer& out, const char* headers) {
     constexpr unsigned int kLine = 64;
     ContentCoding coding;
     coding.setLineLength(kLine);
@@ -346,7 +345,7 @@ bool _zvPublicKey::derToPem(const char* label, const DataBuffer& der, StringBuff
 
 bool _zvPublicKey::toPublicKeyPem(bool pkcs1, StringBuffer& out, LogBase& log) const {
     DataBuffer der;
-    return toPubKeyDer(pkcs1, der, log) && derToPem(m_rsa && pkcs1 ? "RSA PUBLIC KEY" : "PUBLIC KEY", der, out, log);
+    return toPubKeyDer(pkcs1, der, log) && derToPem(m_rsa && pkcs1 ? "RSA PUBLIC KEY" : "PUBLIC KEY", der, out);
 }
 
 bool _zvPublicKey::toPrivateKeyPem(bool traditional, StringBuffer& out, LogBase& log) const {
@@ -356,7 +355,7 @@ bool _zvPublicKey::toPrivateKeyPem(bool traditional, StringBuffer& out, LogBase&
                         : m_dsa                   ? "DSA PRIVATE KEY"
                                                   : "EC PRIVATE KEY";
     out.setSecureBuf(true);
-    return toPrivKeyDer(traditional, der, log) && derToPem(label, der, out, log);
+    return toPrivKeyDer(traditional, der, log) && derToPem(label, der, out);
 }
 
 bool _zvPublicKey::toPem(bool traditional, StringBuffer& out, LogBase& log) const {

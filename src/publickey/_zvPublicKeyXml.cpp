@@ -151,7 +151,7 @@ static bool writeRsaPublic(const rsa_key& key, const char* root, StringBuffer& o
     return xml.finish();
 }
 
-bool rsa_key::toRsaPublicKeyXml(StringBuffer& out, LogBase&) const { return writeRsaPublic(*this, "RSAKeyValue", out); }
+bool rsa_key::toRsaPublicKeyXml(StringBuffer& out) const { return writeRsaPublic(*this, "RSAKeyValue", out); }
 
 bool rsa_key::toRsaPrivateKeyXml(StringBuffer& out, LogBase& log) const {
     out.setSecureBuf(true);
@@ -207,7 +207,7 @@ bool _zvPublicKey::toPrivKeyXml(StringBuffer& out, LogBase& log) const {
     out.clear();
     if (!isPrivateOrLog(log)) return false;
     if (m_rsa) return m_rsa->toRsaPrivateKeyXml(out, log);
-    if (m_dsa) return _zvDsa::keyToXml(*m_dsa, false, out, log);
+    if (m_dsa) return _zvDsa::keyToXml(*m_dsa, false, out);
     DataBuffer secret;
     secret.m_secure = true;
     if (m_ecc) return m_ecc->toEccPkcs1PrivateKeyDer(secret, log) && writeEcc(*m_ecc, "ECCKeyValue", secret, out);

@@ -9,7 +9,7 @@
 
 void _clsXmlDSigBase::SetHttpObj(ClsBase& http) {
     MethodCall call(*this, "SetHttpObj");
-    setTsaHttpObj(http, m_log);
+    setTsaHttpObj(http);
 }
 
 bool _clsXmlDSigBase::SetHmacKey(const XString& key, const XString& encoding) {

@@ -33,7 +33,7 @@ class Bzip2 : public CodecTest {
             fill(piece, data.substr(at, size));
             ok = codec.MoreDecompress(piece, out, log, nullptr);
         }
-        ok = ok && codec.EndDecompress(out, log, nullptr);
+        ok = ok && codec.EndDecompress(log);
         result = textOf(out);
         return ok;
     }

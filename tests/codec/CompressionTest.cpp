@@ -56,7 +56,7 @@ TEST_F(Compressor, EveryAlgorithmAndForm) {
                 EXPECT_TRUE(at ? c.MoreDecompress(in, out, params, log) : c.BeginDecompress(in, out, params, log))
                     << what;
             }
-            EXPECT_TRUE(c.EndDecompress(out, params, log)) << what;
+            EXPECT_TRUE(c.EndDecompress(log)) << what;
             EXPECT_TRUE(textOf(out) == data + data) << what;
         }
     }
@@ -96,7 +96,7 @@ TEST_F(Compressor, DamageIsNoSuccess) {
                 fill(in, stream.substr(at, n));
                 at ? codec.MoreDecompress(in, out, params, log) : codec.BeginDecompress(in, out, params, log);
             }
-            EXPECT_EQ(codec.EndDecompress(out, params, log), c.inPieces) << size;
+            EXPECT_EQ(codec.EndDecompress(log), c.inPieces) << size;
         }
     }
     for (const int algorithm : {C::kBzip2, C::kPpmd}) {

@@ -54,7 +54,7 @@ TEST(HtmlHelp, FindsTheDeclaredCharset) {
     for (const auto& c : cases) {
         StringBuffer charset("old");
         bool sawUnicode;
-        _zvHtmlHelp::getCharset2(c.html, charset, sawUnicode, nullptr);
+        _zvHtmlHelp::getCharset2(c.html, charset, sawUnicode);
         EXPECT_STREQ(charset.getString(), c.charset) << c.html;
         EXPECT_EQ(sawUnicode, c.sawUnicode) << c.html;
     }

@@ -18,8 +18,8 @@ struct TestClient : _clsHttp {
     bool get(const std::string& url) {
         DataBuffer bytes;
         SocketParams params(monitor);
-        return keep(HttpConnectionRc::a_quickReq(*this, url.c_str(), m_connPool, "GET", m_control, *this, bytes,
-                                                 m_lastResult, params, m_log),
+        return keep(HttpConnectionRc::a_quickReq(url.c_str(), m_connPool, "GET", m_control, *this, bytes, m_lastResult,
+                                                 params, m_log),
                     bytes);
     }
     bool send(const char* verb, const std::string& url) {
@@ -39,8 +39,8 @@ struct TestClient : _clsHttp {
         DataBuffer bytes;
         int64_t added = 0;
         SocketParams params(monitor);
-        return keep(HttpConnectionRc::a_httpDownload(*this, url.c_str(), m_connPool, m_control, *this, path.c_str(),
-                                                     mode, m_lastResult, bytes, added, params, m_log),
+        return keep(HttpConnectionRc::a_httpDownload(url.c_str(), m_connPool, m_control, *this, path.c_str(), mode,
+                                                     m_lastResult, bytes, added, params, m_log),
                     bytes);
     }
 

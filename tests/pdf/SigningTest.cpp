@@ -39,7 +39,7 @@ string detachedCmsOf(const string& data) { return cmsOf(data, true); }
 string bareSignatureOf(const string& data) {
     LogNull quiet;
     _zvPublicKey key;
-    parseCert(fixture("signer.pem"))->getPrivateKey(key, quiet);
+    parseCert(fixture("signer.pem"))->getPrivateKey(key);
     DataBuffer digest, signature;
     _zvHash::doHash(data.data(), static_cast<unsigned int>(data.size()), _zvHash::idSha1, digest);
     Rsa2::padAndSignHash(digest.getData2(), 20, Rsa2::kPkcs15, _zvHash::idSha1, -1, *key.getRsaKey_careful(), 1,

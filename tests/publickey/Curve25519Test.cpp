@@ -51,7 +51,7 @@ TEST_P(Curve25519, KeyPairs) {
     nine[0] = 9;
     for (int i = 0; i < 64; i++) {
         for (int j = 0; j < 32; j++) random[j] = i < 2 ? (unsigned char)-i : (unsigned char)(random[j] * 5 + i + j);
-        ASSERT_TRUE(_zvCurve25519b::genKeyAgreePair(random.data(), publicKey.data(), privateKey.data(), log));
+        ASSERT_TRUE(_zvCurve25519b::genKeyAgreePair(random.data(), publicKey.data(), privateKey.data()));
         ASSERT_TRUE(_zvCurve25519b::genSharedSecret(random.data(), nine.data(), expected.data(), log));
         ASSERT_EQ(publicKey, expected);
         EXPECT_EQ(privateKey[0] & 7, 0);
@@ -97,7 +97,7 @@ TEST_P(Curve25519, Signatures) {
     for (const auto& c : cases) {
         Bytes seed = bytes(c.seed), msg = bytes(c.message), publicKey(32), copy(32), sig(64);
         unsigned int n = (unsigned int)msg.size();
-        ASSERT_TRUE(_zvCurve25519b::genKeyAgreePair2(seed.data(), publicKey.data(), copy.data(), log));
+        ASSERT_TRUE(_zvCurve25519b::genKeyAgreePair2(seed.data(), publicKey.data(), copy.data()));
         EXPECT_EQ(publicKey, bytes(c.publicKey));
         EXPECT_EQ(copy, seed);
         // The public key that comes along has no say.
@@ -123,8 +123,8 @@ TEST_P(Curve25519, PeerAgrees) {
     };
     const Bytes seed(32, 0x5A), message(100, 'm');
     Bytes own(32), ownPublic(32), peer(32), peerPublic(32), secret(32), sig(64);
-    _zvCurve25519b::genKeyAgreePair(seed.data(), ownPublic.data(), own.data(), log);
-    _zvCurve25519b::genKeyAgreePair(Bytes(32, 0x77).data(), peerPublic.data(), peer.data(), log);
+    _zvCurve25519b::genKeyAgreePair(seed.data(), ownPublic.data(), own.data());
+    _zvCurve25519b::genKeyAgreePair(Bytes(32, 0x77).data(), peerPublic.data(), peer.data());
     write("own", "302e020100300506032b656e04220420", own);
     write("peer", "302a300506032b656e032100", peerPublic);
     write("signer", "302e020100300506032b657004220420", seed);

@@ -227,8 +227,7 @@ TEST(PublicKey, StrongNameFiles) {
     XString path(dir.path("key.snk").c_str()), publicPath(dir.path("public.snk").c_str()), pem("/dev/null/nowhere.PEM");
     ASSERT_TRUE(Rsa2::snkToXml(path, xml, log));
     EXPECT_STREQ(xml.getString(), expectedXml.getString());
-    ASSERT_TRUE(Rsa2::snkToXml(publicPath, xml, log) &&
-                expected.getRsaKey_careful()->toRsaPublicKeyXml(expectedXml, log));
+    ASSERT_TRUE(Rsa2::snkToXml(publicPath, xml, log) && expected.getRsaKey_careful()->toRsaPublicKeyXml(expectedXml));
     EXPECT_STREQ(xml.getString(), expectedXml.getString());
     EXPECT_FALSE(Rsa2::snkToXml(pem, xml, log));
     dir.write("key.snk", TempDir::read(dir.path("key.snk")).substr(0, 300));
@@ -440,7 +439,7 @@ TEST_F(SmallDsa, KeysFromGivenGroups) {
     EXPECT_FALSE(_zvDsa::computePublic(key, m_log)) << "a private value that takes minutes";
 
     StringBuffer xml;
-    EXPECT_TRUE(_zvDsa::set_key_hex(20, "17", "b", "2", "7", key, m_log) && _zvDsa::keyToXml(key, false, xml, m_log));
+    EXPECT_TRUE(_zvDsa::set_key_hex(20, "17", "b", "2", "7", key, m_log) && _zvDsa::keyToXml(key, false, xml));
     EXPECT_STREQ(xml.getString(), "<DSAKeyValue><P>Fw==</P><Q>Cw==</Q><G>Ag==</G><Y>DQ==</Y><X>Bw==</X></DSAKeyValue>");
 }
 

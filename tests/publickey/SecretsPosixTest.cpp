@@ -47,7 +47,7 @@ TEST(Secrets, DISABLED_UnderValgrind) {
         }
         unsigned char secret[32] = {1, 2, 3}, peer[32] = {9}, out[64], copy[32];
         EXPECT_EQ(shownBy(secret, 32, [&] { _zvCurve25519b::genSharedSecret(secret, peer, out, log); }), 0u);
-        EXPECT_EQ(shownBy(secret, 32, [&] { _zvCurve25519b::genKeyAgreePair(secret, out, copy, log); }), 0u);
+        EXPECT_EQ(shownBy(secret, 32, [&] { _zvCurve25519b::genKeyAgreePair(secret, out, copy); }), 0u);
         EXPECT_EQ(shownBy(secret, 32, [&] { _zvSignEd25519::ed25519_sign_2(out, peer, 32, secret, peer); }), 0u);
 
         // The powers of RSA, DSA and Diffie-Hellman

@@ -214,8 +214,7 @@ void ZvByteData::pad(int blockSize, int scheme) {
 }
 
 void ZvByteData::unpad(int blockSize, int scheme) {
-    LogNull log;
-    if (m_data) m_data->unpadAfterDecryption(scheme, paddedBlock(blockSize), log);
+    if (m_data) m_data->unpadAfterDecryption(scheme, paddedBlock(blockSize));
 }
 
 // ---- As text ----

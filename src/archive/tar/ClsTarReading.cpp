@@ -234,8 +234,8 @@ bool ClsTar::UntarBz2(const XString& path, ProgressEvent* event) {
     auto unpack = [](ClsTar& tar, _zvDataSource& source, _zvIoParams& params, LogBase& log) {
         ZelvaneBzip2 codec;
         if (!tar.BeginStreamingUntar(log)) return false;
-        const bool ok = codec.BeginDecompressStream(source, tar, log, params.m_progressMonitor) &&
-                        codec.EndDecompressStream(tar, log, params.m_progressMonitor);
+        const bool ok =
+            codec.BeginDecompressStream(source, tar, log, params.m_progressMonitor) && codec.EndDecompressStream(log);
         return tar.FinishStreamingUntar(log) && ok;
     };
     return untarCompressed("UntarBz2", unpack, path, event);

@@ -193,8 +193,8 @@ bool ClsTar::Writing::run(Packing packing, const XString& archivePath) {
 
     ReplacingOutput file;
     if (!file.create(archivePath.getUtf8(), m_log)) return false;
-    _zvFilePath::GetFullPathname(archivePath, m_archivePath, &m_log);
-    _zvFilePath::GetFullPathname(file.pathMeanwhile(), m_pathMeanwhile, &m_log);
+    _zvFilePath::GetFullPathname(archivePath, m_archivePath);
+    _zvFilePath::GetFullPathname(file.pathMeanwhile(), m_pathMeanwhile);
     CompressedOutput packed(packing == kBzip2 ? CompressedOutput::kBzip2 : CompressedOutput::kGzip, file);
     TarWriter writer(m_tar.m_writing, packing == kPlain ? static_cast<_zvOutput&>(file) : packed, m_params);
     const bool ok =
@@ -243,7 +243,7 @@ bool ClsTar::Writing::writeFile(TarWriter& writer, const Source& file) {
     if (m_tar.m_filter.excludeByMatch(path)) return true;
     StringBuffer pathInTar(name);
     XString resolved;
-    if (file.hasName || !_zvFilePath::getFullPathname_x(path, resolved, nullptr)) useSlashes(pathInTar);
+    if (file.hasName || !_zvFilePath::getFullPathname_x(path, resolved)) useSlashes(pathInTar);
     if (!file.hasName) joinTarPath(m_tar.m_dirPrefix, StringBuffer(pathInTar).getString(), pathInTar);
     // Opening a pipe would wait for its other end.
     const int type = FileSys::filePathType(path, false, m_log);

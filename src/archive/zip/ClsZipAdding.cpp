@@ -58,7 +58,7 @@ void ClsZip::Adding::parseFilePattern(const XString& pattern, bool saveExtraPath
     const bool isAbsolute = _zvFilePath::IsAbsolutePath(pattern.getUtf8());
     XString path(pattern.getUtf8());
     if (!isAbsolute) _zvFilePath::CombineDirAndFilepath(m_zip.m_appendFromDir, pattern, path);
-    const bool isLiteral = _zvFilePath::getFullPathname_x(path, m_fullPath, nullptr);
+    const bool isLiteral = _zvFilePath::getFullPathname_x(path, m_fullPath);
     if (!pattern.containsSubstringUtf8("*")) {
         zvFileInfo info;
         const bool isThere = info.loadFileInfoX(m_fullPath, nullptr) || info.m_notAccessible;
@@ -84,7 +84,7 @@ void ClsZip::Adding::parseFilePattern(const XString& pattern, bool saveExtraPath
     }
     // The application may have '\\' between directories, while a name on the disk may hold one.
     if (m_target == kOneFile && !isLiteral) m_namePart.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
-    if (XString found; !_zvFilePath::getFullPathname_x(m_baseDir, found, nullptr))
+    if (XString found; !_zvFilePath::getFullPathname_x(m_baseDir, found))
         m_inzipBase.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
 }
 
@@ -141,15 +141,14 @@ bool ClsZip::Adding::appendFilesEx3(bool recurse, bool archiveOnly, bool include
     list.put_IncludeHidden(includeHidden);
     list.put_IncludeSystem(includeSystem);
     FileMatchingSpec all;
-    ProgressMonitor monitor(m_event, m_zip.m_heartbeatMs, m_zip.m_percentDoneScale, 0);
-    if (!list.addFiles(all, m_zip.m_excludedDirs, &monitor, m_log)) return failWith(m_log, "Failed to add files.");
+    if (!list.addFiles(all, m_zip.m_excludedDirs, m_log)) return failWith(m_log, "Failed to add files.");
     const unsigned int before = m_system.numZipEntries();
     for (list.reset(); list.hasMoreFiles(); list.advanceFileListPosition()) {
         XString name, path;
         list.getRelativeFilenameUtf8(name);
         list.getFullFilenameUtf8(path);
         if (isExcluded(name)) continue;
-        if (list.isDirectory() && (m_system.discardPaths || list.isDirExcluded(m_zip.m_excludedDirs, all, path, m_log)))
+        if (list.isDirectory() && (m_system.discardPaths || list.isDirExcluded(m_zip.m_excludedDirs, all, path)))
             continue;
         const XString inZip(m_system.discardPaths ? _zvFilePath::finalPart(name.getUtf8()) : name.getUtf8());
         if (add(inZip, path, list.isDirectory(), m_event && !list.isDirectory() ? list.getFileSize64() : 0)) continue;

@@ -246,7 +246,7 @@ bool ClsZip::Writing::moveFromTempPathToTarget(const XString& temp, const XStrin
         !written.closeHandle())
         return false;
     bool known;
-    const int mode = FileSys::getUnixPerms(path, nullptr, known);
+    const int mode = FileSys::getUnixPerms(path, known);
     if (known) FileSys::setPerm(temp.getUtf8(), mode & 0777, nullptr);
 
     // Windows can't replace a file that is open.

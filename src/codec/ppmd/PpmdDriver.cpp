@@ -133,7 +133,7 @@ bool PpmdDriver::MoreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoPara
 }
 
 // All that the input held has been decoded already.
-bool PpmdDriver::EndDecompress(DataBuffer&, _zvIoParams&, LogBase& log) {
+bool PpmdDriver::EndDecompress(LogBase& log) {
     CritSecExitor lock(this);
     if (m_run != kDecoding) {
         log.LogInfo("PPM stream has already ended, flushing remainder to output...");

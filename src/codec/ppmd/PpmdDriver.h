@@ -27,7 +27,7 @@ class PpmdDriver : public ZelvaneCritSec {
     bool EndCompress(DataBuffer& out, _zvIoParams& params, LogBase& log);
     bool BeginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
     bool MoreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log);
-    bool EndDecompress(DataBuffer& out, _zvIoParams& params, LogBase& log);
+    bool EndDecompress(LogBase& log);
 
   private:
     enum Run { kNone, kEncoding, kDecoding };

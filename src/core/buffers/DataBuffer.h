@@ -276,7 +276,7 @@ class DataBuffer : public ZelvaneObject {
     int padForEncryption(int scheme, unsigned int blockSize);
     void copyAndPadForEncryption(const DataBuffer& src, int scheme, unsigned int blockSize);
     // Wrong padding leaves the data as it is, and is not a failure.
-    bool unpadAfterDecryption(int scheme, unsigned int blockSize, LogBase& log);
+    bool unpadAfterDecryption(int scheme, unsigned int blockSize);
     // Takes the same time wherever the padding is wrong.
     bool verifyTlsPadding(LogBase& log) const;
 

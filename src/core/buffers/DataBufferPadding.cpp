@@ -68,7 +68,7 @@ static bool differsFromLast(const unsigned char* last, unsigned int count, unsig
     return differences != 0;
 }
 
-bool DataBuffer::unpadAfterDecryption(int scheme, unsigned int blockSize, LogBase&) {
+bool DataBuffer::unpadAfterDecryption(int scheme, unsigned int blockSize) {
     if (!alive()) return false;
     if (m_size == 0 || (scheme != kPkcs7 && scheme != kFips81)) return true;
     const unsigned int length = lastByte(), longest = blockSizeFor(blockSize), span = std::min(m_size, longest) - 1;

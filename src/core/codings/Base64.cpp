@@ -301,7 +301,7 @@ static bool isBlank(unsigned char c) { return c == ' ' || c == '\r' || c == '\n'
 
 static bool mayStandInBase64(unsigned char c) { return kBase64StandardValues.of[c] < 64 || c == '=' || isBlank(c); }
 
-bool ContentCoding::isBase64(const void* text, unsigned int n, LogBase&) {
+bool ContentCoding::isBase64(const void* text, unsigned int n) {
     const unsigned char* p = static_cast<const unsigned char*>(text);
     return p && std::all_of(p, p + n, mayStandInBase64);
 }

@@ -45,7 +45,7 @@ static int base32Value(char c) {
     return c >= '2' && c <= '7' ? c - '2' + 26 : -1;
 }
 
-bool ContentCoding::decodeBase32(const char* text, DataBuffer& out, LogBase&) {
+bool ContentCoding::decodeBase32(const char* text, DataBuffer& out) {
     if (!text) return true;
     while (*text) {
         char group[8];
@@ -75,7 +75,7 @@ bool ContentCoding::decodeBase32(const char* text, DataBuffer& out, LogBase&) {
 
 static constexpr char kBase58[] = "123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz";
 
-bool ContentCoding::encodeBase58(const void* data, unsigned int n, StringBuffer& out, LogBase&) {
+bool ContentCoding::encodeBase58(const void* data, unsigned int n, StringBuffer& out) {
     if (!data || n == 0) return true;
     const unsigned char* in = static_cast<const unsigned char*>(data);
     for (; n && *in == 0; in++, n--) {
@@ -98,7 +98,7 @@ bool ContentCoding::decodeBase58(const char* text, DataBuffer& out, LogBase& log
 
 // ---- Ascii85 ----
 
-bool ContentCoding::encodeAscii85(const void* data, unsigned int n, StringBuffer& out, LogBase&) {
+bool ContentCoding::encodeAscii85(const void* data, unsigned int n, StringBuffer& out) {
     if (!data || n == 0) return true;
     const unsigned char* in = static_cast<const unsigned char*>(data);
     char block[256];

@@ -168,7 +168,6 @@ bool binaryToText(int encoding, const void* data, unsigned int n, StringBuffer& 
     if (!data) n = 0;
     const unsigned char* bytes = static_cast<const unsigned char*>(data);
     const char* text = static_cast<const char*>(data);
-    LogNull log;
     switch (encoding) {
         case kEncodingBase64:
             return ContentCoding::encodeBase64_noCrLf(data, n, out);
@@ -181,9 +180,9 @@ bool binaryToText(int encoding, const void* data, unsigned int n, StringBuffer& 
         case kEncodingBase32:
             return ContentCoding::encodeBase32_noCrLf(data, n, out);
         case kEncodingBase58:
-            return ContentCoding::encodeBase58(data, n, out, log);
+            return ContentCoding::encodeBase58(data, n, out);
         case kEncodingAscii85:
-            return ContentCoding::encodeAscii85(data, n, out, log);
+            return ContentCoding::encodeAscii85(data, n, out);
         case kEncodingEda:
             return ContentCoding::encodeEda(data, n, out);
         case kEncodingQp:
@@ -255,7 +254,7 @@ static bool decodeCopy(int encoding, StringBuffer& text, DataBuffer& out, LogBas
         case kEncodingHexLower:
             return text.hexStringToBinary(out);
         case kEncodingBase32:
-            return ContentCoding::decodeBase32(text.getString(), out, log);
+            return ContentCoding::decodeBase32(text.getString(), out);
         case kEncodingBase58:
             return ContentCoding::decodeBase58(text.getString(), out, log);
         case kEncodingAscii85:

@@ -53,7 +53,7 @@ class ContentCoding {
     static bool decodeExactBase64(const void* text, unsigned int n, DataBuffer& out);
     // Appends the decoded bytes.
     static bool appendBase64(StringBuffer& out, const char* text);
-    static bool isBase64(const void* text, unsigned int n, LogBase& log);
+    static bool isBase64(const void* text, unsigned int n);
     static bool isBase64_utf16LE(const void* text, unsigned int n);
     static bool validateBase64(const void* text, unsigned int n);
     // An estimate for reserving room; a line length of 0 means no line breaks.
@@ -82,7 +82,7 @@ class ContentCoding {
                      StringBuffer& out) const;
     // A header value in `codePage`, named `charset`; with `fold`, a long one becomes several words.
     bool bEncodeForMimeField(const void* data, unsigned int n, bool fold, int codePage, const char* charset,
-                             StringBuffer& out, LogBase& log) const;
+                             StringBuffer& out) const;
     bool qEncodeForMimeField(const void* data, unsigned int n, bool fold, int codePage, const char* charset,
                              StringBuffer& out) const;
     // B or Q, as is usual for the character set; text that is encoded already stays as it is.
@@ -97,12 +97,12 @@ class ContentCoding {
 
     // ---- Base32, base58, Ascii85, base 43: none breaks lines; all append ----
     static bool encodeBase32_noCrLf(const void* data, unsigned int n, StringBuffer& out);
-    static bool decodeBase32(const char* text, DataBuffer& out, LogBase& log);
+    static bool decodeBase32(const char* text, DataBuffer& out);
     static unsigned int computeBase32Size(unsigned int n);
     // Base58 and Ascii85 reject invalid text.
-    static bool encodeBase58(const void* data, unsigned int n, StringBuffer& out, LogBase& log);
+    static bool encodeBase58(const void* data, unsigned int n, StringBuffer& out);
     static bool decodeBase58(const char* text, DataBuffer& out, LogBase& log);
-    static bool encodeAscii85(const void* data, unsigned int n, StringBuffer& out, LogBase& log);
+    static bool encodeAscii85(const void* data, unsigned int n, StringBuffer& out);
     static bool decodeAscii85(const StringBuffer& text, DataBuffer& out, LogBase& log);
     static bool encodeEda(const void* data, unsigned int n, StringBuffer& out);
     static bool decodeEda(const char* text, unsigned int n, DataBuffer& out);

@@ -181,7 +181,7 @@ bool ContentCoding::encodeWords(const void* data, unsigned int n, bool base64, i
 }
 
 bool ContentCoding::bEncodeForMimeField(const void* data, unsigned int n, bool fold, int codePage, const char* charset,
-                                        StringBuffer& out, LogBase&) const {
+                                        StringBuffer& out) const {
     if (!data || n == 0) return true;
     if (codePage == 0 || !charset) {
         codePage = kUtf8;

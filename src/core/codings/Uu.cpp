@@ -128,22 +128,20 @@ static void decodeLines(const char* p, DataBuffer& out) {
     }
 }
 
-bool Uu::uu_decode(const StringBuffer& text, DataBuffer& out, LogBase& log) {
-    return uu_decode2(text.getString(), true, out, log);
-}
+bool Uu::uu_decode(const StringBuffer& text, DataBuffer& out) { return uu_decode2(text.getString(), true, out); }
 
-bool Uu::uu_decode2(const char* text, bool findBegin, DataBuffer& out, LogBase& log) {
+bool Uu::uu_decode2(const char* text, bool findBegin, DataBuffer& out) {
     m_filename.clear();
     if (!text) return false;
     if (findBegin || isBeginNoCase(text)) {
         StringBuffer mode;
-        return uu_decode2aa(text, out, mode, m_filename, log);
+        return uu_decode2aa(text, out, mode, m_filename);
     }
     decodeLines(text, out);
     return true;
 }
 
-bool Uu::uu_decode2aa(const char* text, DataBuffer& out, StringBuffer& mode, StringBuffer& name, LogBase&) {
+bool Uu::uu_decode2aa(const char* text, DataBuffer& out, StringBuffer& mode, StringBuffer& name) {
     mode.clear();
     name.clear();
     StringBuffer line;
@@ -153,7 +151,7 @@ bool Uu::uu_decode2aa(const char* text, DataBuffer& out, StringBuffer& mode, Str
     return true;
 }
 
-int Uu::uu_decodeMultiple(const char* text, ExtPtrArray& datas, ExtPtrArray& names, LogBase& log) {
+int Uu::uu_decodeMultiple(const char* text, ExtPtrArray& datas, ExtPtrArray& names) {
     ExtIntArray offsets;
     getBeginPoints(text, offsets);
     int count = 0;
@@ -161,7 +159,7 @@ int Uu::uu_decodeMultiple(const char* text, ExtPtrArray& datas, ExtPtrArray& nam
         DataBuffer* data = DataBuffer::createNewObject();
         StringBuffer* name = StringBuffer::createNewSB();
         StringBuffer mode;
-        if (data && name && uu_decode2aa(text + offsets.elementAt(i), *data, mode, *name, log)) {
+        if (data && name && uu_decode2aa(text + offsets.elementAt(i), *data, mode, *name)) {
             data->minimizeMemoryUsage();  // there may be very many, and small
             if (datas.appendObject(data)) {
                 if (names.appendObject(name)) {
@@ -177,9 +175,9 @@ int Uu::uu_decodeMultiple(const char* text, ExtPtrArray& datas, ExtPtrArray& nam
     return count;
 }
 
-int Uu::uu_decodeMultipleDb(DataBuffer& text, ExtPtrArray& datas, ExtPtrArray& names, LogBase& log) {
+int Uu::uu_decodeMultipleDb(DataBuffer& text, ExtPtrArray& datas, ExtPtrArray& names) {
     if (!text.appendChar(0)) return 0;
-    const int count = uu_decodeMultiple(reinterpret_cast<const char*>(text.getData2()), datas, names, log);
+    const int count = uu_decodeMultiple(reinterpret_cast<const char*>(text.getData2()), datas, names);
     text.shorten(1);
     return count;
 }

@@ -144,7 +144,7 @@ bool _clsEncode::decodeKey(const XString& text, const XString& encoding, DataBuf
 bool _clsEncode::decodeUu(const XString& text, DataBuffer& out, LogBase& log) {
     if (text.isEmpty()) return true;
     StringBuffer mode, filename;
-    if (!Uu::uu_decode2aa(text.getAnsi(), out, mode, filename, log))
+    if (!Uu::uu_decode2aa(text.getAnsi(), out, mode, filename))
         return failWith(log, "Uuencoded data starts with a line such as \"begin 644 file.dat\", and there is none.");
     m_uuMode.setString(mode);
     m_uuFilename.setFromAnsi(filename.getString());

@@ -29,10 +29,10 @@ void FileMatchingSpec::copyFileMatchingSpec(const FileMatchingSpec& src) {
     m_mustNotMatchDir.copyFromX(src.m_mustNotMatchDir);
 }
 
-bool FileMatchingSpec::skipFile(const StringBuffer& name, LogBase&) const {
+bool FileMatchingSpec::skipFile(const StringBuffer& name) const {
     return isSkipped(name, m_mustMatchPatterns, m_mustNotMatchPatterns);
 }
 
-bool FileMatchingSpec::skipDirectory(const StringBuffer& name, LogBase&) const {
+bool FileMatchingSpec::skipDirectory(const StringBuffer& name) const {
     return isSkipped(name, m_mustMatchDirPatterns, m_mustNotMatchDirPatterns);
 }

@@ -18,8 +18,8 @@ class FileMatchingSpec {
     void copyFileMatchingSpec(const FileMatchingSpec& src);
 
     // By the last part of the path. A list that holds nothing but empty patterns, as ";" makes, lets no name through.
-    bool skipFile(const StringBuffer& name, LogBase& log) const;
-    bool skipDirectory(const StringBuffer& name, LogBase& log) const;
+    bool skipFile(const StringBuffer& name) const;
+    bool skipDirectory(const StringBuffer& name) const;
 
     XString m_mustMatch;
     XString m_mustNotMatch;

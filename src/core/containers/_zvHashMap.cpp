@@ -298,7 +298,7 @@ bool _zvHashMap::toParallelArrays(ExtPtrArraySb& keys, ExtPtrArraySb& values) co
     return true;
 }
 
-bool _zvHashMap::keysToStringTable(_zvStringTable& table, LogBase&) const {
+bool _zvHashMap::keysToStringTable(_zvStringTable& table) const {
     if (!isUsable()) return false;
     for (Item* item = firstItem(); item; item = nextItem(item)) {
         if (item->length && !table.appendStrToTable(false, item->key())) return false;
@@ -306,7 +306,7 @@ bool _zvHashMap::keysToStringTable(_zvStringTable& table, LogBase&) const {
     return true;
 }
 
-bool _zvHashMap::toXmlSb(XString& out, LogBase&) const {
+bool _zvHashMap::toXmlSb(XString& out) const {
     if (!isUsable() || m_numBuckets == 0) return false;
     StringBuffer xml("<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<hashtable>\r\n");
     for (Item* item = firstItem(); item; item = nextItem(item)) {

@@ -52,10 +52,10 @@ class _zvHashMap : public NonRefCountedObj {
     // For maps of StringBuffers: they append copies, and stop with false at a key without a value.
     bool toStringPairArray(ExtPtrArray& out) const;
     bool toParallelArrays(ExtPtrArraySb& keys, ExtPtrArraySb& values) const;
-    bool keysToStringTable(_zvStringTable& table, LogBase& log) const;  // all keys but the empty one
+    bool keysToStringTable(_zvStringTable& table) const;  // all keys but the empty one
     // The XML of a hashtable: <hashtable><e><k>key</k><v>text</v></e>…</hashtable>. Writing appends. Reading adds to
     // the entries, whatever the names of the elements; a text that isn't XML has none.
-    bool toXmlSb(XString& out, LogBase& log) const;
+    bool toXmlSb(XString& out) const;
     bool fromXmlSb(const XString& xml);
 
   private:

@@ -66,7 +66,7 @@ bool _zvParamSet::copyFrom(const _zvParamSet& src) {
     return true;
 }
 
-bool _zvParamSet::loadUrlQueryParamString(const StringBuffer& query, bool lowercaseNames, LogBase&) {
+bool _zvParamSet::loadUrlQueryParamString(const StringBuffer& query, bool lowercaseNames) {
     ExtPtrArraySb pieces;
     pieces.m_ownsObjects = true;
     query.split(pieces, '&', true, true);

@@ -25,7 +25,7 @@ class _zvParamSet : public NonRefCountedObj, public ZelvaneQSorter {
     void clearAllParams() { m_pairs.removeAllObjects(); }
     bool copyFrom(const _zvParamSet& src);
     // Adds the decoded parameters of a query string, which doesn't include the "?".
-    bool loadUrlQueryParamString(const StringBuffer& query, bool lowercaseNames, LogBase& log);
+    bool loadUrlQueryParamString(const StringBuffer& query, bool lowercaseNames);
 
     // Replaces each name in the text by its value, one parameter after the other: later ones see the earlier values.
     bool substituteParams(StringBuffer& text) const;

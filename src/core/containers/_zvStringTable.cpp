@@ -37,7 +37,7 @@ static bool containsNoCase(const char* text, unsigned int n, const char* sub) {
     return whole.appendUtf8N(text, n) && whole.containsSubstringNoCaseUtf8(sub);
 }
 
-int _zvStringTable::findSubstring2(int start, const char* sub, bool caseSensitive, LogBase&) const {
+int _zvStringTable::findSubstring2(int start, const char* sub, bool caseSensitive) const {
     CritSecExitor lock(this);
     if (!sub) return -1;
     for (int i = std::max(start, 0); i < m_lengths.getSize(); ++i) {
@@ -73,7 +73,7 @@ bool _zvStringTable::appendToTable(bool allowEmpty, const StringBuffer& s) {
     return (s.getSize() || allowEmpty) && append(s.getString(), s.getSize());
 }
 
-bool _zvStringTable::appendStFromUtf8(const char* text, LogBase&) {
+bool _zvStringTable::appendStFromUtf8(const char* text) {
     CritSecExitor lock(this);
     while (text && *text) {
         const char* end = text + strcspn(text, "\n");
@@ -120,12 +120,9 @@ void _zvStringTable::clearStringTable() {
 
 // ---- Lines out ----
 
-bool _zvStringTable::saveStToSbUtf8(StringBuffer& out, bool crlf, LogBase& log) const {
-    return saveStToSbUtf8_2(out, 0, 0, crlf, log);
-}
+bool _zvStringTable::saveStToSbUtf8(StringBuffer& out, bool crlf) const { return saveStToSbUtf8_2(out, 0, 0, crlf); }
 
-bool _zvStringTable::saveStToSbUtf8_2(StringBuffer& out, unsigned int start, unsigned int count, bool crlf,
-                                      LogBase&) const {
+bool _zvStringTable::saveStToSbUtf8_2(StringBuffer& out, unsigned int start, unsigned int count, bool crlf) const {
     CritSecExitor lock(this);
     unsigned int size = numStrings();
     if (start >= size) return true;

@@ -20,11 +20,11 @@ class _zvStringTable : public ZelvaneObject, public ZelvaneCritSec, public Zelva
     unsigned int numStrings() const;
     bool getStringUtf8(unsigned int i, StringBuffer& out) const;  // appends; false when there is none
     // The index of the first string from `start` on that contains `sub`, or -1.
-    int findSubstring2(int start, const char* sub, bool caseSensitive, LogBase& log) const;
+    int findSubstring2(int start, const char* sub, bool caseSensitive) const;
 
     bool appendStrToTable(bool allowEmpty, const char* s);  // false also for a string that isn't allowed
     bool appendToTable(bool allowEmpty, const StringBuffer& s);
-    bool appendStFromUtf8(const char* text, LogBase& log);  // the lines, empty ones too
+    bool appendStFromUtf8(const char* text);  // the lines, empty ones too
     // The fields, empty ones too. `quotes`: nothing splits between double quotes. `escapes`: a backslash makes the next
     // byte literal. Both stay in the fields.
     bool splitToTable(const char* text, char delimiter, bool quotes, bool escapes);
@@ -33,12 +33,12 @@ class _zvStringTable : public ZelvaneObject, public ZelvaneCritSec, public Zelva
     bool sortStringTable(bool ascending, bool caseSensitive);
 
     // A line for each string, appended to `out`. A count of 0 means all from `start` on.
-    bool saveStToSbUtf8(StringBuffer& out, bool crlf, LogBase& log) const;
-    bool saveStToSbUtf8_2(StringBuffer& out, unsigned int start, unsigned int count, bool crlf, LogBase& log) const;
+    bool saveStToSbUtf8(StringBuffer& out, bool crlf) const;
+    bool saveStToSbUtf8_2(StringBuffer& out, unsigned int start, unsigned int count, bool crlf) const;
 
     // Files in any charset, with a string a line. A line longer than maxLineLen - 1 bytes becomes several strings.
     bool appendStFromFile(unsigned int maxLineLen, const char* charset, const XString& path, LogBase& log);
-    bool saveStToFile(const char* charset, bool unused, const XString& path, LogBase& log) const;
+    bool saveStToFile(const char* charset, const XString& path, LogBase& log) const;
 
     int qsortCompare(int how, const void* a, const void* b) override;
 

@@ -100,7 +100,7 @@ bool _zvStringTable::fitsInto(int codePage) const {
     return true;
 }
 
-bool _zvStringTable::saveStToFile(const char* charset, bool, const XString& path, LogBase& log) const {
+bool _zvStringTable::saveStToFile(const char* charset, const XString& path, LogBase& log) const {
     constexpr unsigned int kChunk = 65536;
     CritSecExitor lock(this);
     LogContextExitor context(log, "saveStToFile");

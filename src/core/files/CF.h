@@ -9,6 +9,6 @@ class ZelvaneHandle;
 class CF {
   public:
     static FILE* cffopen(const char* path, const char* mode, LogBase* log);
-    static void cffclose(FILE* stream, LogBase* log);
+    static void cffclose(FILE* stream);
     static void cfCloseHandle(ZelvaneHandle& handle, LogBase* log);
 };

@@ -19,7 +19,7 @@ FILE* CF::cffopen(const char* path, const char* mode, LogBase* log) {
     return stream;
 }
 
-void CF::cffclose(FILE* stream, LogBase*) {
+void CF::cffclose(FILE* stream) {
     if (stream) fclose(stream);
 }
 

@@ -103,12 +103,10 @@ long long FileSys::fileSizeUtf8_64(const char* path, LogBase* log, bool& ok) {
 long long FileSys::fileSizeX_64(const XString& path, LogBase* log, bool& ok) {
     return fileSizeUtf8_64(path.getUtf8(), log, ok);
 }
-unsigned int FileSys::fileSizeUtf8_32(const char* path, LogBase*, bool& ok) {
+unsigned int FileSys::fileSizeUtf8_32(const char* path, bool& ok) {
     return static_cast<unsigned int>(fileSizeUtf8_64(path, nullptr, ok));
 }
-unsigned int FileSys::fileSizeX_32(const XString& path, LogBase* log, bool& ok) {
-    return fileSizeUtf8_32(path.getUtf8(), log, ok);
-}
+unsigned int FileSys::fileSizeX_32(const XString& path, bool& ok) { return fileSizeUtf8_32(path.getUtf8(), ok); }
 
 int FileSys::filePathType(const XString& path, bool noFollow, LogBase& log) {
     FileStatus st;
@@ -125,7 +123,7 @@ int FileSys::filePathType(const XString& path, bool noFollow, LogBase& log) {
     return st.type == FileStatus::kLink ? kSymbolicLink : kSpecial;
 }
 
-int FileSys::getUnixPerms(const XString& path, LogBase*, bool& ok) {
+int FileSys::getUnixPerms(const XString& path, bool& ok) {
     FileStatus st;
     ok = Psdk::zv_stat(path.getUtf8(), &st) == 0;
     return ok ? static_cast<int>(st.mode) : 0644;

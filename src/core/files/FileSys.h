@@ -42,8 +42,8 @@ class FileSys {
     static bool fileExistsX(const XString& path, bool& unableToCheck, LogBase* log);
     static bool fileExistsUtf8(const char* path, LogBase* log, bool* unableToCheck);
     static bool IsExistingDirectory(const XString& path, bool& failed, LogBase* log);
-    static unsigned int fileSizeX_32(const XString& path, LogBase* log, bool& ok);
-    static unsigned int fileSizeUtf8_32(const char* path, LogBase* log, bool& ok);
+    static unsigned int fileSizeX_32(const XString& path, bool& ok);
+    static unsigned int fileSizeUtf8_32(const char* path, bool& ok);
     static long long fileSizeX_64(const XString& path, LogBase* log, bool& ok);
     static long long fileSizeUtf8_64(const char* path, LogBase* log, bool& ok);
     enum PathType {
@@ -56,7 +56,7 @@ class FileSys {
         kSpecial = 99
     };
     static int filePathType(const XString& path, bool noFollow, LogBase& log);
-    static int getUnixPerms(const XString& path, LogBase* log, bool& ok);  // the whole mode word
+    static int getUnixPerms(const XString& path, bool& ok);  // the whole mode word
     static void getCurrentDir(XString& out);
     static bool checkOpenForRead(const XString& path, LogBase* log);
     static bool isSameFile(const char* path1, const char* path2);  // false when either is missing

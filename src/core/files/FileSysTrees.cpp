@@ -50,7 +50,7 @@ bool FileSys::deleteTreeUtf8(const char* dir, FileMatchingSpec& spec, LogBase& l
         return false;
     }
     XString full;
-    _zvFilePath::GetFullPathname(XString(dir), full, &log);
+    _zvFilePath::GetFullPathname(XString(dir), full);
     bool failed = false;
     if (!IsExistingDirectory(full, failed, &log)) {
         log.LogError("Directory does not exist.");
@@ -63,7 +63,7 @@ bool FileSys::deleteTreeUtf8(const char* dir, FileMatchingSpec& spec, LogBase& l
 void FileSys::deleteMatchingUtf8(const char* pathOrPattern, bool listOnly, LogBase& log) {
     if (listOnly) return;
     XString full, dir, pattern;
-    _zvFilePath::GetFullPathname(XString(pathOrPattern), full, &log);
+    _zvFilePath::GetFullPathname(XString(pathOrPattern), full);
     bool failed = false;
     if (full.containsSubstringUtf8("*")) {
         _zvFilePath::GetFinalFilenamePart(full, pattern);

@@ -25,7 +25,7 @@ class ZelvaneHandle {
     // False when data that was still buffered could not be written: then the file is incomplete.
     bool closeHandle();
     bool closeHandle2(LogBase& log);
-    void logHandle(LogBase&) const {}
+    void logHandle() const {}
     // Gives a stream that nobody has used yet a buffer that suits transfers and nearby reads.
     void useLargeBuffer();
 

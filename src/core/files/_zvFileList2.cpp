@@ -27,10 +27,10 @@ void _zvFileList2::clearFileList() {
 }
 
 bool _zvFileList2::isDirExcluded(const ExtPtrArrayXs& excludedDirs, const FileMatchingSpec& spec,
-                                 const XString& dirPath, LogBase& log) {
+                                 const XString& dirPath) {
     StringBuffer name(dirPath.getUtf8());
     name.stripDirectory();
-    if (spec.skipDirectory(name, log)) return true;
+    if (spec.skipDirectory(name)) return true;
     for (int i = 0; i < excludedDirs.getSize(); ++i) {
         auto* excluded = static_cast<const XString*>(excludedDirs.elementAt(i));
         if (excluded && excluded->equalsIgnoreCaseUtf8(name.getString())) return true;
@@ -38,7 +38,7 @@ bool _zvFileList2::isDirExcluded(const ExtPtrArrayXs& excludedDirs, const FileMa
     return false;
 }
 
-bool _zvFileList2::addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs, ProgressMonitor*, LogBase& log) {
+bool _zvFileList2::addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs, LogBase& log) {
     LogContextExitor context(log, "addFilesMax"), listing(log, "addDirNonRecursive2");
     if (m_pattern.isEmpty()) m_pattern.setFromUtf8("*.*");
     if (!m_baseDirSet) FileSys::getCurrentDir(m_baseDir);
@@ -48,7 +48,7 @@ bool _zvFileList2::addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs,
     if (!pending.appendString(m_baseDir.getUtf8())) return false;
     for (int i = 0; i < pending.getSize(); ++i) {
         const StringBuffer& dir = *pending.sbAt(i);
-        if (spec.skipDirectory(dir, log) || isDirExcluded(excludedDirs, spec, XString(dir.getString()), log)) continue;
+        if (spec.skipDirectory(dir) || isDirExcluded(excludedDirs, spec, XString(dir.getString()))) continue;
         if (!addDirectory(dir.getString(), spec, pending, log)) return false;
     }
     return true;
@@ -69,8 +69,7 @@ bool _zvFileList2::addDirectory(const char* dir, FileMatchingSpec& spec, ExtPtrA
         if (!isDir && entry.isArchived() && m_archiveOnly) continue;
         if (!isDir && entry.type() != FileStatus::kFile) continue;
         if (m_directoriesOnly ? !isDir : isDir && !m_recurse) continue;
-        if (!isDir && (!wildcardMatch(name, m_pattern.getUtf8(), false) || spec.skipFile(StringBuffer(name), log)))
-            continue;
+        if (!isDir && (!wildcardMatch(name, m_pattern.getUtf8(), false) || spec.skipFile(StringBuffer(name)))) continue;
 
         StringBuffer path, item(isDir ? "d" : "r");
         _zvFilePath::join(dir, name, path);
@@ -126,7 +125,7 @@ bool _zvFileList2::listOneKind(bool directories, const XString& dir, const XStri
     list.setPattern(pattern);
     list.m_directoriesOnly = directories;
     ExtPtrArrayXs noneExcluded;
-    if (!list.addFiles(spec, noneExcluded, nullptr, log)) return false;
+    if (!list.addFiles(spec, noneExcluded, log)) return false;
     for (; list.hasMoreFiles(); list.advanceFileListPosition())
         if (!out.appendString(list.currentPath())) return false;
     out.sortSb(true);

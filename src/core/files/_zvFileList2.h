@@ -25,7 +25,7 @@ class _zvFileList2 {
     void setBaseDir(const XString& dir);
 
     // Adds to what the list holds. A directory that can't be read ends it with false.
-    bool addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs, ProgressMonitor* monitor, LogBase& log);
+    bool addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs, LogBase& log);
     void clearFileList();
 
     void reset() { m_position = 0; }
@@ -45,8 +45,7 @@ class _zvFileList2 {
                                     ExtPtrArraySb& out, LogBase& log);
     static bool getDirsInDirectory(const XString& dir, const XString& pattern, FileMatchingSpec& spec,
                                    ExtPtrArraySb& out, LogBase& log);
-    static bool isDirExcluded(const ExtPtrArrayXs& excludedDirs, const FileMatchingSpec& spec, const XString& dirPath,
-                              LogBase& log);
+    static bool isDirExcluded(const ExtPtrArrayXs& excludedDirs, const FileMatchingSpec& spec, const XString& dirPath);
 
   private:
     const char* currentPath() const;  // null when there is no current entry

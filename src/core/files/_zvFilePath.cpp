@@ -133,11 +133,9 @@ bool _zvFilePath::staysBelow(const char* relPath) {
     return true;
 }
 
-void _zvFilePath::GetFullPathname(const XString& path, XString& out, LogBase* log) {
-    getFullPathname_x(path, out, log);
-}
+void _zvFilePath::GetFullPathname(const XString& path, XString& out) { getFullPathname_x(path, out); }
 
-bool _zvFilePath::getFullPathname_x(const XString& path, XString& out, LogBase*) {
+bool _zvFilePath::getFullPathname_x(const XString& path, XString& out) {
     XString resolved;
     const bool found = Psdk::zv_realpath(path.getUtf8(), resolved);
     out.copyFromX(found ? resolved : path);

@@ -35,7 +35,7 @@ class _zvFilePath {
     static bool staysBelow(const char* relPath);
 
     // Absolute, without links, "." and ".."; the path as it is when it can't be resolved. The second tells which.
-    static void GetFullPathname(const XString& path, XString& out, LogBase* log);
-    static bool getFullPathname_x(const XString& path, XString& out, LogBase* log);
+    static void GetFullPathname(const XString& path, XString& out);
+    static bool getFullPathname_x(const XString& path, XString& out);
     static void buildLongPath(const XString& path, XString& out, LogBase* log);  // has a long form only on Windows
 };

@@ -51,7 +51,7 @@ bool _zvFindFile::ffNextDirEntry2(LogBase& log) {
     return false;
 }
 
-void _zvFindFile::getFfFilename(XString& out, LogBase&) const {
+void _zvFindFile::getFfFilename(XString& out) const {
     out.clear();
     // As it is: without a byte-order mark in front it would be another file's.
     if (m_hasEntry) out.getUtf8Sb_rw().setString(m_reader.name());

@@ -19,7 +19,7 @@ class _zvFindFile : public NonRefCountedObj {
     void ffCloseDir2();
 
     // Of the current entry; nothing or 0 when there is none.
-    void getFfFilename(XString& out, LogBase& log) const;
+    void getFfFilename(XString& out) const;
     bool isDirectory() const { return m_hasEntry && m_reader.type() == FileStatus::kDirectory; }
     unsigned int getAttributes() const;
     long long getFileSize64() const;

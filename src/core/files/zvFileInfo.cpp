@@ -68,8 +68,8 @@ bool zvFileInfo::loadFileInfoX(const XString& path, LogBase* log) {
     return true;
 }
 
-void zvFileInfo::getLocalDOSDateTimeForZip(unsigned short& date, unsigned short& time, LogBase* log) const {
+void zvFileInfo::getLocalDOSDateTimeForZip(unsigned short& date, unsigned short& time) const {
     ZelvaneSysTime t;
     (m_isDirectory ? m_created : m_lastModified).toSystemTime_gmt(t);
-    t.toDosDateTime(true, date, time, log);
+    t.toDosDateTime(true, date, time);
 }

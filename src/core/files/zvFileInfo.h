@@ -37,7 +37,7 @@ class zvFileInfo : public ZelvaneObject {
     bool loadFileInfoAnsi(const char* path, LogBase* log);
 
     // In local time. A directory gives the time of its creation.
-    void getLocalDOSDateTimeForZip(unsigned short& date, unsigned short& time, LogBase* log) const;
+    void getLocalDOSDateTimeForZip(unsigned short& date, unsigned short& time) const;
 
     bool m_notFound = false;
     bool m_notAccessible = false;

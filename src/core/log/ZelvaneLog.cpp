@@ -68,7 +68,7 @@ bool ZelvaneLog::appendEntry(const char* a, const char* b, const char* c) {
 
 void ZelvaneLog::writeLine(const char* a, const char* b, const char* c) {
     StringBuffer line;
-    _zvDateParser::generateCurrentDateAtom(false, line);
+    _zvDateParser::generateCurrentDateAtom(line);
     line.appendCharN(' ', 1 + 4 * m_depth);
     line.append3(a, b, c);
     if (m_keepInMemory) {

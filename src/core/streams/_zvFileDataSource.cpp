@@ -41,7 +41,7 @@ long long _zvFileDataSource::getFileSize64(LogBase* log) {
     return m_handle.fileSize64(log);
 }
 
-bool _zvFileDataSource::getUnixModePerms(unsigned int& mode, LogBase&) {
+bool _zvFileDataSource::getUnixModePerms(unsigned int& mode) {
     CritSecExitor lock(this);
     return m_handle.getUnixMode(mode) || !m_handle.isHandleOpen();
 }

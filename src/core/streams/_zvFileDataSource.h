@@ -21,7 +21,7 @@ class _zvFileDataSource : public _zvDataSource, public ZelvaneCritSec {
     long long getFileSize64(LogBase* log);
     long long getFilePointer64(LogBase* log) const { return m_handle.ftell64(log); }
     bool setFilePointer64(long long pos, LogBase* log) { return m_handle.setFilePointerAbsolute(pos, log); }
-    bool getUnixModePerms(unsigned int& mode, LogBase& log);
+    bool getUnixModePerms(unsigned int& mode);
     bool getLastModSysTime(ZelvaneSysTime& out, LogBase* log);
     bool getFileTime(ZelvaneFileTime& create, ZelvaneFileTime& access, ZelvaneFileTime& modify);
 

@@ -220,12 +220,12 @@ class StringBuffer : public NonRefCountedObj {
     unsigned int toLF();
 
     // Whole words. `cidMode` takes the characters of a content-id for word characters; the integer has no effect.
-    static const char* findWordOnly(const char* text, const char* word, int, bool caseSensitive, bool cidMode);
-    static bool isAlphaNumeric(int, char c);
+    static const char* findWordOnly(const char* text, const char* word, bool caseSensitive, bool cidMode);
+    static bool isAlphaNumeric(char c);
     static bool isCidChar(char c);
-    bool replaceFirstWordOccurance(const char* word, const char* repl, int, bool cidMode);
-    unsigned int replaceAllWordOccurances(const char* word, const char* repl, int, bool cidMode);
-    unsigned int replaceAllWordOccurancesNoCase(const char* word, const char* repl, int);
+    bool replaceFirstWordOccurance(const char* word, const char* repl, bool cidMode);
+    unsigned int replaceAllWordOccurances(const char* word, const char* repl, bool cidMode);
+    unsigned int replaceAllWordOccurancesNoCase(const char* word, const char* repl);
 
     // ---- Splitting ----
     // `quotes`: nothing splits between double quotes. `escapes`: a backslash makes the next byte literal. Both stay in
@@ -235,7 +235,7 @@ class StringBuffer : public NonRefCountedObj {
     bool splitUpToN(ExtPtrArraySb& out, int maxParts, char delim, bool quotes, bool escapes) const;
     bool split2(ExtPtrArraySb& out, const char* delims, bool quotes, bool escapes) const;
     bool splitByLineEndings(ExtPtrArraySb& out, bool quotes, bool escapes) const;
-    bool splitIntoLines(ExtPtrArraySb& out, unsigned int) const;
+    bool splitIntoLines(ExtPtrArraySb& out) const;
     bool splitUsingBoundary(const StringBuffer& boundary, ExtPtrArraySb& out, int maxCount) const;
     // Each byte of `delims` is a token of its own.
     bool tokenize(ExtPtrArray& out, const char* delims) const;
@@ -388,7 +388,7 @@ class StringBuffer : public NonRefCountedObj {
     bool equalsFileContents(const char* path) const;
 
     // ---- Code pages ----
-    bool cvAnsiToUtf8(LogBase& log);
+    bool cvAnsiToUtf8();
     bool cvUtf8ToAnsi();
     bool convertToAnsi(int codePage);
     bool convertFromAnsi(int codePage);

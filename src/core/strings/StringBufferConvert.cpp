@@ -25,7 +25,7 @@ bool convertInPlace(StringBuffer& text, int from, int to, LogBase* log = nullptr
 
 }  // namespace
 
-bool StringBuffer::cvAnsiToUtf8(LogBase&) { return convertFromAnsi(kUtf8); }
+bool StringBuffer::cvAnsiToUtf8() { return convertFromAnsi(kUtf8); }
 
 bool StringBuffer::cvUtf8ToAnsi() { return convertToAnsi(kUtf8); }
 

@@ -8,9 +8,7 @@ namespace {
 // Latin-1 letters.
 bool isHighLetter(unsigned char c) { return c >= 0xC0 && c != 0xD7 && c != 0xF7; }
 
-bool isWordChar(char c, bool cidMode) {
-    return cidMode ? StringBuffer::isCidChar(c) : StringBuffer::isAlphaNumeric(0, c);
-}
+bool isWordChar(char c, bool cidMode) { return cidMode ? StringBuffer::isCidChar(c) : StringBuffer::isAlphaNumeric(c); }
 
 // The first whole word at or after `from`; `text` is where its surroundings begin.
 const char* findWord(const char* text, const char* from, const char* word, bool caseSensitive, bool cidMode) {
@@ -65,7 +63,7 @@ bool StringBuffer::replaceAfterFinal(const char* find, const char* repl) {
     return splice(end, m_length - end, repl, zvStrLen(repl));
 }
 
-bool StringBuffer::replaceFirstWordOccurance(const char* word, const char* repl, int, bool cidMode) {
+bool StringBuffer::replaceFirstWordOccurance(const char* word, const char* repl, bool cidMode) {
     const char* found = findWord(m_text, m_text, word, true, cidMode);
     if (!found) return false;
     return !repl || splice(offsetOf(found), zvStrLen(word), repl, strlen(repl));
@@ -105,11 +103,11 @@ unsigned int StringBuffer::replaceAllOccurancesNoCase(const char* find, const ch
     return replaceAll(findNoCase, find, repl);
 }
 
-unsigned int StringBuffer::replaceAllWordOccurances(const char* word, const char* repl, int, bool cidMode) {
+unsigned int StringBuffer::replaceAllWordOccurances(const char* word, const char* repl, bool cidMode) {
     return replaceAll(cidMode ? findCidWord : findExactWord, word, repl);
 }
 
-unsigned int StringBuffer::replaceAllWordOccurancesNoCase(const char* word, const char* repl, int) {
+unsigned int StringBuffer::replaceAllWordOccurancesNoCase(const char* word, const char* repl) {
     return replaceAll(findWordNoCase, word, repl);
 }
 
@@ -147,11 +145,11 @@ unsigned int StringBuffer::toLF() { return replaceAllWithUchar("\r\n", '\n'); }
 
 // ---- Words ----
 
-const char* StringBuffer::findWordOnly(const char* text, const char* word, int, bool caseSensitive, bool cidMode) {
+const char* StringBuffer::findWordOnly(const char* text, const char* word, bool caseSensitive, bool cidMode) {
     return findWord(text, text, word, caseSensitive, cidMode);
 }
 
-bool StringBuffer::isAlphaNumeric(int, char c) {
+bool StringBuffer::isAlphaNumeric(char c) {
     auto u = static_cast<unsigned char>(c);
     return (u >= '0' && u <= '9') || (u >= 'A' && u <= 'Z') || (u >= 'a' && u <= 'z') || u == '_' || isHighLetter(u);
 }

@@ -188,9 +188,7 @@ bool StringBuffer::splitByLineEndings(ExtPtrArraySb& out, bool quotes, bool esca
     }
 }
 
-bool StringBuffer::splitIntoLines(ExtPtrArraySb& out, unsigned int) const {
-    return splitByLineEndings(out, false, false);
-}
+bool StringBuffer::splitIntoLines(ExtPtrArraySb& out) const { return splitByLineEndings(out, false, false); }
 
 bool StringBuffer::splitUsingBoundary(const StringBuffer& boundary, ExtPtrArraySb& out, int maxCount) const {
     if (m_length == 0) return true;

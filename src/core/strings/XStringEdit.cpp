@@ -102,11 +102,11 @@ const char* XString::findWord(const char* text, const char* from, const char* wo
         unsigned int length = 1;
         while (length < 4 && (p[length] & 0xC0) == 0x80) ++length;
         DataBuffer letter;
-        if (isAsciiChar(*p)) return StringBuffer::isAlphaNumeric(codePage, *p);
+        if (isAsciiChar(*p)) return StringBuffer::isAlphaNumeric(*p);
         const unsigned short unit = firstUnit(kUtf8, p, length);
         if (CaseMapping::upperToLower(unit) != unit || CaseMapping::lowerToUpper(unit) != unit) return true;
         return convertText(kUtf8, codePage, p, length, letter) &&
-               StringBuffer::isAlphaNumeric(codePage, static_cast<char>(letter.firstByte()));
+               StringBuffer::isAlphaNumeric(static_cast<char>(letter.firstByte()));
     };
     for (const char* found = n ? strstr(from, word) : nullptr; found; found = strstr(found + 1, word)) {
         const char* before = found;

@@ -155,7 +155,7 @@ bool EncodingConvert::convertFromSevenBits(int from, int to, const unsigned char
     if (isIso2022Jp(from) && log.m_verboseLogging) log.LogInfo("Converting from iso-2022-*");
     const bool isWhole = from == kHz     ? hzToGbk(data, n, decoded)
                          : from == 50225 ? Korean().Iso2022ToKsc(data, n, decoded)
-                                         : Japanese().Iso2022ToShiftJis(data, n, decoded, log);
+                                         : Japanese().Iso2022ToShiftJis(data, n, decoded);
     if (decoded.isIncomplete()) return out.fail();
     const int plain = from == kHz ? 936 : from == 50225 ? 949 : 932;
     const bool ok = EncConvert(plain, to, decoded.getData2(), decoded.getSize(), out, log);
@@ -192,7 +192,7 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
     if (text.isIncomplete()) return out.fail();
 
     if (isIso2022Jp(to)) {
-        Japanese().ShiftJisToIso2022(text.getData2(), text.getSize(), out, log);
+        Japanese().ShiftJisToIso2022(text.getData2(), text.getSize(), out);
     } else if (to == kHz) {
         gb2312ToHz(text.getData2(), text.getSize(), out);
     } else if (to == 50225) {

@@ -162,7 +162,7 @@ unsigned int Japanese::HanToZen(const unsigned char* following, unsigned int n, 
     return combined ? markLength : 0;
 }
 
-bool Japanese::ShiftJisToIso2022(const unsigned char* data, unsigned int n, DataBuffer& out, LogBase&) {
+bool Japanese::ShiftJisToIso2022(const unsigned char* data, unsigned int n, DataBuffer& out) {
     if (!data || !n) return false;
     const unsigned char* const end = data + n;
     Iso2022Writer writer(out);
@@ -192,7 +192,7 @@ bool Japanese::ShiftJisToIso2022(const unsigned char* data, unsigned int n, Data
     return true;
 }
 
-bool Japanese::Iso2022ToShiftJis(const unsigned char* data, unsigned int n, DataBuffer& out, LogBase&) {
+bool Japanese::Iso2022ToShiftJis(const unsigned char* data, unsigned int n, DataBuffer& out) {
     if (!data || !n) return false;
     const unsigned char* const end = data + n;
     State state = kAscii;
@@ -222,7 +222,7 @@ bool Japanese::Iso2022ToShiftJis(const unsigned char* data, unsigned int n, Data
     return isWhole && data;
 }
 
-bool Japanese::ShiftJisToEuc(const unsigned char* data, unsigned int n, DataBuffer& out, bool toFullWidth, LogBase&) {
+bool Japanese::ShiftJisToEuc(const unsigned char* data, unsigned int n, DataBuffer& out, bool toFullWidth) {
     if (!data || !n) return false;
     const unsigned char* const end = data + n;
     while (data < end) {
@@ -247,7 +247,7 @@ bool Japanese::ShiftJisToEuc(const unsigned char* data, unsigned int n, DataBuff
     return true;
 }
 
-bool Japanese::EucToShiftJis(const unsigned char* data, unsigned int n, DataBuffer& out, bool toFullWidth, LogBase&) {
+bool Japanese::EucToShiftJis(const unsigned char* data, unsigned int n, DataBuffer& out, bool toFullWidth) {
     if (!data || !n) return false;
     const unsigned char* const end = data + n;
     while (data < end) {
@@ -279,8 +279,7 @@ bool Japanese::EucToShiftJis(const unsigned char* data, unsigned int n, DataBuff
     return true;
 }
 
-const unsigned char* Japanese::findAsciiCharInIso2022(char c1, char c2, const unsigned char* data, unsigned int n,
-                                                      LogBase&) {
+const unsigned char* Japanese::findAsciiCharInIso2022(char c1, char c2, const unsigned char* data, unsigned int n) {
     if (!data) return nullptr;
     const unsigned char* const end = data + n;
     State state = kAscii;

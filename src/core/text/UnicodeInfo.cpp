@@ -128,7 +128,7 @@ const UnicodeInfo::Range UnicodeInfo::s_ranges[] = {
 };
 const int UnicodeInfo::s_numRanges = sizeof s_ranges / sizeof s_ranges[0];
 
-void UnicodeInfo::ExamineUnicode(const void* utf16, int numUnits, LogBase*) {
+void UnicodeInfo::ExamineUnicode(const void* utf16, int numUnits) {
     memset(m_counts, 0, sizeof m_counts);
     m_numUnits = numUnits;
     if (!utf16) return;

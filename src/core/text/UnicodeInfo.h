@@ -45,7 +45,7 @@ class UnicodeInfo {
     virtual ~UnicodeInfo() {}
 
     // Units in the machine's byte order, at any address. Replaces the counts of an earlier text.
-    void ExamineUnicode(const void* utf16, int numUnits, LogBase* log = nullptr);
+    void ExamineUnicode(const void* utf16, int numUnits);
     int GetCount(int category) const;
 
     // For the text that was examined, given once more as UTF-8. The preferred charset, which may be null, is taken when

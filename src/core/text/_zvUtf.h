@@ -58,7 +58,7 @@ class _zvUtf {
     // rules, and decode what they can. The IMAP pair is for mailbox names. ----
     static bool Utf16XEToUtf7(const DataBuffer& in, DataBuffer& out);
     static bool Utf7ToUtf16_xe(const DataBuffer& in, DataBuffer& out);
-    static bool ImapUtf16XEToUtf7(const DataBuffer& in, DataBuffer& out, LogBase& log);
+    static bool ImapUtf16XEToUtf7(const DataBuffer& in, DataBuffer& out);
     static bool ImapUtf7ToUtf16_xe(const DataBuffer& in, DataBuffer& out);
 
     // ---- GSM 03.38, a septet a byte. What the alphabet lacks is replaced by its nearest letter; false when there was

@@ -131,7 +131,7 @@ bool _zvUtf::Utf7ToUtf16_xe(const DataBuffer& in, DataBuffer& out) {
     return decode(in.getData2(), in.getData2() + in.getSize(), kUtf7, out);
 }
 
-bool _zvUtf::ImapUtf16XEToUtf7(const DataBuffer& in, DataBuffer& out, LogBase&) {
+bool _zvUtf::ImapUtf16XEToUtf7(const DataBuffer& in, DataBuffer& out) {
     encode(in.getData2(), in.getData2() + in.getSize(), kImap, out);
     return true;
 }

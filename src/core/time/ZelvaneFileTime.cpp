@@ -81,7 +81,7 @@ int ZelvaneFileTime::compareFileTimeNearestSec(const ZelvaneFileTime& a, const Z
 
 unsigned int ZelvaneFileTime::dosDateTimeToUnixTime32(unsigned short date, unsigned short time) {
     ZelvaneSysTime t;
-    t.fromDosDateTime(date, time, nullptr);
+    t.fromDosDateTime(date, time);
     t.m_local = false;
     return t.toUnixTime_gmt();
 }

@@ -78,7 +78,7 @@ static uint16_t fullYear(unsigned int twoDigits) {
     return static_cast<uint16_t>(twoDigits + (twoDigits >= 50 ? 1900 : 2000));
 }
 
-bool ZelvaneSysTime::fromX509(const char* text, bool fourDigitYear, LogBase&) {
+bool ZelvaneSysTime::fromX509(const char* text, bool fourDigitYear) {
     const char* p = text ? text : "";
     m_year = fourDigitYear ? takeNumber(p, 4) : fullYear(takeNumber(p, 2));
     m_month = takeNumber(p, 2);
@@ -90,17 +90,17 @@ bool ZelvaneSysTime::fromX509(const char* text, bool fourDigitYear, LogBase&) {
     return true;
 }
 
-bool ZelvaneSysTime::fromAsnUtcDateTime(const char* text, LogBase& log) {
+bool ZelvaneSysTime::fromAsnUtcDateTime(const char* text) {
     if (!text) return false;
     uint16_t dayOfWeek = m_dayOfWeek;
-    fromX509(text, false, log);
+    fromX509(text, false);
     m_dayOfWeek = dayOfWeek;
     m_local = false;
     m_isDst = -1;
     return true;
 }
 
-void ZelvaneSysTime::fromDosDateTime(unsigned short date, unsigned short time, LogBase*) {
+void ZelvaneSysTime::fromDosDateTime(unsigned short date, unsigned short time) {
     const int day = date & 0x1F, month = date >> 5 & 0x0F;
     if (day == 0 || month < 1 || month > 12) {
         getCurrentGmt();
@@ -159,7 +159,7 @@ bool ZelvaneSysTime::loadAnyFormat(bool local, const StringBuffer& text) {
     LogNull discard;
     if (n == 19 && s[18] == 'Z' && s[14] == '.' && strspn(s, "0123456789") == 14) {
         clear();
-        fromX509(s, true, discard);
+        fromX509(s, true);
         m_dayOfWeek = 0;
         return true;
     }
@@ -170,7 +170,7 @@ bool ZelvaneSysTime::loadAnyFormat(bool local, const StringBuffer& text) {
     }
     if ((n == 13 || n == 15) && s[n - 1] == 'Z' && colons == 0 && dashes == 0) {
         clear();
-        return fromX509(s, n == 15, discard);
+        return fromX509(s, n == 15);
     }
     return _zvDateParser::parseRFC822Date(s, *this, discard);
 }
@@ -326,7 +326,7 @@ int ZelvaneSysTime::getNumDaysOld() {
     return today < 0 || then < 0 ? -9999 : static_cast<int>(today - then);
 }
 
-void ZelvaneSysTime::toDosDateTime(bool local, unsigned short& date, unsigned short& time, LogBase* log) {
+void ZelvaneSysTime::toDosDateTime(bool local, unsigned short& date, unsigned short& time) {
     if (local) toLocalSysTime();
     m_year = std::clamp<uint16_t>(m_year, 1980, 2037);
     if (m_second == 59) {
@@ -334,7 +334,7 @@ void ZelvaneSysTime::toDosDateTime(bool local, unsigned short& date, unsigned sh
         ZelvaneSysTime next;
         next.copyFrom(*this);
         next.addOneSecond();
-        next.toDosDateTime(local, date, time, log);
+        next.toDosDateTime(local, date, time);
         return;
     }
     date = static_cast<unsigned short>((m_day & 0x1F) | (m_month & 0x0F) << 5 | (m_year - 1980) << 9);

@@ -28,10 +28,10 @@ class ZelvaneSysTime : public ZelvaneObject {
     void fromTmStruct(bool local, const tm& t);
     void fromSYSTEMTIME(const _SYSTEMTIME& in, bool local);
     // YYMMDDHHMMSS; years 50 to 99 are 1950 to 1999. False for null alone.
-    bool fromAsnUtcDateTime(const char* text, LogBase& log);
+    bool fromAsnUtcDateTime(const char* text);
     // The same with a choice of two or four digits for the year.
-    bool fromX509(const char* text, bool fourDigitYear, LogBase& log);
-    void fromDosDateTime(unsigned short date, unsigned short time, LogBase* log);
+    bool fromX509(const char* text, bool fourDigitYear);
+    void fromDosDateTime(unsigned short date, unsigned short time);
     // For what an application says: false also for a time zone that isn't known, which other readers take for UTC.
     bool setFromRfc822String(const char* text, LogBase& log);
     bool loadAnyFormat(bool local, const StringBuffer& text);
@@ -54,7 +54,7 @@ class ZelvaneSysTime : public ZelvaneObject {
     bool fromOleDate(bool local, double date);
     bool isAfter(ZelvaneSysTime& other);
     int getNumDaysOld();  // -9999 when it can't be told
-    void toDosDateTime(bool local, unsigned short& date, unsigned short& time, LogBase* log);
+    void toDosDateTime(bool local, unsigned short& date, unsigned short& time);
 
     // ---- Texts
     void getIso8601Timestamp(StringBuffer& out) const;  // appends 20240102T030405Z

@@ -278,9 +278,9 @@ static void currentTime(const char* format, StringBuffer& out) {
 }
 
 void _zvDateParser::generateCurrentDateRFC822(StringBuffer& out) { currentTime("%a, %d %b %Y %H:%M:%S ", out); }
-void _zvDateParser::generateCurrentDateAtom(bool, StringBuffer& out) { currentTime("%Y-%m-%dT%H:%M:%S", out); }
+void _zvDateParser::generateCurrentDateAtom(StringBuffer& out) { currentTime("%Y-%m-%dT%H:%M:%S", out); }
 
-void _zvDateParser::generateCurrentGmtDateRFC822(StringBuffer& out, LogBase&) {
+void _zvDateParser::generateCurrentGmtDateRFC822(StringBuffer& out) {
     ZelvaneSysTime now;
     now.getCurrentGmt();
     generateDateRFC822(now, out);

@@ -19,9 +19,9 @@ class _zvDateParser {
     static void generatePdfMDate(ZelvaneSysTime& t, StringBuffer& out);
     static void generatePdfVisibleSigDate(ZelvaneSysTime& t, StringBuffer& out);
     static void generatePdfPropBuildDate(ZelvaneSysTime& t, StringBuffer& out);
-    static void generateCurrentGmtDateRFC822(StringBuffer& out, LogBase& log);
+    static void generateCurrentGmtDateRFC822(StringBuffer& out);
     static void generateCurrentDateRFC822(StringBuffer& out);
-    static void generateCurrentDateAtom(bool unused, StringBuffer& out);
+    static void generateCurrentDateAtom(StringBuffer& out);
     static void FileTimeToStringGmt(const ZelvaneFileTime& t, StringBuffer& out);  // appends 03/05/2024 13:03:09
     static void AppendCurrentUtcFileTime(DataBuffer& out);                         // replaces: a Windows file time
     static void toBiasStr(int minutes, StringBuffer& out);                         // appends +0100

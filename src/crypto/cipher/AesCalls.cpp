@@ -115,7 +115,7 @@ bool _zvCrypt::aesGcmEncrypt(const DataBuffer& key, const DataBuffer& iv, const 
     if (!aes.encryptSegment(&context, settings, in.getData2(), in.getSize(), out, log)) {
         return failed("AES GCM encryption failed.", log);
     }
-    if (!aes.gcm_encrypt_finalize(context, settings, log)) return failed("AES GCM key wrap finalize failed.", log);
+    if (!aes.gcm_encrypt_finalize(context, settings)) return failed("AES GCM key wrap finalize failed.", log);
     if (settings.m_authTag.getSize() != 16) return failed("GCM auth tag is not 16 bytes.", log);
     return tag.append(settings.m_authTag);
 }

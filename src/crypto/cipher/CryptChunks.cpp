@@ -89,7 +89,7 @@ bool _zvCrypt::encryptLastPiece(_zvCryptContext& context, _zvSymSettings& settin
     if (!beginAuthentication(true, context, settings, log)) return false;
     if (!encryptMessage(context, settings, in, out, log)) return false;
     if (settings.m_cipherMode == _zvSymSettings::kGcm) {
-        return gcm_encrypt_finalize(context, settings, log) || failed("gcm_encrypt_finalize failed.", log);
+        return gcm_encrypt_finalize(context, settings) || failed("gcm_encrypt_finalize failed.", log);
     }
     if (settings.m_cipherMode == _zvSymSettings::kAead) {
         if (!aead_encrypt_finalize(context, settings, log)) return failed("aead_encrypt_finalize failed.", log);

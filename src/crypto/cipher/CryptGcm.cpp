@@ -146,7 +146,7 @@ static void computeTag(_zvCryptContext& context, unsigned char* tag) {
     context.m_authStarted = false;
 }
 
-bool _zvCrypt::gcm_encrypt_finalize(_zvCryptContext& context, _zvSymSettings& settings, LogBase&) {
+bool _zvCrypt::gcm_encrypt_finalize(_zvCryptContext& context, _zvSymSettings& settings) {
     unsigned char tag[kBlock];
     computeTag(context, tag);
     settings.m_authTag.clear();

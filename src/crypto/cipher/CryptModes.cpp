@@ -178,7 +178,7 @@ void _zvCrypt::ctrBlocks(unsigned char* counter, const unsigned char* in, unsign
 
 void _zvCrypt::inPlaceZipCtrEncryptOrDecrypt(unsigned char* data, unsigned int n, unsigned char* counter,
                                              unsigned int counterLength, unsigned char* keyStream,
-                                             unsigned int& position, LogBase&) {
+                                             unsigned int& position) {
     constexpr unsigned int kBlock = 16, kBatch = 32;
     if (!data || !counter || !keyStream || m_blockSize != kBlock) return;
     auto countUp = [=] {

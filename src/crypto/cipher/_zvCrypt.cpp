@@ -160,7 +160,7 @@ bool _zvCrypt::decryptMessage(_zvCryptContext& context, const _zvSymSettings& se
     const unsigned int padBlock = padBlockFor(settings, n);
     // A single wrong block of the legacy Blowfish may name more padding than there are bytes.
     if (usesPadding(settings) && !settings.isAeadMode() && out.lastByte() <= out.getSize() - start) {
-        out.unpadAfterDecryption(settings.m_paddingScheme, padBlock, log);
+        out.unpadAfterDecryption(settings.m_paddingScheme, padBlock);
     }
     return true;
 }
@@ -206,7 +206,7 @@ bool _zvCrypt::encryptWhole(_zvSymSettings& settings, const DataBuffer& in, Data
     if (isGcm && !gcm_encrypt_setup(context, settings, log)) return failed("gcm_encrypt_setup failed.", log);
     if (isAead && !aead_encrypt_setup(context, settings, log)) return failed("aead_encrypt_setup failed.", log);
     if (!encryptMessage(context, settings, in, out, log)) return failed("encrypt segment failed.", log);
-    if (isGcm && !gcm_encrypt_finalize(context, settings, log)) return failed("gcm_encrypt_finalize failed.", log);
+    if (isGcm && !gcm_encrypt_finalize(context, settings)) return failed("gcm_encrypt_finalize failed.", log);
     if (!isAead) return true;
     if (!aead_encrypt_finalize(context, settings, log)) return failed("aead_encrypt_finalize failed.", log);
     return out.append(settings.m_authTag);

@@ -122,15 +122,14 @@ class _zvCrypt : public NonRefCountedObj {
     // The counter mode of encrypted ZIP entries, with a little-endian counter of counterLength bytes. Both blocks have
     // 16 bytes; `position` is the number of key stream bytes used, 16 at the start.
     void inPlaceZipCtrEncryptOrDecrypt(unsigned char* data, unsigned int n, unsigned char* counter,
-                                       unsigned int counterLength, unsigned char* keyStream, unsigned int& position,
-                                       LogBase& log);
+                                       unsigned int counterLength, unsigned char* keyStream, unsigned int& position);
 
     // ---- GCM, for ciphers with 16-byte blocks: set-up with the IV and the additional data, the text, the tag.
     bool gcm_encrypt_setup(_zvCryptContext& context, _zvSymSettings& settings, LogBase& log);
     bool gcm_decrypt_setup(_zvCryptContext& context, _zvSymSettings& settings, LogBase& log);
     bool gcm_process(bool encrypt, _zvCryptContext& context, const unsigned char* data, unsigned int n, DataBuffer& out,
                      LogBase& log);
-    bool gcm_encrypt_finalize(_zvCryptContext& context, _zvSymSettings& settings, LogBase& log);
+    bool gcm_encrypt_finalize(_zvCryptContext& context, _zvSymSettings& settings);
     // Compares as many bytes as the expected tag has, 12 to 16.
     bool gcm_decrypt_finalize(_zvCryptContext& context, _zvSymSettings& settings, LogBase& log);
 

@@ -196,7 +196,7 @@ bool _zvBlake2b::final_db(DataBuffer& out) {
 }
 
 bool _zvBlake2b::blake2_db(const void* data, unsigned int length, const void* key, unsigned int keylen,
-                           unsigned int outlen, DataBuffer& out, LogBase&) {
+                           unsigned int outlen, DataBuffer& out) {
     _zvBlake2b state;
     if (!state.initialize(outlen, key, keylen)) return false;
     state.update(data, length);
@@ -204,7 +204,7 @@ bool _zvBlake2b::blake2_db(const void* data, unsigned int length, const void* ke
 }
 
 bool _zvBlake2b::blake2_bytes(const void* data, unsigned int length, const void* key, unsigned int keylen,
-                              unsigned int outlen, unsigned char* out, LogBase&) {
+                              unsigned int outlen, unsigned char* out) {
     _zvBlake2b state;
     if (!out || !state.initialize(outlen, key, keylen)) return false;
     state.update(data, length);

@@ -23,9 +23,9 @@ class _zvBlake2b {
 
     // In one call; false, and nothing delivered, for lengths out of range.
     static bool blake2_db(const void* data, unsigned int length, const void* key, unsigned int keylen,
-                          unsigned int outlen, DataBuffer& out, LogBase& log);
+                          unsigned int outlen, DataBuffer& out);
     static bool blake2_bytes(const void* data, unsigned int length, const void* key, unsigned int keylen,
-                             unsigned int outlen, unsigned char* out, LogBase& log);
+                             unsigned int outlen, unsigned char* out);
 
   private:
     static constexpr unsigned int kBlockSize = 128;

@@ -124,7 +124,7 @@ const HashAlgorithm& _zvHash::algorithmOfPieces(int id) {
     return algorithm ? *algorithm : kSha1;
 }
 
-void _zvHash::doHashBs(const _zvBufferSet& pieces, int id, unsigned char* out, LogBase&) {
+void _zvHash::doHashBs(const _zvBufferSet& pieces, int id, unsigned char* out) {
     digestOf(algorithmOfPieces(id), pieces, out);
 }
 

@@ -64,7 +64,7 @@ class _zvHash {
     static bool doHash(const void* data, unsigned int length, int id, unsigned char* out);
     static bool doHash(const void* data, unsigned int length, int id, DataBuffer& out);
     // The pieces as one message.
-    static void doHashBs(const _zvBufferSet& pieces, int id, unsigned char* out, LogBase& log);
+    static void doHashBs(const _zvBufferSet& pieces, int id, unsigned char* out);
     // Reads the source to its end, also into `copy` when there is one, and appends the digest. False, with nothing
     // appended, when a read fails, the monitor asks to stop, or no algorithm here has this id.
     static bool hashDataSource(_zvDataSource& source, int id, DataBuffer* copy, DataBuffer& out,

@@ -19,9 +19,7 @@ class _zvSha1 : public HashObject {
     static void sha1_db(const DataBuffer& data, unsigned char* out) { digestOf(kSha1, data, out); }
     static void sha1_db(const DataBuffer& data, DataBuffer& out);  // appends
     static void sha1_sb(const StringBuffer& text, unsigned char* out) { digestOf(kSha1, text, out); }
-    static void sha1_bufferSet(const _zvBufferSet& pieces, unsigned char* out, LogBase&) {
-        digestOf(kSha1, pieces, out);
-    }
+    static void sha1_bufferSet(const _zvBufferSet& pieces, unsigned char* out) { digestOf(kSha1, pieces, out); }
     // Reads the source to its end, also into `copy` when there is one. False when a read fails or the monitor asks to
     // stop; `out` then has the digest of what was read.
     static bool digestDataSource(_zvDataSource& source, ProgressMonitor* monitor, LogBase& log, unsigned char* out,

@@ -33,13 +33,13 @@ class _zvSha2 : public ZelvaneObject {
     static bool calcSha256(const DataBuffer& data, unsigned char* out) { return digestOf(kSha256, data, out); }
     static bool calcSha384(const DataBuffer& data, unsigned char* out) { return digestOf(kSha384, data, out); }
     static bool calcSha512(const DataBuffer& data, unsigned char* out) { return digestOf(kSha512, data, out); }
-    static bool calcSha256_bufferSet(const _zvBufferSet& pieces, unsigned char* out, LogBase&) {
+    static bool calcSha256_bufferSet(const _zvBufferSet& pieces, unsigned char* out) {
         return digestOf(kSha256, pieces, out);
     }
-    static bool calcSha384_bufferSet(const _zvBufferSet& pieces, unsigned char* out, LogBase&) {
+    static bool calcSha384_bufferSet(const _zvBufferSet& pieces, unsigned char* out) {
         return digestOf(kSha384, pieces, out);
     }
-    static bool calcSha512_bufferSet(const _zvBufferSet& pieces, unsigned char* out, LogBase&) {
+    static bool calcSha512_bufferSet(const _zvBufferSet& pieces, unsigned char* out) {
         return digestOf(kSha512, pieces, out);
     }
     // Read the source to its end, also into `copy` when there is one. False, with `out` untouched, when a read fails or

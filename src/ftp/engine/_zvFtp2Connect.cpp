@@ -77,7 +77,7 @@ bool _zvFtp2::openControlSocket(const StringBuffer& host, int port, const FtpIo&
         return false;
     }
     socket->setTcpNoDelay(true, io.log);
-    socket->SetKeepAlive(true, io.log);
+    socket->SetKeepAlive(true);
     socket->logSocketOptions(io.log);
 
     releaseControlSocket();  // an event handler may have connected meanwhile

@@ -54,7 +54,7 @@ void parseFilePattern(const XString& pattern, XString& dir, XString& filePattern
         filePattern.setFromUtf8(_zvFilePath::finalPart(pattern.getUtf8()));
         dir.shortenNumUtf8Bytes(static_cast<int>(filePattern.getSizeUtf8()));
     }
-    _zvFilePath::GetFullPathname(XString(dir.isEmpty() ? "." : dir.getUtf8()), dir, nullptr);
+    _zvFilePath::GetFullPathname(XString(dir.isEmpty() ? "." : dir.getUtf8()), dir);
 }
 
 }  // namespace

@@ -99,8 +99,8 @@ bool ClsHttp::downloadInner(const XString& given, const XString& path, FileMode 
                                               : HttpConnectionRc::kReplaceFile;
     const bool ok = callEngine(progress, m_log, [&](SocketParams& params) {
         int64_t numAdded = 0;
-        return HttpConnectionRc::a_httpDownload(*this, url.getUtf8(), m_connPool, m_control, *this, path.getUtf8(),
-                                                engineMode, m_lastResult, errorBody, numAdded, params, m_log);
+        return HttpConnectionRc::a_httpDownload(url.getUtf8(), m_connPool, m_control, *this, path.getUtf8(), engineMode,
+                                                m_lastResult, errorBody, numAdded, params, m_log);
     });
     m_log.LogElapsedMs("totalElapsedMs", startTick);
     if (ok) m_log.LogDataInt64("ContentLength", m_lastResult.responseHeader.getContentLength());

@@ -36,7 +36,7 @@ bool ClsHttp::callEngine(ProgressEvent* progress, LogBase& log, const std::funct
     SocketParams params(monitor.getPm());
     const bool ok = exchange(params);
     m_connectFailReason = params.m_connectFailReason;
-    ok ? monitor.consumeRemaining(log) : m_connPool.removeNonConnected(log);
+    ok ? monitor.consumeRemaining(log) : m_connPool.removeNonConnected();
     return ok;
 }
 
@@ -111,7 +111,7 @@ bool ClsHttp::quickRequestDb(const char* verb, const XString& given, DataBuffer&
     prepareUrl(given, kFixSlashes, url, log);
     m_control.percentDoneOnReceive = true;
     const bool ok = callEngine(progress, log, [&](SocketParams& params) {
-        return HttpConnectionRc::a_quickReq(*this, url.getUtf8(), m_connPool, verb, m_control, *this, out, m_lastResult,
+        return HttpConnectionRc::a_quickReq(url.getUtf8(), m_connPool, verb, m_control, *this, out, m_lastResult,
                                             params, log);
     });
     keepBodyIfText(out);
@@ -212,8 +212,8 @@ bool ClsHttp::RenderGet(const XString& given, XString& out) {
     HttpResult result;
     DataBuffer body;
     const bool ok = callEngine(nullptr, m_log, [&](SocketParams& params) {
-        return HttpConnectionRc::a_quickReq(*this, url.getUtf8(), m_connPool, "GET", m_control, *this, body, result,
-                                            params, m_log);
+        return HttpConnectionRc::a_quickReq(url.getUtf8(), m_connPool, "GET", m_control, *this, body, result, params,
+                                            m_log);
     });
     out.takeFromUtf8Sb(m_control.renderedRequest);
     return call.ends(ok);

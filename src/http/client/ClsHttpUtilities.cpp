@@ -124,7 +124,7 @@ bool ClsHttp::SetOAuthRsaKey(ClsPrivateKey& key) {
 bool ClsHttp::CloseAllConnections(ProgressEvent* progress) {
     MethodCall call(*this, "CloseAllConnections");
     ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
-    m_connPool.removeNonConnected(m_log);
+    m_connPool.removeNonConnected();
     return call.ends(closeAllConnections(monitor.getPm(), m_log));
 }
 
@@ -137,6 +137,6 @@ void ClsHttp::SleepMs(int ms) { Psdk::sleepMs(ms); }
 
 bool ClsHttp::GenTimeStamp(XString& out) {
     MethodCall call(*this, "GenTimeStamp");
-    _zvDateParser::generateCurrentGmtDateRFC822(emptiedText(out), m_log);
+    _zvDateParser::generateCurrentGmtDateRFC822(emptiedText(out));
     return true;
 }

@@ -207,8 +207,8 @@ bool _clsHttp::quickRequest(const char* verb, XString& url, DataBuffer& bytes, X
     url.variableSubstitute(m_urlVars, kUrlVariableMode);
 
     SocketParams params(monitor);
-    const bool ok = HttpConnectionRc::a_quickReq(*this, url.getUtf8(), m_connPool, verb, m_control, *this, bytes,
-                                                 m_lastResult, params, log);
+    const bool ok = HttpConnectionRc::a_quickReq(url.getUtf8(), m_connPool, verb, m_control, *this, bytes, m_lastResult,
+                                                 params, log);
     m_connectFailReason = params.m_connectFailReason;
     if (text) {
         LogNull quiet(log);  // what has failed should stand last
@@ -216,7 +216,7 @@ bool _clsHttp::quickRequest(const char* verb, XString& url, DataBuffer& bytes, X
         if (m_keepResponseBody || text->getSizeUtf8() <= kMostKeptUnasked) m_lastResponseBody.copyFromX(*text);
     }
     if (!ok) {
-        m_connPool.removeNonConnected(log);
+        m_connPool.removeNonConnected();
         return false;
     }
     if (monitor) monitor->consumeRemaining(log);

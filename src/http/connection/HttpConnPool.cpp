@@ -74,9 +74,9 @@ HttpConnectionRc* HttpConnPool::connectionAt(int i) const {
     return static_cast<HttpConnectionRc*>(m_connections.elementAt(i));
 }
 
-void HttpConnPool::removeAt(int i, LogBase& log) {
+void HttpConnPool::removeAt(int i) {
     auto* const connection = static_cast<HttpConnectionRc*>(m_connections.removeRefCountedAt(i));
-    saveTlsSessionInfo(*connection, log);
+    saveTlsSessionInfo(*connection);
     connection->decRefCount();
 }
 
@@ -103,7 +103,7 @@ HttpConnectionRc* HttpConnPool::findReusable(const StringBuffer& key, bool force
         if (!connection->poolKey.equals(key)) continue;
         if (forceNew || connection->isNonConnectedHttp() || inactiveForTooLong(*connection, log) ||
             servesAnotherUser(*connection, control, log)) {
-            removeAt(i, log);
+            removeAt(i);
             return nullptr;
         }
         // A Digest answer is good for one request.
@@ -127,7 +127,7 @@ HttpConnectionRc* HttpConnPool::findAddHttpConn(const char* host, int port, bool
     makeKey(origin, options, key, log);
     HttpConnectionRc* connection = key.isIncomplete() ? nullptr : findReusable(key, forceNew, control, log);
     if (!connection) {
-        while (m_maxConnections > 0 && m_connections.getSize() >= m_maxConnections) removeAt(0, log);
+        while (m_maxConnections > 0 && m_connections.getSize() >= m_maxConnections) removeAt(0);
         connection = HttpConnectionRc::createNewObject();
         if (!connection) return nullptr;
         connection->origin = origin;
@@ -143,7 +143,7 @@ HttpConnectionRc* HttpConnPool::findAddHttpConn(const char* host, int port, bool
 
 // ---- TLS sessions ----
 
-void HttpConnPool::saveTlsSessionInfo(HttpConnectionRc& connection, LogBase&) {
+void HttpConnPool::saveTlsSessionInfo(HttpConnectionRc& connection) {
     if (!connection.tlsSession || !connection.tlsSession->containsValidSessionInfo()) return;
     auto* const recent = new (std::nothrow) RecentTlsSession;
     if (!recent) return;
@@ -174,10 +174,10 @@ void HttpConnPool::removeAllTlsSessions() {
 
 // ---- Dropping ----
 
-void HttpConnPool::removeNonConnected(LogBase& log) {
+void HttpConnPool::removeNonConnected() {
     CritSecExitor lock(this);
     for (int i = m_connections.getSize(); i-- > 0;) {
-        if (connectionAt(i)->isNonConnectedHttp()) removeAt(i, log);
+        if (connectionAt(i)->isNonConnectedHttp()) removeAt(i);
     }
 }
 
@@ -186,7 +186,7 @@ void HttpConnPool::removeAllHttpConnections(bool immediate, ProgressMonitor* mon
     LogContextExitor context(log, "removeAllHttpConnections");
     while (m_connections.getSize() > 0) {
         connectionAt(0)->quickCloseHttpConnection(monitor, log, immediate);
-        removeAt(0, log);
+        removeAt(0);
     }
 }
 
@@ -196,7 +196,7 @@ void HttpConnPool::closeConnectionForDomain(const char* domain, LogBase& log) {
     log.LogData("domain", domain);
     const HttpOrigin wanted(domain, 0, false);
     for (int i = 0; i < m_connections.getSize(); ++i) {
-        if (connectionAt(i)->origin.host.equals(wanted.host)) return removeAt(i, log);
+        if (connectionAt(i)->origin.host.equals(wanted.host)) return removeAt(i);
     }
 }
 

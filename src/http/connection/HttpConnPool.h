@@ -25,7 +25,7 @@ class HttpConnPool : public ZelvaneCritSec, public ZelvaneObject {
     HttpConnectionRc* findAddHttpConn(const char* host, int port, bool tls, bool forceNew, HttpControl& control,
                                       const _clsTls& options, LogBase& log);
 
-    void removeNonConnected(LogBase& log);
+    void removeNonConnected();
     void removeAllHttpConnections(bool immediate, ProgressMonitor* monitor, LogBase& log);
     void closeConnectionForDomain(const char* domain, LogBase& log);  // the first to that host
     void removeAllTlsSessions();
@@ -40,10 +40,10 @@ class HttpConnPool : public ZelvaneCritSec, public ZelvaneObject {
 
   private:
     HttpConnectionRc* connectionAt(int i) const;
-    void removeAt(int i, LogBase& log);
+    void removeAt(int i);
     HttpConnectionRc* findReusable(const StringBuffer& key, bool forceNew, HttpControl& control, LogBase& log);
     bool inactiveForTooLong(const HttpConnectionRc& connection, const LogBase& log) const;
-    void saveTlsSessionInfo(HttpConnectionRc& connection, LogBase& log);
+    void saveTlsSessionInfo(HttpConnectionRc& connection);
     TlsSessionInfo* grabRecentTlsSession(const StringBuffer& key, LogBase& log);  // the caller's, or null
 
     int m_maxConnections = 10;

@@ -105,7 +105,7 @@ bool HttpConnectionRc::openHttpConnection(HttpControl& control, _clsTls& options
     m_isOpen = true;
     if (options.m_soRcvBuf != 0 && !options.m_soRcvBufUnset) socket.setSoRcvBuf(options.m_soRcvBuf, log);
     if (options.m_soSndBuf != 0 && !options.m_soSndBufUnset) socket.setSoSndBuf(options.m_soSndBuf, log);
-    socket.SetKeepAlive(true, log);
+    socket.SetKeepAlive(true);
     options.m_tcpNoDelay = true;
     socket.SetTcpNoDelay(true, log);
     socket.put_EnablePerf(true);

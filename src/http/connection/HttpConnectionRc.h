@@ -57,11 +57,11 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     // read whole, of whatever status; the result has the last response also after a failure.
 
     // Without a body. `body` is replaced.
-    static bool a_quickReq(_clsHttp& http, const char* url, HttpConnPool& pool, const char* verb, HttpControl& control,
+    static bool a_quickReq(const char* url, HttpConnPool& pool, const char* verb, HttpControl& control,
                            _clsTls& options, DataBuffer& body, HttpResult& result, SocketParams& params, LogBase& log);
-    static bool a_quickReqToUtf8(_clsHttp& http, const char* url, HttpConnPool& pool, const char* verb,
-                                 HttpControl& control, _clsTls& options, XString& text, HttpResult& result,
-                                 SocketParams& params, LogBase& log);
+    static bool a_quickReqToUtf8(const char* url, HttpConnPool& pool, const char* verb, HttpControl& control,
+                                 _clsTls& options, XString& text, HttpResult& result, SocketParams& params,
+                                 LogBase& log);
     // The same for callers that are no _clsHttp. The settings take the URL's user information.
     static bool quickRequest(const UrlObject& url, const char* verb, HttpConnPool& pool, DataBuffer& body,
                              const HttpCall& call);
@@ -73,9 +73,9 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     // A GET into a file. Nothing is touched before a 2xx header has come. A failure leaves what has arrived beside the
     // file (PartOutput.h), but nothing of what was to be appended.
     enum DownloadMode { kReplaceFile, kAppendToFile, kResumeFile };
-    static bool a_httpDownload(_clsHttp& http, const char* url, HttpConnPool& pool, HttpControl& control,
-                               _clsTls& options, const char* path, DownloadMode mode, HttpResult& result,
-                               DataBuffer& errorBody, int64_t& bytesAdded, SocketParams& params, LogBase& log);
+    static bool a_httpDownload(const char* url, HttpConnPool& pool, HttpControl& control, _clsTls& options,
+                               const char* path, DownloadMode mode, HttpResult& result, DataBuffer& errorBody,
+                               int64_t& bytesAdded, SocketParams& params, LogBase& log);
     // The same into anything, from resumePoint (0: the start) on. Downloads pass the cache by.
     static bool downloadTo(const UrlObject& url, int64_t resumePoint, HttpDownloadTarget& target, HttpConnPool& pool,
                            const HttpCall& call);
@@ -92,8 +92,7 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     static bool checkHttpCache(const char* url, HttpControl& control, HttpCacheEntry& entry, LogBase& log);
     static void updateNewCache(HttpControl& control, const HttpResult& result, const DataBuffer& body, const char* url,
                                LogBase& log);
-    static void calcExpireDateTime(const HttpControl& control, const HttpResult& result, ZelvaneSysTime& expiry,
-                                   LogBase& log);
+    static void calcExpireDateTime(const HttpControl& control, const HttpResult& result, ZelvaneSysTime& expiry);
 
     // ==== One exchange on this connection, which is opened if need be ====
     bool quickHttpRequest(const UrlObject& url, const char* verb, HttpBodyTarget& target, const HttpCall& call);

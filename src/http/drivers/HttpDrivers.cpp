@@ -195,9 +195,9 @@ bool HttpConnectionRc::quickRequest(const UrlObject& url, const char* verb, Http
         .run();
 }
 
-bool HttpConnectionRc::a_quickReq(_clsHttp&, const char* url, HttpConnPool& pool, const char* verb,
-                                  HttpControl& control, _clsTls& options, DataBuffer& body, HttpResult& result,
-                                  SocketParams& params, LogBase& log) {
+bool HttpConnectionRc::a_quickReq(const char* url, HttpConnPool& pool, const char* verb, HttpControl& control,
+                                  _clsTls& options, DataBuffer& body, HttpResult& result, SocketParams& params,
+                                  LogBase& log) {
     body.clear();
     result.clearHttpResult();
     UrlObject parts;
@@ -205,11 +205,11 @@ bool HttpConnectionRc::a_quickReq(_clsHttp&, const char* url, HttpConnPool& pool
            quickRequest(parts, verb, pool, body, {control, options, result, params, log});
 }
 
-bool HttpConnectionRc::a_quickReqToUtf8(_clsHttp& http, const char* url, HttpConnPool& pool, const char* verb,
-                                        HttpControl& control, _clsTls& options, XString& text, HttpResult& result,
-                                        SocketParams& params, LogBase& log) {
+bool HttpConnectionRc::a_quickReqToUtf8(const char* url, HttpConnPool& pool, const char* verb, HttpControl& control,
+                                        _clsTls& options, XString& text, HttpResult& result, SocketParams& params,
+                                        LogBase& log) {
     DataBuffer body;
-    const bool ok = a_quickReq(http, url, pool, verb, control, options, body, result, params, log);
+    const bool ok = a_quickReq(url, pool, verb, control, options, body, result, params, log);
     cvRespBodyToUf8_careful(body, result, text, log);
     return ok;
 }
@@ -252,9 +252,9 @@ bool HttpConnectionRc::downloadTo(const UrlObject& url, int64_t resumePoint, Htt
     return ok || failWith(call.log, "a_httpDownload failed.");
 }
 
-bool HttpConnectionRc::a_httpDownload(_clsHttp&, const char* url, HttpConnPool& pool, HttpControl& control,
-                                      _clsTls& options, const char* path, DownloadMode mode, HttpResult& result,
-                                      DataBuffer& errorBody, int64_t& bytesAdded, SocketParams& params, LogBase& log) {
+bool HttpConnectionRc::a_httpDownload(const char* url, HttpConnPool& pool, HttpControl& control, _clsTls& options,
+                                      const char* path, DownloadMode mode, HttpResult& result, DataBuffer& errorBody,
+                                      int64_t& bytesAdded, SocketParams& params, LogBase& log) {
     errorBody.clear();
     bytesAdded = 0;
     result.clearHttpResult();

@@ -82,7 +82,7 @@ class CacheVisit {
         m_call.log.LogInfo("Updating cache entry with new expiration.");
         serve();
         ZelvaneSysTime expiry;
-        HttpConnectionRc::calcExpireDateTime(m_call.control, m_call.result, expiry, m_call.log);
+        HttpConnectionRc::calcExpireDateTime(m_call.control, m_call.result, expiry);
         m_call.control.cache->updateExpiration(XString(m_url), expiry, m_call.log);
         m_call.log.LogSystemTime("newExpiration", expiry);
     }

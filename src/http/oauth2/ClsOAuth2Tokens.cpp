@@ -62,9 +62,8 @@ class TokenAnswer {
     }
 
     void readForm(const StringBuffer& body) {
-        LogNull quiet;
         _zvParamSet pairs;
-        pairs.loadUrlQueryParamString(body, false, quiet);
+        pairs.loadUrlQueryParamString(body, false);
         hasError = pairs.hasParam("error") >= 0;
         pairs.getParam("access_token", accessToken.getUtf8Sb_rw());
         pairs.getParam("refresh_token", refreshToken.getUtf8Sb_rw());

@@ -55,8 +55,8 @@ int64_t expiryOf(const CacheControl& policy, const HttpResponseHeader& header) {
 
 }  // namespace
 
-void HttpConnectionRc::calcExpireDateTime(const HttpControl& control, const HttpResult& result, ZelvaneSysTime& expiry,
-                                          LogBase&) {
+void HttpConnectionRc::calcExpireDateTime(const HttpControl& control, const HttpResult& result,
+                                          ZelvaneSysTime& expiry) {
     expiry.fromUnixTime(false, expiryOf(control.cacheControl, result.responseHeader));
     expiry.toLocalSysTime();
 }
@@ -73,7 +73,7 @@ void HttpConnectionRc::updateNewCache(HttpControl& control, const HttpResult& re
         return;
     }
     ZelvaneSysTime expiry;
-    calcExpireDateTime(control, result, expiry, log);
+    calcExpireDateTime(control, result, expiry);
     StringBuffer etag, charset, fields;
     header.getHeaderFieldUtf8("ETag", etag);
     log.LogData("UrlToCache", url);

@@ -39,7 +39,7 @@ void findOwnCharset(BodyKind kind, DataBuffer& body, StringBuffer& charset, LogB
     } else if (kind == BodyKind::kHtml && !body.is7bit(0)) {
         StringBuffer html;
         html.append(body);
-        _zvHtmlHelp::getCharset(html, charset, &log);
+        _zvHtmlHelp::getCharset(html, charset);
         log.LogDataSb("htmlCharset", charset);
     } else if (kind == BodyKind::kXml && !body.is7bit(0)) {
         body.convertXmlToUtf8(log) ? charset.setString("utf-8")

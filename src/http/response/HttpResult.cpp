@@ -35,7 +35,8 @@ bool HttpResult::isRedirect() const {
 }
 
 bool HttpResult::announcesClose() const {
-    return hasConnectionClose() || (responseHeader.isHttp10() && !responseHeader.listsToken("Connection", "keep-alive"));
+    return hasConnectionClose() ||
+           (responseHeader.isHttp10() && !responseHeader.listsToken("Connection", "keep-alive"));
 }
 
 void HttpResult::setLastRequestHeader(const char* text) {
@@ -91,8 +92,7 @@ void HttpResult::newLocationUtf8(const StringBuffer& currentUrl, const StringBuf
     } else if (hasScheme(location.getString())) {
         out.append(location);
     } else if (location.charAt(0) != '/') {
-        LogNull quiet;
-        ZelvaneUrl::CombineUrl(currentUrl, location, out, quiet);
+        ZelvaneUrl::CombineUrl(currentUrl, location, out);
     } else if (const char* const slash = currentUrl.findFirstChar('/'); slash && slash[1] == '/') {
         const char* const end = slash + 2 + strcspn(slash + 2, "/?#");
         out.appendN(currentUrl.getString(), static_cast<unsigned int>(end - currentUrl.getString()));

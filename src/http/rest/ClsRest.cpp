@@ -50,7 +50,7 @@ void ClsRest::forgetServer(ProgressMonitor* monitor, LogBase& log) {
 }
 
 bool ClsRest::adoptBorrowed(LogBase& log) {
-    Socket2* const connection = m_lender->getSocket2(log);
+    Socket2* const connection = m_lender->getSocket2();
     const bool isOpen = connection && connection->isSock2Connected(true, log);
     if (isOpen) m_connection->adoptSocket(connection);
     if (connection) connection->decRefCount();
@@ -242,7 +242,7 @@ bool ClsRest::AddQueryParams(const XString& query) {
     EventCall call(*this, "AddQueryParams");
     const char* const text = query.getUtf8();
     _zvParamSet added;
-    bool ok = added.loadUrlQueryParamString(text + (*text == '?'), false, call.log);
+    bool ok = added.loadUrlQueryParamString(text + (*text == '?'), false);
     for (int i = 0; ok && i < added.getNumParams(); ++i) {
         StringBuffer name, value;
         added.getParamByIndex(i, name, value);

@@ -17,7 +17,7 @@ class RestBody::Segment : public ZelvaneObject {
         if (!stream) return;
         LogNull quiet;
         if ((wasRead || isPumped) && !ended) stream->abandonSource(quiet);
-        stream->closeSourceIfFile(quiet);
+        stream->closeSourceIfFile();
         if (isPumped) stream->cls_closeSink(quiet);
         stream->decRefCount();
     }

@@ -15,9 +15,8 @@ namespace {
 // What a shared key signs: items with a line feed between them.
 class StringToSign {
   public:
-    StringToSign(const RestRequest& request, const char* account, LogBase& log)
-        : m_request(request), m_account(account) {
-        m_query.loadUrlQueryParamString(request.query, true, log);
+    StringToSign(const RestRequest& request, const char* account) : m_request(request), m_account(account) {
+        m_query.loadUrlQueryParamString(request.query, true);
     }
 
     void makeForTable(bool isLite) {
@@ -128,7 +127,7 @@ bool signForAzureStorage(const ClsAuthAzureStorage& settings, RestRequest& reque
     request.forbidFolding();
     addMissingFields(settings, request.fields, log);
 
-    StringToSign items(request, account.getUtf8(), log);
+    StringToSign items(request, account.getUtf8());
     const bool isLite = !scheme.equalsIgnoreCaseUtf8("SharedKey");
     const bool isTable = !service.equalsIgnoreCaseUtf8("blob") && !service.equalsIgnoreCaseUtf8("queue") &&
                          !service.equalsIgnoreCaseUtf8("file");

@@ -8,8 +8,8 @@
 #include "net/url/ZelvaneUrl.h"
 
 // The protocol's own parameters leave the text, since they all travel in one place.
-static bool takePairs(StringBuffer& encoded, _zvParamSet& pairs, LogBase& log) {
-    if (!pairs.loadUrlQueryParamString(encoded, false, log)) return false;
+static bool takePairs(StringBuffer& encoded, _zvParamSet& pairs) {
+    if (!pairs.loadUrlQueryParamString(encoded, false)) return false;
     if (!encoded.containsSubstring("oauth_")) return true;
     StringBuffer kept;
     for (const StringBuffer& piece : Pieces(encoded, '&')) {
@@ -37,13 +37,13 @@ bool signByOAuth1(ClsOAuth1& settings, bool inQuery, RestRequest& request, Strin
     verb.toUpperCase();
 
     _zvParamSet pairs;
-    if (!takePairs(request.query, pairs, log)) return false;
+    if (!takePairs(request.query, pairs)) return false;
     if (request.isForm) {
         StringBuffer form;
         form.append(request.body.bytes());
         encodeBrackets(form);
         request.body.clear();
-        if (!takePairs(form, pairs, log) || !request.body.append(form.getString(), form.getSize())) return false;
+        if (!takePairs(form, pairs) || !request.body.append(form.getString(), form.getSize())) return false;
         request.setFraming(false, log);
     }
     if (!settings.signRequest(verb.getString(), uri.getString(), pairs, log))

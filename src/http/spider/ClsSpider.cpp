@@ -162,8 +162,8 @@ bool ClsSpider::fetchRobots(const HttpOrigin& origin, DataBuffer& body, HttpResu
     origin.appendUrl(url);
     url.append("/robots.txt");
     SocketParams params(&monitor);
-    return HttpConnectionRc::a_quickReq(*this, url.getString(), m_connPool, "GET", m_control, *this, body, result,
-                                        params, log);
+    return HttpConnectionRc::a_quickReq(url.getString(), m_connPool, "GET", m_control, *this, body, result, params,
+                                        log);
 }
 
 // Null when the server can't tell now.
@@ -260,7 +260,7 @@ void ClsSpider::takePage(DataBuffer& body, LogBase& log) {
         header.hasHeaderMatchingUtf8("Content-Type", "application/xhtml+xml*"))
         HttpConnectionRc::cvRespBodyToUf8_careful(body, m_lastResult, m_lastHtml, log);
     if (m_lastResult.wasRedirected) {
-        ZelvaneUrl::normalizeUrl(m_lastResult.finalRedirectUrl.getString(), pageUrl, log);
+        ZelvaneUrl::normalizeUrl(m_lastResult.finalRedirectUrl.getString(), pageUrl);
         if (!isOnSite(pageUrl.getString())) return takeLink(pageUrl);
         m_redirectTargets.append(pageUrl.getString());
     }

@@ -38,11 +38,10 @@ bool staysOnTheWeb(const StringBuffer& reference) {
 }  // namespace
 
 void findPageLinks(const char* html, const StringBuffer& pageUrl, ExtPtrArraySb& out) {
-    LogNull quiet;
     StringBuffer markup, base(pageUrl), reference, url;
     copyMarkupThatCounts(html, markup);
     if (_zvHtmlHelp::getBase(markup, reference)) decodeReferences(reference);
-    if (staysOnTheWeb(reference)) ZelvaneUrl::CombineUrl(pageUrl, reference, base, quiet);
+    if (staysOnTheWeb(reference)) ZelvaneUrl::CombineUrl(pageUrl, reference, base);
 
     _zvHtml page;
     page.setHtml(markup);
@@ -53,8 +52,8 @@ void findPageLinks(const char* html, const StringBuffer& pageUrl, ExtPtrArraySb&
         _zvHtmlHelp::getAttributeValue2(tags.strAt(i), "href", reference);
         decodeReferences(reference);
         if (reference.getSize() == 0 || !staysOnTheWeb(reference)) continue;
-        ZelvaneUrl::CombineUrl(base, reference, url, quiet);
-        ZelvaneUrl::normalizeUrl(url.getString(), url, quiet);
+        ZelvaneUrl::CombineUrl(base, reference, url);
+        ZelvaneUrl::normalizeUrl(url.getString(), url);
         out.appendString(url.getString());
     }
 }

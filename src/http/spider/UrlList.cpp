@@ -9,9 +9,8 @@
 #include "net/url/ZelvaneUrl.h"
 
 static StringBuffer keyOf(const char* url) {
-    LogNull quiet;
     StringBuffer normal, key;
-    ZelvaneUrl::normalizeUrl(url, normal, quiet);
+    ZelvaneUrl::normalizeUrl(url, normal);
     _zvUrlEncode::urlEncodeWritten(normal.getString(), key);
     return key;
 }

@@ -31,7 +31,7 @@ bool MailConnection::open(const StringBuffer& host, int port, bool useTls, _clsT
     }
     if (!socket2Connect(host, port, useTls, options, m_readTimeoutMs, params, log)) return false;
     SetTcpNoDelay(true, log);
-    SetKeepAlive(true, log);
+    SetKeepAlive(true);
     if (options.m_soRcvBuf > 0) setSoRcvBuf(options.m_soRcvBuf, log);
     if (options.m_soSndBuf > 0) setSoSndBuf(options.m_soSndBuf, log);
     logSocketOptions(log);

@@ -9,7 +9,7 @@
 using namespace mimetext;
 
 bool ClsRadiZiv::passesFilter(Email2& email) {
-    return m_filter.getSize() == 0 || _zvExpression(m_filter.getString()).evaluate(email, m_log);
+    return m_filter.getSize() == 0 || _zvExpression(m_filter.getString()).evaluate(email);
 }
 
 // ---- One ----

@@ -27,13 +27,13 @@ int codePageNamed(const StringBuffer& name) {
 // One of UTF-16 can't be true of a text in which it could be read.
 void getDeclaredCharset(const StringBuffer& html, _zvCharset& out) {
     StringBuffer name;
-    _zvHtmlHelp::getCharset(html, name, nullptr);
+    _zvHtmlHelp::getCharset(html, name);
     const int codePage = codePageNamed(name);
     codePage == 0 || isWideCodePage(codePage) ? out.clear() : out.setByCodePage(codePage);
 }
 
 void declareUtf8(MhtmlContext& document, LogBase& log) {
-    _zvHtmlHelp::removeCharsetMetaTag(document.html, log);
+    _zvHtmlHelp::removeCharsetMetaTag(document.html);
     _zvHtmlHelp::addCharsetMetaTag(document.html, "utf-8", log);
     document.charset.setByCodePage(kUtf8CodePage);
 }

@@ -120,7 +120,7 @@ StringBuffer MhtmlConversion::buildFullUrl(const MhtmlContext& document, const c
     }
     if (url.getSize() == 0) return reference;
     if (url.lastChar() != '/') url.appendChar('/');
-    isHttpUrl(url) ? ZelvaneUrl::CombineUrl(url, reference, url, m_log) : url.append(reference + (*reference == '/'));
+    isHttpUrl(url) ? ZelvaneUrl::CombineUrl(url, reference, url) : url.append(reference + (*reference == '/'));
     return url;
 }
 
@@ -157,7 +157,7 @@ bool MhtmlConversion::quickRequest(const UrlObject& url, Fetched& out) {
     const bool ok = HttpConnectionRc::quickRequest(url, "GET", m_builder.m_connPool, out.bytes,
                                                    {control, m_call.tls, out.result, params, m_log});
     m_log.popVerboseLogging();
-    if (!ok) m_builder.m_connPool.removeNonConnected(m_log);
+    if (!ok) m_builder.m_connPool.removeNonConnected();
     m_aborted |= params.m_aborted || (monitor && monitor->get_Aborted(m_log));
 
     UrlObject last;

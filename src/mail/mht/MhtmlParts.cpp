@@ -82,7 +82,7 @@ bool MhtmlConversion::isImageExcluded(const StringBuffer& url) const {
 void MhtmlConversion::describePart(const MhtmlResource& resource, const StringBuffer& type, MimeMessage2& part) {
     StringBuffer url(resource.url);
     url.replaceAllOccurances("&amp;", "&");  // as a browser reads the attribute
-    if (!url.isValidUtf8()) url.cvAnsiToUtf8(m_log);
+    if (!url.isValidUtf8()) url.cvAnsiToUtf8();
     const StringBuffer name = generateMimeNameAttr(type, url);
     part.setContentType(type.equals("application/x-javascript") ? kUnknownType : type.getString(), true, m_log);
     part.setNameUtf8(name.getString(), m_log);

@@ -59,7 +59,7 @@ StringBuffer MhtmlConversion::resolveInSheet(const Sheet& sheet, const StringBuf
     if (hasScheme(text) || hasDrive(text) || *text == '#') return reference;
     StringBuffer url;
     if (isHttpUrl(sheet.address)) {
-        ZelvaneUrl::CombineUrl(sheet.address, reference, url, m_log);
+        ZelvaneUrl::CombineUrl(sheet.address, reference, url);
     } else {
         url.append2(*text == '/' ? "" : directoryOf(sheet.address.getString()).getString(), text);
     }

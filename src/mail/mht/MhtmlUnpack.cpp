@@ -105,7 +105,7 @@ void convertToDeclaredCharset(StringBuffer& html, bool wasLabelled, LogBase& log
     constexpr int kUtf7 = 65000, kLatin1 = 28591;
     LogContextExitor context(log, "convertHtmlToUtf8");
     StringBuffer name;
-    _zvHtmlHelp::getCharset(html, name, &log);
+    _zvHtmlHelp::getCharset(html, name);
     log.LogDataSb("htmlCharset", name);
     const int codePage = name.getSize() > 0 ? CharsetNaming::GetCodePage(name) : 0;
     if (codePage == kUtf8CodePage) return;
@@ -116,7 +116,7 @@ void convertToDeclaredCharset(StringBuffer& html, bool wasLabelled, LogBase& log
         if (!html.isValidUtf8() || convertWhole(html, codePage) || (!wasLabelled && convertWhole(html, kLatin1)))
             return;
     }
-    _zvHtmlHelp::removeCharsetMetaTag(html, log);
+    _zvHtmlHelp::removeCharsetMetaTag(html);
     _zvHtmlHelp::addCharsetMetaTag(html, "utf-8", log);
 }
 
@@ -219,7 +219,7 @@ class MhtmlUnpack::Run {
     }
     static StringBuffer fullPath(const StringBuffer& path) {
         XString full;
-        _zvFilePath::GetFullPathname(XString(path.getSize() > 0 ? path.getString() : "."), full, nullptr);
+        _zvFilePath::GetFullPathname(XString(path.getSize() > 0 ? path.getString() : "."), full);
         return withFinalSlash(full);
     }
     StringBuffer htmlPath() const { return below(m_settings.unpackDir, m_settings.htmlFilename.getUtf8Sb()); }

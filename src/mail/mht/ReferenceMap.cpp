@@ -84,7 +84,7 @@ const char* ReferenceMap::replaceCid(const char* colon, const char* text, const 
     const char* const start = colon - 3;
     const char before = start == text ? ' ' : start[-1];
     const char* end = nullptr;
-    Part* const part = StringBuffer::isAlphaNumeric(0, before) ? nullptr : findContentId(colon + 1, end);
+    Part* const part = StringBuffer::isAlphaNumeric(before) ? nullptr : findContentId(colon + 1, end);
     if (!part) return colon + 1;
     appendRange(written, start, out);
     appendPath(part->path, before == '"' || before == '\'', out);

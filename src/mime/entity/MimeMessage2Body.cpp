@@ -138,9 +138,9 @@ bool MimeMessage2::setMimeBodyString_Unencoded(const StringBuffer& text, const _
 }
 
 // False when the text holds no data.
-static bool uuDecode(Text text, DataBuffer& out, LogBase& log) {
+static bool uuDecode(Text text, DataBuffer& out) {
     StringBuffer lines;
-    return append(lines, text) && Uu().uu_decode(lines, out, log) && !out.empty();
+    return append(lines, text) && Uu().uu_decode(lines, out) && !out.empty();
 }
 
 bool MimeMessage2::setMimeBodyByEncoding(const char* encoding, const char* data, unsigned int length,
@@ -150,7 +150,7 @@ bool MimeMessage2::setMimeBodyByEncoding(const char* encoding, const char* data,
     const Text name = textOf(encoding), text = data ? Text(data, length) : Text();
     if (equalsNoCase(name, "base64")) return setMimeBodyBase64(data, length, charset, isText, log);
     if (equalsNoCase(name, "quoted-printable")) return setMimeBodyQP(data, length, charset, isText, relabelled, log);
-    if (DataBuffer bytes; equalsNoCase(name, "uuencode") && uuDecode(text, bytes, log)) {
+    if (DataBuffer bytes; equalsNoCase(name, "uuencode") && uuDecode(text, bytes)) {
         setContentEncoding("base64", log);
         return setMimeBody8Bit_2(bytes.getData2(), bytes.getSize(), charset, isText, log);
     }
@@ -182,7 +182,7 @@ void MimeMessage2::convert8Bit(LogBase& log) {
 
 void MimeMessage2::uuDecodeAttachment(LogBase& log) {
     DataBuffer bytes;
-    if (!m_encoding.equalsIgnoreCase("X-UUencode") || !uuDecode(textOf(m_body), bytes, log)) return;
+    if (!m_encoding.equalsIgnoreCase("X-UUencode") || !uuDecode(textOf(m_body), bytes)) return;
     m_body.takeData(bytes);
     setContentEncoding("base64", log);
 }

@@ -461,7 +461,7 @@ bool MimeMessage2::Parser::takeCharsetFromHtml(MimeMessage2& entity) {
     constexpr size_t kSample = 1000;
     StringBuffer html, charset;
     append(html, textOf(entity.m_body));
-    _zvHtmlHelp::getCharset(html, charset, nullptr);
+    _zvHtmlHelp::getCharset(html, charset);
     if (charset.getSize() == 0) return false;
     if (m_log.m_verboseLogging) m_log.LogDataSb("charsetFromMetaTag", charset);
     if (isOneOf(textOf(charset), {"unicode", "utf-16"}) && !contains(textOf(html).substr(0, kSample), '\0')) {

@@ -130,8 +130,7 @@ bool MimeMessage2::Unwrapper::decrypt(Pkcs7& cms, const DataBuffer& der, DataBuf
     if (!cms.unEnvelopeEncrypted(m_certs, content, recipient, keyOnToken, m_log))
         return keyOnToken &&
                SystemMessages::decrypt(cms, der, m_certs, nullptr, content, m_info.m_recipientCerts, m_log);
-    CertificateHolder* holder =
-        CertificateHolder::createFromDer(recipient.getData2(), recipient.getSize(), nullptr, m_log);
+    CertificateHolder* holder = CertificateHolder::createFromDer(recipient.getData2(), recipient.getSize());
     const Certificate* cert = holder ? holder->getCertPtr(m_log) : nullptr;
     if (!cert || !m_info.m_recipientCerts.appendPtr(holder)) {
         delete holder;

@@ -121,8 +121,7 @@ void MimeField::Emitter::emitMfText(Text text, size_t column, StringBuffer& out)
     if (m_useQ) {
         coding.qEncodeForMimeField(bytes.getData2(), bytes.getSize(), folds, m_codePage, charset.getString(), out);
     } else {
-        coding.bEncodeForMimeField(bytes.getData2(), bytes.getSize(), folds, m_codePage, charset.getString(), out,
-                                   m_log);
+        coding.bEncodeForMimeField(bytes.getData2(), bytes.getSize(), folds, m_codePage, charset.getString(), out);
     }
 }
 
@@ -264,7 +263,7 @@ void MimeField::Emitter::appendWithFolding(Text text, StringBuffer& out) const {
     out.rollback(start);
     StringBuffer charset;
     CharsetNaming::GetCharsetName(m_codePage, charset);
-    ContentCoding().bEncodeForMimeField(text.data(), sizeOf(text), true, m_codePage, charset.getString(), out, m_log);
+    ContentCoding().bEncodeForMimeField(text.data(), sizeOf(text), true, m_codePage, charset.getString(), out);
 }
 
 // ---- The field's members ----

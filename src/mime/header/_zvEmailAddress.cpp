@@ -101,7 +101,7 @@ static bool needsQuotes(const StringBuffer& name) {
 }
 
 bool _zvEmailAddress::emitSelfAsMimeField(int codePage, bool quoteSpecials, bool encodeNames, bool useQ,
-                                          StringBuffer& out, LogBase&) const {
+                                          StringBuffer& out) const {
     const StringBuffer name(m_friendlyName.getString());
     const Text address = textOf(m_address);
     constexpr size_t kLongestEncodedLine = 76;
@@ -130,7 +130,7 @@ void _zvEmailAddress::emitAsMimeField(const ExtPtrArray& list, int codePage, boo
     for (int i = 0; i < list.getSize(); i++) {
         const auto* entry = static_cast<const _zvEmailAddress*>(list.elementAt(i));
         item.weakClear();
-        if (entry) entry->emitSelfAsMimeField(codePage, quoteSpecials, encodeNames, useQ, item, log);
+        if (entry) entry->emitSelfAsMimeField(codePage, quoteSpecials, encodeNames, useQ, item);
         if (item.getSize() == 0) continue;
         const bool breaks = lineLength + item.getSize() > kLongestLine;
         if (lineLength) out.append(breaks ? ",\r\n " : ", ");

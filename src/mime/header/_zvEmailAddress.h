@@ -32,8 +32,7 @@ class _zvEmailAddress : public ZelvaneObject {
 
     // ---- Writing; both append. quoteSpecials: a name that could be misread goes into quotes. encodeNames: an 8-bit
     // name becomes an encoded word in the code page (0: UTF-8), in Q form with useQ and else in B form. ----
-    bool emitSelfAsMimeField(int codePage, bool quoteSpecials, bool encodeNames, bool useQ, StringBuffer& out,
-                             LogBase& log) const;
+    bool emitSelfAsMimeField(int codePage, bool quoteSpecials, bool encodeNames, bool useQ, StringBuffer& out) const;
     // Separated by commas, and folded.
     static void emitAsMimeField(const ExtPtrArray& list, int codePage, bool quoteSpecials, bool encodeNames, bool useQ,
                                 StringBuffer& out, LogBase& log);

@@ -144,8 +144,7 @@ bool ClsMime::getSigningTime(int index, ZelvaneSysTime& out) {
     constexpr size_t kDigitsWithCentury = 14;
     out.getCurrentGmt();
     const StringBuffer* text = signingTimeText(index);
-    return text &&
-           out.fromX509(text->getString(), strspn(text->getString(), "0123456789") >= kDigitsWithCentury, m_log);
+    return text && out.fromX509(text->getString(), strspn(text->getString(), "0123456789") >= kDigitsWithCentury);
 }
 
 bool ClsMime::GetSignatureSigningTime(int index, ZelvaneSysTime& out) {

@@ -35,7 +35,7 @@ class LoggedSocket2 : public _zvOutput, public ReadUntilMatchSrc {
     void setBulkSendBehavior(bool enable, bool slowStart);
     void setSoRcvBuf(unsigned int size, LogBase& log);
     void setSoSndBuf(unsigned int size, LogBase& log);
-    bool SetKeepAlive(bool on, LogBase& log) { return !m_socket2 || m_socket2->SetKeepAlive(on, log); }
+    bool SetKeepAlive(bool on) { return !m_socket2 || m_socket2->SetKeepAlive(on); }
     void SetTcpNoDelay(bool on, LogBase& log);
     void put_EnablePerf(bool on);
     void put_BandwidthThrottleUp(int bytesPerSec);

@@ -197,7 +197,7 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     void put_IdleTimeoutMs(unsigned int ms);
     bool getTcpNoDelay() const { return m_tcpNoDelay; }
     void setTcpNoDelay(bool on, LogBase& log);
-    bool SetKeepAlive(bool on, LogBase& log) { return bottom().SetKeepAlive(on, log); }
+    bool SetKeepAlive(bool on) { return bottom().SetKeepAlive(on); }
     void put_SoReuseAddr(bool on) { bottom().put_SoReuseAddr(on); }
     void setSoSndBuf(unsigned int size, LogBase& log) { bottom().setSoSndBuf(size, log); }
     void setSoRcvBuf(unsigned int size, LogBase& log) { bottom().setSoRcvBuf(size, log); }
@@ -247,7 +247,7 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     // Those that were added, or on a client those that the server named.
     int get_NumSslAcceptableClientCAs();
     bool GetSslAcceptableClientCaDn(int index, XString& out);
-    int get_NumReceivedClientCerts(LogBase& log);
+    int get_NumReceivedClientCerts();
     Certificate* getReceivedClientCert(int index, LogBase& log);  // with one reference for the caller
 
     // ---- SSH tunnels. Once the object holds one, it connects through it; the tunnel outlives its channels. ----

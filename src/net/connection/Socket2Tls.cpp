@@ -179,7 +179,7 @@ bool Socket2::GetSslAcceptableClientCaDn(int index, XString& out) {
     return m_tlsChannel && m_tlsChannel->getAcceptedCA(index, out.getUtf8Sb_rw());
 }
 
-int Socket2::get_NumReceivedClientCerts(LogBase&) { return isTls() ? m_tlsChannel->get_NumReceivedClientCerts() : 0; }
+int Socket2::get_NumReceivedClientCerts() { return isTls() ? m_tlsChannel->get_NumReceivedClientCerts() : 0; }
 
 Certificate* Socket2::getReceivedClientCert(int index, LogBase& log) {
     ZelvaneX509* const received = isTls() ? m_tlsChannel->getReceivedClientCert(index, log) : nullptr;

@@ -142,7 +142,7 @@ void ClsSocket::setConnection(Socket2* connection) {
     if (connection) connection->decRefCount();
 }
 
-Socket2* ClsSocket::getSocket2(LogBase&) {
+Socket2* ClsSocket::getSocket2() {
     const Held<Socket2> held = connection();
     if (held) held->incRefCount();
     return held.get();
@@ -155,7 +155,7 @@ bool ClsSocket::checkCreate(LogBase& log) {
     if (!m_soSndBufUnset) fresh->put_sock2SndBufSize(static_cast<unsigned int>(m_soSndBuf), log);
     if (!m_soRcvBufUnset) fresh->put_sock2RcvBufSize(static_cast<unsigned int>(m_soRcvBuf), log);
     fresh->put_IdleTimeoutMs(readIdleMs());
-    fresh->SetKeepAlive(m_keepAlive, log);
+    fresh->SetKeepAlive(m_keepAlive);
     setConnection(fresh.get());
     return true;
 }
@@ -183,7 +183,7 @@ void ClsSocket::checkDeleteDisconnected(bool knownClosed, LogBase& log) {
 // To a connection that has just been made.
 void ClsSocket::applyOptions(Socket2& connection, LogBase& log) {
     if (m_tcpNoDelay) connection.setTcpNoDelay(true, log);
-    connection.SetKeepAlive(m_keepAlive, log);
+    connection.SetKeepAlive(m_keepAlive);
     connection.setSoSndBuf(static_cast<unsigned int>(m_soSndBuf), log);
     connection.setSoRcvBuf(static_cast<unsigned int>(m_soRcvBuf), log);
     connection.logSocketOptions(log);

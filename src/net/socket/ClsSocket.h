@@ -219,15 +219,15 @@ class ClsSocket : public _clsTls {
     // ---- For other objects of the library, with their log; never the selected socket ----
     bool clsSocketConnect(const XString& host, int port, bool ssl, int maxWaitMs, SocketParams& params, LogBase& log);
     bool bindAndListen(int port, int backlog, ProgressEvent* event, LogBase& log);
-    int bindAndListenPortRange(int first, int last, int backlog, ProgressEvent* event, LogBase& log);
+    int bindAndListenPortRange(int first, int last, int backlog, LogBase& log);
     bool forceClose(int maxWaitMs, LogBase& log);
     // Each with a reference for the caller, or null.
-    Socket2* getSocket2(LogBase& log);
+    Socket2* getSocket2();
     TunnelTransport* getSshTransport(LogBase& log);
     // Later connects go through the tunnel. Takes a reference of its own.
     bool useTunnel(TunnelTransport& tunnel, LogBase& log);
     // These two do ask the selected socket.
-    bool isTlsConnection(LogBase& log) const;
+    bool isTlsConnection() const;
     bool getLastConnectedHost(StringBuffer& out) const;
 
     // ---- The older background operations, each on a thread of its own. A start is true when the thread runs; the

@@ -112,9 +112,9 @@ bool ClsSocket::BindAndListen(int port, int backlog, ProgressEvent* event) {
     return call.finish(call->bindAndListen(port, backlog, event, call.log));
 }
 
-int ClsSocket::BindAndListenPortRange(int first, int last, int backlog, ProgressEvent* event) {
+int ClsSocket::BindAndListenPortRange(int first, int last, int backlog, ProgressEvent*) {
     Call call(*this, "BindAndListenPortRange");
-    const int port = call->bindAndListenPortRange(first, last, backlog, event, call.log);
+    const int port = call->bindAndListenPortRange(first, last, backlog, call.log);
     call.finish(port >= 0);
     return port;
 }
@@ -126,7 +126,7 @@ ClsSocket::Held<Socket2> ClsSocket::prepareListening(LogBase& log) {
         return Held<Socket2>(nullptr);
     if (const Held<Socket2> held = connection()) {
         held->put_SoReuseAddr(m_soReuseAddr);
-        held->SetKeepAlive(m_keepAlive, log);
+        held->SetKeepAlive(m_keepAlive);
     }
     return connection();
 }
@@ -146,7 +146,7 @@ bool ClsSocket::bindAndListen(int port, int backlog, ProgressEvent* event, LogBa
     return true;
 }
 
-int ClsSocket::bindAndListenPortRange(int first, int last, int backlog, ProgressEvent*, LogBase& log) {
+int ClsSocket::bindAndListenPortRange(int first, int last, int backlog, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "bindAndListenPortRange");
     log.LogDataLong("startPort", first);

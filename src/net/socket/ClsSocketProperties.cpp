@@ -64,7 +64,7 @@ bool ClsSocket::get_KeepAlive() const { return Selected(*this)->m_keepAlive; }
 void ClsSocket::put_KeepAlive(bool on) {
     Call call(*this, "KeepAlive");
     call->m_keepAlive = on;
-    if (const Held<Socket2> held = call->connection()) held->SetKeepAlive(on, call.log);
+    if (const Held<Socket2> held = call->connection()) held->SetKeepAlive(on);
 }
 
 bool ClsSocket::get_TcpNoDelay() const { return Selected(*this)->m_tcpNoDelay; }
@@ -120,7 +120,7 @@ bool ClsSocket::get_IsConnected() const {
     return held && held->isSock2Connected(true, quiet);
 }
 
-bool ClsSocket::isTlsConnection(LogBase&) const {
+bool ClsSocket::isTlsConnection() const {
     const Held<Socket2> held = Selected(*this)->connection();
     return held && held->isTls();
 }

@@ -82,5 +82,5 @@ int ClsSocket::get_NumReceivedClientCerts() {
     Call call(*this, "NumReceivedClientCerts", nullptr, Call::kOnItself);
     const Held<Socket2> held = connection();
     if (!held) call.log.LogError("No socket.");
-    return held ? held->get_NumReceivedClientCerts(call.log) : 0;
+    return held ? held->get_NumReceivedClientCerts() : 0;
 }

@@ -176,7 +176,7 @@ void ZelvaneSocket::setNoDelay(bool on, LogBase& log) {
         log.LogInfo(on ? "Turning on TCP_NODELAY." : "Turning off TCP_NODELAY.");
 }
 
-bool ZelvaneSocket::SetKeepAlive(bool on, LogBase&) {
+bool ZelvaneSocket::SetKeepAlive(bool on) {
     m_keepAlive = on;
     setOption(NetSystem::kKeepAlive, on);
     return !isInvalidSocket();

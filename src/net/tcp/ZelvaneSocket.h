@@ -59,7 +59,7 @@ class ZelvaneSocket {
 
     // ---- Options. Each is remembered for sockets that are opened later. ----
     void setNoDelay(bool on, LogBase& log);
-    bool SetKeepAlive(bool on, LogBase& log);  // on at first; false while there is no socket
+    bool SetKeepAlive(bool on);  // on at first; false while there is no socket
     void put_SoReuseAddr(bool on);
     // Sizes are cut to whole pages of 4,096 bytes and to 8 MiB; smaller ones are ignored. While a size is the built-in
     // default, the system tunes the buffer by itself.

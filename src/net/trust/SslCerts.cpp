@@ -13,7 +13,7 @@
 static SharedCertChain* buildFrom(Certificate* cert, SystemCerts& repository, LogBase& log) {
     const bool includeRoot = !log.hasOption("TlsNoClientRootCert");
     ClsCertChain* chain = ClsCertChain::constructCertChain(cert, repository, false, includeRoot, log);
-    return chain ? SharedCertChain::createWithRefcount1(chain, log) : nullptr;
+    return chain ? SharedCertChain::createWithRefcount1(chain) : nullptr;
 }
 
 // Takes the holder over.

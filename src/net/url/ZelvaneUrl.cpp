@@ -205,7 +205,7 @@ static void resolveReference(const UrlObject& base, const StringBuffer& referenc
     }
 }
 
-bool ZelvaneUrl::CombineUrl(const StringBuffer& baseUrl, const StringBuffer& reference, StringBuffer& out, LogBase&) {
+bool ZelvaneUrl::CombineUrl(const StringBuffer& baseUrl, const StringBuffer& reference, StringBuffer& out) {
     StringBuffer trimmed(reference), combined;
     trimmed.trim2();
     if (baseUrl.getSize() == 0 || begins(trimmed.getString(), "http:") || begins(trimmed.getString(), "https:")) {
@@ -222,7 +222,7 @@ bool ZelvaneUrl::CombineUrl(const StringBuffer& baseUrl, const StringBuffer& ref
     return true;
 }
 
-bool ZelvaneUrl::normalizeUrl(const char* url, StringBuffer& out, LogBase&) {
+bool ZelvaneUrl::normalizeUrl(const char* url, StringBuffer& out) {
     UrlObject parts;
     crackHttpUrl(url, parts);
     if (parts.m_path.getSize() == 0) parts.m_path.append("/");

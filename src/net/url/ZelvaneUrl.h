@@ -19,11 +19,11 @@ class ZelvaneUrl {
     // The relative path in the folder of the base path.
     static void combineUrlPath(const char* basePath, const char* relativePath, StringBuffer& out);
     // Where a reference in the document at the base URL leads. Every scheme but https becomes http.
-    static bool CombineUrl(const StringBuffer& baseUrl, const StringBuffer& reference, StringBuffer& out, LogBase& log);
+    static bool CombineUrl(const StringBuffer& baseUrl, const StringBuffer& reference, StringBuffer& out);
     // Resolves the segments "." and ".." in the path of a URL, or in a path.
     static void removeUpDir(StringBuffer& url);
     // Without credentials, default port, dot segments and fragment.
-    static bool normalizeUrl(const char* url, StringBuffer& out, LogBase& log);
+    static bool normalizeUrl(const char* url, StringBuffer& out);
     // Scheme, host, port and path as OAuth 1.0a signs them. False for a scheme other than http and https.
     static bool getOAuthBaseStringUri(const char* url, StringBuffer& out);
 

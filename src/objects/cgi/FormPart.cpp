@@ -51,7 +51,7 @@ void FormPart::parse(const DataBuffer& header, LogBase& log) {
 
     ExtPtrArraySb lines;
     lines.m_ownsObjects = true;
-    text.splitIntoLines(lines, 0);
+    text.splitIntoLines(lines);
     StringBuffer disposition;
     const struct {
         const char* name;

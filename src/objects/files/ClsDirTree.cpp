@@ -5,7 +5,7 @@
 #include "core/files/_zvFilePath.h"
 #include "core/log/LogNull.h"
 
-ClsDirTree::ClsDirTree() { _zvFilePath::GetFullPathname(XString("."), m_baseDir, nullptr); }
+ClsDirTree::ClsDirTree() { _zvFilePath::GetFullPathname(XString("."), m_baseDir); }
 
 ClsDirTree::~ClsDirTree() {
     while (ZelvaneObject* dir = m_pending.pop()) ZelvaneObject::deleteObject(dir);
@@ -20,7 +20,7 @@ void ClsDirTree::get_BaseDir(XString& out) const {
 
 void ClsDirTree::put_BaseDir(const XString& path) {
     CritSecExitor lock(this);
-    _zvFilePath::GetFullPathname(path, m_baseDir, nullptr);
+    _zvFilePath::GetFullPathname(path, m_baseDir);
 }
 
 bool ClsDirTree::get_Recurse() const {
@@ -56,7 +56,7 @@ bool ClsDirTree::AdvancePosition() {
 
 bool ClsDirTree::beginIterate(LogBase& log) {
     CritSecExitor lock(this);
-    if (m_baseDir.isEmpty()) _zvFilePath::GetFullPathname(XString("."), m_baseDir, nullptr);
+    if (m_baseDir.isEmpty()) _zvFilePath::GetFullPathname(XString("."), m_baseDir);
     log.LogDataX("baseDir", m_baseDir);
     while (ZelvaneObject* dir = m_pending.pop()) ZelvaneObject::deleteObject(dir);
     m_reader.closeDirectory();
@@ -79,7 +79,7 @@ bool ClsDirTree::advancePosition(LogBase& log) {
     XString name;
     do {
         if (!readNextEntry(log)) return false;
-        m_reader.getFfFilename(name, log);
+        m_reader.getFfFilename(name);
     } while (name.equalsUtf8(".") || name.equalsUtf8(".."));
     if (!m_reader.isDirectory() || !m_recurse) return true;
     StringBuffer path;
@@ -127,9 +127,8 @@ void ClsDirTree::get_FileSizeStr(XString& out) {
 }
 
 void ClsDirTree::getPath(StringBuffer& out) const {
-    LogNull log;
     XString name;
-    m_reader.getFfFilename(name, log);
+    m_reader.getFfFilename(name);
     _zvFilePath::join(m_dir.getString(), name.getUtf8(), out);
 }
 

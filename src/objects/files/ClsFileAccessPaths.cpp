@@ -176,7 +176,7 @@ static bool shortcutTarget(const XString& path, XString& out, LogBase& log) {
     log.LogDataX("shortcutRelPath", shortcut.m_relativePath);
     log.LogDataX("shortcutWorkingDir", shortcut.m_workingDir);
     _zvFilePath::CombineDirAndFilepath(shortcut.m_workingDir, shortcut.m_relativePath, out);
-    _zvFilePath::GetFullPathname(out, out, &log);
+    _zvFilePath::GetFullPathname(out, out);
     return !out.isEmpty();
 }
 

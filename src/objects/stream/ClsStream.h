@@ -145,7 +145,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     bool hasSource() const;
     bool hasSink() const;
     bool hasSourceEnded() const { return m_sourceEnded; }
-    void closeSourceIfFile(LogBase& log);
+    void closeSourceIfFile();
     // For a reader that gives up midway, so that the next one can't take the rest for the whole. A file begins anew.
     // Whoever still writes into the source is told.
     void abandonSource(LogBase& log);

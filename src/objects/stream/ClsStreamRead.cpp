@@ -150,7 +150,7 @@ bool ClsStream::cls_readBytes(DataBuffer& out, bool useTimeout, unsigned int tim
     return readSource(waitMs, out, eof, params, log);
 }
 
-void ClsStream::closeSourceIfFile(LogBase&) { m_openSource.close(); }
+void ClsStream::closeSourceIfFile() { m_openSource.close(); }
 
 void ClsStream::abandonSource(LogBase& log) {
     m_sourceEnded = !m_hasSourceFile;

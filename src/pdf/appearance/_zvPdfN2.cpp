@@ -62,8 +62,8 @@ void replaceCertificateValues(StringBuffer& line, const Certificate& cert, LogBa
     for (const auto& part : kSubjectParts)
         replace(part[0], [&](XString& out) { cert.getSubjectPart(part[1], out, log); });
     replace("cert_serial_hex", [&](XString& out) { cert.getSerialNumber(out, log); });
-    replace("cert_serial_dec", [&](XString& out) { cert.getSerialDecimal(out, log); });
-    replace("cert_thumbprint", [&](XString& out) { cert.getSha1ThumbprintX(out, log); });
+    replace("cert_serial_dec", [&](XString& out) { cert.getSerialDecimal(out); });
+    replace("cert_thumbprint", [&](XString& out) { cert.getSha1ThumbprintX(out); });
     replace("cert_issuer_cn", [&](XString& out) { cert.getIssuerPart("CN", out, log); });
 }
 

@@ -209,7 +209,7 @@ bool ClsDsa::ToXml(bool publicOnly, XString& out) {
     MethodCall call(*this, "ToXml");
     StringBuffer& xml = emptiedSecret(out);
     const dsa_key* key = keyOrLog();
-    return call.ends(key && _zvDsa::keyToXml(*key, publicOnly, xml, m_log));
+    return call.ends(key && _zvDsa::keyToXml(*key, publicOnly, xml));
 }
 
 // ---- Hash and signature ----

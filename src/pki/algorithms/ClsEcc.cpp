@@ -71,7 +71,7 @@ bool ClsEcc::signHash(const DataBuffer& hash, const XString& encoding, ClsPrivat
     _zvPrng* generator = readyGenerator(prng, m_log);
     if (!generator) return false;
     _zvPublicKey key;
-    if (!source.toPrivateKey(key, m_log) || key.isEmpty()) return fail("Private key is invalid.");
+    if (!source.toPrivateKey(key) || key.isEmpty()) return fail("Private key is invalid.");
     if (!key.isEcc()) return fail("The key is not an ECC key.");
     DataBuffer signature;
     return key.getEccKey_careful()->eccSignHash(hash.getData2(), hash.getSize(), *generator, true, signature, m_log) &&
@@ -145,7 +145,7 @@ bool ClsEcc::SharedSecretENC(ClsPrivateKey& privateKey, ClsPublicKey& publicKey,
     MethodCall call(*this, "SharedSecretENC");
     StringBuffer& text = emptiedSecret(out);
     _zvPublicKey ours, theirs;
-    if (!privateKey.toPrivateKey(ours, m_log) || ours.isEmpty()) return call.ends(fail("Private key is invalid."));
+    if (!privateKey.toPrivateKey(ours) || ours.isEmpty()) return call.ends(fail("Private key is invalid."));
     if (!publicKey.copyTo(theirs, m_log) || theirs.isEmpty()) return call.ends(fail("Public key is invalid."));
     if (!ours.isEcc() || !theirs.isEcc()) return call.ends(fail("One or both keys are not ECC keys."));
     SecretBytes shared;

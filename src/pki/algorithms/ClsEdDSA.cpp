@@ -35,7 +35,7 @@ bool ClsEdDSA::SignBdENC(const ClsBinData& data, const XString& encoding, ClsPri
     MethodCall call(*this, "SignBdENC");
     StringBuffer& text = emptiedText(out);
     _zvPublicKey key;
-    if (!source.toPrivateKey(key, m_log) || !key.isEd25519()) return call.ends(fail("Private key is not ED25519"));
+    if (!source.toPrivateKey(key) || !key.isEd25519()) return call.ends(fail("Private key is not ED25519"));
     if (!key.isPrivateKey()) return call.ends(fail("No EdDSA private key."));
     const _zvEd25519Key& pair = *key.getEd25519Key_careful();
     unsigned char signature[kSignatureSize];
@@ -65,7 +65,7 @@ bool ClsEdDSA::SharedSecretENC(ClsPrivateKey& privateKey, ClsPublicKey& publicKe
     MethodCall call(*this, "SharedSecretENC");
     StringBuffer& text = emptiedSecret(out);
     _zvPublicKey ours, theirs;
-    if (!privateKey.toPrivateKey(ours, m_log) || !ours.isEd25519()) return fail("Private key is not ed25519");
+    if (!privateKey.toPrivateKey(ours) || !ours.isEd25519()) return fail("Private key is not ed25519");
     if (!publicKey.copyTo(theirs, m_log) || !theirs.isEd25519()) return fail("Public key is not ed25519");
     const _zvEd25519Key &own = *ours.getEd25519Key_careful(), &peer = *theirs.getEd25519Key_careful();
     if (!own.isPrivate()) return fail("No EdDSA private key.");

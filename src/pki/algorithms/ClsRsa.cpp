@@ -177,7 +177,7 @@ bool ClsRsa::ImportPublicKeyObj(ClsPublicKey& source) {
 bool ClsRsa::ImportPrivateKeyObj(ClsPrivateKey& source) {
     MethodCall call(*this, "ImportPrivateKeyObj");
     _zvPublicKey key;
-    if (!source.toPrivateKey(key, m_log)) return call.ends(false);
+    if (!source.toPrivateKey(key)) return call.ends(false);
     if (!key.isPrivateKey()) m_log.LogError("No private key.");
     return call.ends(key.isPrivateKey() && takeKey(key, true, m_log));
 }
@@ -190,7 +190,7 @@ bool ClsRsa::copyKeyTo(_zvPublicKey& out) const {
 
 bool ClsRsa::ExportPublicKey(XString& out) {
     MethodCall call(*this, "ExportPublicKey");
-    return call.ends(m_key.toRsaPublicKeyXml(emptiedText(out), m_log));
+    return call.ends(m_key.toRsaPublicKeyXml(emptiedText(out)));
 }
 
 bool ClsRsa::ExportPrivateKey(XString& out) {

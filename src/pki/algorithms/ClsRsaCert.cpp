@@ -20,7 +20,7 @@ bool ClsRsa::takePrivateKeyOfCert(ClsCert& cert, LogBase& log) {
     if (!hasPrivateKey(cert, log)) return false;
     _zvPublicKey key;
     if (cert.privateKeyExportable(log)) {
-        if (cert.getCertificateDoNotDelete()->getPrivateKey(key, log)) return takeKey(key, true, log);
+        if (cert.getCertificateDoNotDelete()->getPrivateKey(key)) return takeKey(key, true, log);
         log.LogError("Cannot export the cert's private key.");
         return false;
     }

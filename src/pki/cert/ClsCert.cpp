@@ -26,8 +26,7 @@ ClsCert* ClsCert::createNewCls() { return new (std::nothrow) ClsCert; }
 bool ClsCert::_toString(XString& out) const {
     CritSecExitor lock(this);
     out.clear();
-    LogNull quiet;
-    return !m_cert || m_cert->getEncodedCertForPem(out.getUtf8Sb_rw(), quiet);
+    return !m_cert || m_cert->getEncodedCertForPem(out.getUtf8Sb_rw());
 }
 
 // ---- Holding the certificate ----

@@ -44,19 +44,19 @@ ClsCertChain* ClsCertChain::constructCertChain(Certificate* start, SystemCerts& 
     return nullptr;
 }
 
-bool ClsCertChain::injectChain(ExtPtrArray& holders, LogBase&) {
+bool ClsCertChain::injectChain(ExtPtrArray& holders) {
     CritSecExitor lock(this);
     m_holders.removeAllObjects();
     return m_holders.transferPtrs(holders);
 }
 
-bool ClsCertChain::copyChain(const ExtPtrArray& holders, LogBase&) {
+bool ClsCertChain::copyChain(const ExtPtrArray& holders) {
     CritSecExitor lock(this);
     m_holders.removeAllObjects();
     return CertificateHolder::copyCertHolders(holders, m_holders);
 }
 
-bool ClsCertChain::copyToChain(ExtPtrArray& holders, LogBase&) const {
+bool ClsCertChain::copyToChain(ExtPtrArray& holders) const {
     CritSecExitor lock(this);
     holders.removeAllObjects();
     return CertificateHolder::copyCertHolders(m_holders, holders);
@@ -64,7 +64,7 @@ bool ClsCertChain::copyToChain(ExtPtrArray& holders, LogBase&) const {
 
 bool ClsCertChain::appendEncoded(const StringBuffer& base64, LogBase& log) {
     ObjectOwner owner;
-    CertificateHolder* holder = CertificateHolder::createFromBase64(base64.getString(), base64.getSize(), nullptr, log);
+    CertificateHolder* holder = CertificateHolder::createFromBase64(base64.getString(), base64.getSize(), nullptr);
     owner.m_object = holder;
     Certificate* cert = holder ? holder->getCertPtr(log) : nullptr;
     if (!cert) return failWith(log, "Failed to parse cert at index.");

@@ -31,9 +31,9 @@ class ClsCertChain : public ClsBase {
     static ClsCertChain* constructCertChain(Certificate* start, SystemCerts& repository, bool mustReachRoot,
                                             bool includeRoot, LogBase& log);
     // With lists of CertificateHolders. Each replaces what was there; the first leaves the list empty.
-    bool injectChain(ExtPtrArray& holders, LogBase& log);
-    bool copyChain(const ExtPtrArray& holders, LogBase& log);
-    bool copyToChain(ExtPtrArray& holders, LogBase& log) const;
+    bool injectChain(ExtPtrArray& holders);
+    bool copyChain(const ExtPtrArray& holders);
+    bool copyToChain(ExtPtrArray& holders) const;
     bool loadX5C(ClsJsonObject& json, LogBase& log);  // appends
 
     ClsCert* getCert(int index, LogBase& log) const;                  // a new object

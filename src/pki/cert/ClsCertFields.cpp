@@ -69,7 +69,7 @@ bool ClsCert::getAlias(XString& out, LogBase& log) const {
 
 int ClsCert::get_CertVersion() {
     const Call cert(*this, "CertVersion");
-    return cert ? cert->getVersion(m_log) : 0;
+    return cert ? cert->getVersion() : 0;
 }
 
 void ClsCert::get_SerialNumber(XString& out) {
@@ -77,11 +77,11 @@ void ClsCert::get_SerialNumber(XString& out) {
 }
 
 void ClsCert::get_SerialDecimal(XString& out) {
-    if (const Call cert{*this, "SerialDecimal", out}) cert->getSerialDecimal(out, m_log);
+    if (const Call cert{*this, "SerialDecimal", out}) cert->getSerialDecimal(out);
 }
 
 void ClsCert::get_Sha1Thumbprint(XString& out) {
-    if (const Call cert{*this, "Sha1Thumbprint", out}) cert->getSha1ThumbprintX(out, m_log);
+    if (const Call cert{*this, "Sha1Thumbprint", out}) cert->getSha1ThumbprintX(out);
 }
 
 void ClsCert::get_SubjectKeyId(XString& out) {
@@ -90,7 +90,7 @@ void ClsCert::get_SubjectKeyId(XString& out) {
 
 void ClsCert::get_AuthorityKeyId(XString& out) {
     DataBuffer id;
-    if (const Call cert{*this, "AuthorityKeyId", out}) cert->getAuthorityKeyIdentifier(id, &out, m_log);
+    if (const Call cert{*this, "AuthorityKeyId", out}) cert->getAuthorityKeyIdentifier(id, &out);
 }
 
 void ClsCert::get_OcspUrl(XString& out) {
@@ -142,7 +142,7 @@ bool ClsCert::GetExtensionAsText(const XString& oid, XString& out) {
     const Call cert(*this, "GetExtensionAsText", out);
     m_log.LogDataX("oid", oid);
     StringBuffer text;
-    if (!cert || !cert->getExtensionText(oid.getUtf8(), text, m_log)) return cert.finish(false);
+    if (!cert || !cert->getExtensionText(oid.getUtf8(), text)) return cert.finish(false);
     const auto* const bytes = reinterpret_cast<const unsigned char*>(text.getString());
     const bool isText = !memchr(bytes, 0, text.getSize()) && _zvUtf::isValidUtf8(bytes, text.getSize(), text.getSize());
     if (!isText) m_log.LogError("This extension is no text. GetExtensionAsXml shows what is in it.");
@@ -204,7 +204,7 @@ bool ClsCert::get_ForClientAuthentication() {
 }
 
 void ClsCert::get_ExtendedKeyUsage(XString& out) {
-    if (const Call cert{*this, "ExtendedKeyUsage", out}) cert->getExtendedKeyUsage(out, m_log);
+    if (const Call cert{*this, "ExtendedKeyUsage", out}) cert->getExtendedKeyUsage(out);
 }
 
 unsigned int ClsCert::get_IntendedKeyUsage() {

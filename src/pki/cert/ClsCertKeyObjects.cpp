@@ -12,7 +12,7 @@
 
 bool ClsCert::copyPrivateKey(_zvPublicKey& out, LogBase& log) const {
     if (!m_avoidWindowsPkAccess) m_cert->fetchPrivateKey(log);
-    if (m_cert->getPrivateKey(out, log)) return true;
+    if (m_cert->getPrivateKey(out)) return true;
     if (m_avoidWindowsPkAccess)
         return failWith(log, "Avoiding Windows private key access because the AvoidWindowPkAccess property is true.");
     log.LogError("Failed to export private key.");
@@ -37,7 +37,7 @@ ClsPublicKey* ClsCert::exportPublicKey(LogBase& log) const {
 
 bool ClsCert::setPrivateKey(ClsPrivateKey& key, LogBase& log) {
     _zvPublicKey copy;
-    return key.toPrivateKey(copy, log) && setPrivateKey(copy, log);
+    return key.toPrivateKey(copy) && setPrivateKey(copy, log);
 }
 
 bool ClsCert::exportToPfx(DataBuffer& out, const XString& password, bool includeChain, LogBase& log) {

@@ -44,7 +44,7 @@ bool ClsCert::verifyPublicMatchesPrivate(LogBase& log) const {
     CritSecExitor lock(this);
     if (!certOrLog(log, "No cert.")) return false;
     _zvPublicKey key;
-    if (!m_cert->getPrivateKey(key, log))
+    if (!m_cert->getPrivateKey(key))
         return m_cert->hasPrivateKey(log) || failWith(log, "There is no private key for the certificate.");
     if (m_cert->x509().isKeyOf(key, log)) {
         if (log.m_verboseLogging) log.LogInfo("The cert's public key matches the private key.");

@@ -41,25 +41,25 @@ bool ClsCert::SaveToFile(const XString& path) {
 bool ClsCert::GetEncoded(XString& out) {
     const Call cert(*this, "GetEncoded", out);
     StringBuffer& text = out.getUtf8Sb_rw();
-    const bool ok = cert && cert->getEncodedCertForPem(text, m_log);
+    const bool ok = cert && cert->getEncodedCertForPem(text);
     if (m_getEncoded_as_singleLine || m_log.hasOption("Base64CertNoCRLF")) text.removeFws();
     return cert.finish(ok);
 }
 
 bool ClsCert::ExportCertPem(XString& out) {
     const Call cert(*this, "ExportCertPEM", out);
-    return cert && cert->getPem(out.getUtf8Sb_rw(), m_log);
+    return cert && cert->getPem(out.getUtf8Sb_rw());
 }
 
 bool ClsCert::ExportCertPemFile(const XString& path) {
     const Call cert(*this, "ExportCertPEMFile");
     StringBuffer pem;
-    return cert && cert->getPem(pem, m_log) && pem.saveToFileUtf8(path.getUtf8(), &m_log);
+    return cert && cert->getPem(pem) && pem.saveToFileUtf8(path.getUtf8(), &m_log);
 }
 
 bool ClsCert::ExportCertXml(XString& out) {
     const Call cert(*this, "ExportCertXml", out);
-    return cert.finish(cert && cert->toXml(out, m_log));
+    return cert.finish(cert && cert->toXml(out));
 }
 
 bool ClsCert::X509PKIPathv1(XString& out) {

@@ -237,7 +237,7 @@ bool ClsCsr::writeAttributes(DataBuffer& out) {
 
 bool ClsCsr::generate(ClsPrivateKey& source) {
     _zvPublicKey key;
-    if (!source.toPrivateKey(key, m_log) || !(key.isRsa() || key.isEcc() || key.isEd25519()))
+    if (!source.toPrivateKey(key) || !(key.isRsa() || key.isEcc() || key.isEd25519()))
         return failWith(m_log, "Private key must be an RSA, ECC, or EdDSA private key.");
     if (!key.isPrivateKey())
         return failWith(m_log, key.isEd25519() ? "No Ed25519 private key.." : "Failed to sign certificateRequestInfo.");
@@ -273,7 +273,7 @@ bool ClsCsr::generate(ClsPrivateKey& source) {
 bool ClsCsr::GenCsrPem(ClsPrivateKey& key, XString& out) {
     MethodCall call(*this, "GenCsrPem");
     StringBuffer& pem = emptiedText(out);
-    return call.ends(generate(key) && _zvPublicKey::derToPem("CERTIFICATE REQUEST", m_request, pem, m_log));
+    return call.ends(generate(key) && _zvPublicKey::derToPem("CERTIFICATE REQUEST", m_request, pem));
 }
 
 bool ClsCsr::GenCsrBd(ClsPrivateKey& key, ClsBinData& out) {

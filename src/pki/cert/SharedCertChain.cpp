@@ -12,7 +12,7 @@ SharedCertChain::~SharedCertChain() {
 
 SharedCertChain* SharedCertChain::createSharedCertChain() { return new (std::nothrow) SharedCertChain(nullptr); }
 
-SharedCertChain* SharedCertChain::createWithRefcount1(ClsCertChain* chain, LogBase&) {
+SharedCertChain* SharedCertChain::createWithRefcount1(ClsCertChain* chain) {
     auto* shared = new (std::nothrow) SharedCertChain(chain);
     if (shared)
         shared->incRefCount();

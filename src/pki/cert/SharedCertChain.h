@@ -15,7 +15,7 @@ class SharedCertChain : public RefCountedObject {
     ~SharedCertChain() override;
     static SharedCertChain* createSharedCertChain();  // without a chain, and with a count of 0
     // Takes the caller's reference to the chain over, also when it fails.
-    static SharedCertChain* createWithRefcount1(ClsCertChain* chain, LogBase& log);
+    static SharedCertChain* createWithRefcount1(ClsCertChain* chain);
 
     int get_NumCerts() const;
     ClsCert* GetCert(int index) const;

@@ -199,7 +199,7 @@ bool Pkcs7::getSignerTime(int index, StringBuffer& out) const {
 
 const Pkcs7* Pkcs7::getTimestampCms() const { return m_signedData ? m_signedData->timestampCms() : nullptr; }
 
-bool Pkcs7::getSignerSignature(int index, DataBuffer& out, LogBase&) const {
+bool Pkcs7::getSignerSignature(int index, DataBuffer& out) const {
     out.clear();
     const SignerInfo* signer = m_signedData ? m_signedData->signerAt(index) : nullptr;
     return signer && out.append(signer->m_signature);

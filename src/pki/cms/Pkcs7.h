@@ -72,7 +72,7 @@ class Pkcs7 : public ZelvaneObject {
     // The last time-stamp token that it examined, with signers of its own; null when there was none.
     const Pkcs7* getTimestampCms() const;
     // By the signer's place in the message; needs no verification.
-    bool getSignerSignature(int index, DataBuffer& out, LogBase& log) const;
+    bool getSignerSignature(int index, DataBuffer& out) const;
     const Pkcs7_SignedData* getSignedData() const { return m_signedData; }  // null for another type
     // What verifying has cost, and did before this message: there is a limit for all that came from one sender.
     uint64_t getKeyWork() const;
@@ -111,7 +111,7 @@ class Pkcs7 : public ZelvaneObject {
     static bool getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _clsCades& options, DataBuffer& token,
                                   LogBase& log);
     // The IssuerSerial (RFC 5035) of a certificate, with one reference for the caller; null on failure.
-    static Asn1* createSigningCertV2_content(Certificate& cert, LogBase& log);
+    static Asn1* createSigningCertV2_content(Certificate& cert);
 
     // ---- Enveloping ----
     struct Enveloping {

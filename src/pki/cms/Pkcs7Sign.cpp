@@ -256,7 +256,7 @@ bool writeSigned(_zvDataSource& data, const DataBuffer& precomputedDigest, const
     DerFrame frame(out);
     if (!detached) frame.wrapOctets(wantsConstructedOctets(options, log)).wrap(BerSlice::constructedTag(0));
     frame.prepend(Asn1::newOid(writer.m_contentType.getString())).wrap(BerSlice::kSequence);
-    frame.prepend(setOf({writer.digestAlgorithm(log)})).prepend(Asn1::newInteger(digestData ? 3 : 1));
+    frame.prepend(setOf({writer.digestAlgorithm()})).prepend(Asn1::newInteger(digestData ? 3 : 1));
     frame.append(certificates.der()).append(signerInfos);
     return frame.wrap(BerSlice::kSequence).wrapContentInfo(CmsOid::kSignedData).finish();
 }
@@ -287,6 +287,6 @@ bool Pkcs7::coSign(const DataBuffer& existingCms, const Signing& how, _clsCades&
     return (ok || &out != &existingCms) && handOver(ok, message, out);
 }
 
-Asn1* Pkcs7::createSigningCertV2_content(Certificate& cert, LogBase&) {
+Asn1* Pkcs7::createSigningCertV2_content(Certificate& cert) {
     return SignedAttributes::createIssuerSerial(cert.x509());
 }

@@ -380,7 +380,7 @@ bool Pkcs7_SignedData::Verifier::signatureHolds(const SignerInfo& signer, const 
 bool Pkcs7_SignedData::Verifier::recordSigner(ZelvaneX509& cert, const SignerInfo& signer) {
     ExtPtrArray& certs = m_message.m_signerCerts;
     ExtPtrArraySb& times = m_message.m_signerTimes;
-    if (!ZelvaneX509Holder::appendNewX509Holder(&cert, certs, m_log)) return false;
+    if (!ZelvaneX509Holder::appendNewX509Holder(&cert, certs)) return false;
     if (times.appendString(signer.m_signingTime.getString())) return true;
     ZelvaneObject::deleteObject(certs.pop());
     return false;

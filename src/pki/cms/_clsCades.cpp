@@ -141,7 +141,7 @@ bool _clsCades::get_CadesEpesEnabled() const {
     return m_cadesEnabled && m_policyUri.getSize() && m_policyId.getSize();
 }
 
-void _clsCades::setTsaHttpObj(ClsBase& http, LogBase&) {
+void _clsCades::setTsaHttpObj(ClsBase& http) {
     http.incRefCount();
     ClsBase* old;
     {

@@ -46,8 +46,8 @@ class _clsCades {
     bool get_CadesEpesEnabled() const;  // CAdES is on, and the policy has its identifier and its URI
 
     // ---- The ClsHttp that fetches time stamps and revocation data; without one, each request makes its own ----
-    void setTsaHttpObj(ClsBase& http, LogBase& log);  // keeps a reference
-    ClsBase* referenceTsaHttp() const;                // with a reference for the caller; null when there is none
+    void setTsaHttpObj(ClsBase& http);  // keeps a reference
+    ClsBase* referenceTsaHttp() const;  // with a reference for the caller; null when there is none
 
     // ---- What the options say. In CmsOptions only true switches something on, not 1. ----
     // SigningAttributes as a document that nobody may change, with a reference for the caller. Null when some of it

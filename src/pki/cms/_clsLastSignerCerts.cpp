@@ -76,7 +76,7 @@ bool _clsLastSignerCerts::hasSignatureSigningTime(int index, LogBase& log) const
 
 bool _clsLastSignerCerts::getSignatureSigningTime(int index, ZelvaneSysTime& out, LogBase& log) const {
     const char* time = signingTimeOrLog(index, log);
-    if (time && out.fromAsnUtcDateTime(time, log)) return true;
+    if (time && out.fromAsnUtcDateTime(time)) return true;
     out.getCurrentGmt();
     return false;
 }

@@ -142,7 +142,7 @@ bool ClsCrypt2::openWithRepository(Pkcs7& message, const DataBuffer& in, SystemC
     bool isOnToken = false;
     if (!message.unEnvelopeEncrypted(repository, out, der, isOnToken, m_log))
         return isOnToken && SystemMessages::decrypt(message, in, repository, nullptr, out, m_lastDecryptCert, m_log);
-    CertificateHolder* used = CertificateHolder::createFromDer(der.getData2(), der.getSize(), nullptr, m_log);
+    CertificateHolder* used = CertificateHolder::createFromDer(der.getData2(), der.getSize());
     if (!used || !used->getCertPtr(m_log) || !m_lastDecryptCert.appendPtr(used)) {
         delete used;
         m_log.LogError("Failed to create last decrypt cert from DER.");

@@ -53,7 +53,7 @@ void ClsCrypt2::ClearSigningCerts() {
 
 void ClsCrypt2::SetTsaHttpObj(ClsBase& http) {
     MethodCall call(*this, "SetTsaHttpObj");
-    setTsaHttpObj(http, m_log);
+    setTsaHttpObj(http);
 }
 
 // ---- Signatures ----

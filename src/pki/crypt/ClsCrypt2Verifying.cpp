@@ -228,6 +228,6 @@ bool ClsCrypt2::Pkcs7ExtractDigest(int index, const XString& signature, XString&
     DataBuffer der, value;
     Pkcs7 message;
     const bool ok = read(From::encoded(signature), der) && loadSignature(der, message) &&
-                    message.getSignerSignature(index, value, m_log) && !value.empty();
+                    message.getSignerSignature(index, value) && !value.empty();
     return call.ends(deliver(ok, value, To::encoded(out)));
 }

@@ -111,7 +111,7 @@ bool ClsPem::addPrivateKey(ClsPrivateKey& source, LogBase& log) {
     LogContextExitor context(log, "addPrivateKey");
     _zvPublicKey given;
     _zvPublicKey* key = _zvPublicKey::createNewObject();
-    return keepKey(m_privateKeys, key, key && source.toPrivateKey(given, log) && key->copyPrivateKey(given, log));
+    return keepKey(m_privateKeys, key, key && source.toPrivateKey(given) && key->copyPrivateKey(given, log));
 }
 
 bool ClsPem::AddPrivateKey(ClsPrivateKey& key) {
@@ -127,44 +127,44 @@ bool ClsPem::AddPublicKey(ClsPublicKey& key) {
 
 // ---- Keys ----
 
-_zvPublicKey* ClsPem::getPrivateKey(int index, LogBase&) const {
+_zvPublicKey* ClsPem::getPrivateKey(int index) const {
     CritSecExitor lock(this);
     return static_cast<_zvPublicKey*>(m_privateKeys.elementAt(index));
 }
 
-_zvPublicKey* ClsPem::getPublicKey(int index, LogBase&) const {
+_zvPublicKey* ClsPem::getPublicKey(int index) const {
     CritSecExitor lock(this);
     return static_cast<_zvPublicKey*>(m_publicKeys.elementAt(index));
 }
 
-bool ClsPem::loadPrivateKey(int index, _zvPublicKey& out, LogBase& log) const {
+bool ClsPem::loadPrivateKey(int index, _zvPublicKey& out) const {
     CritSecExitor lock(this);
     out.clearPublicKey();
-    const _zvPublicKey* key = getPrivateKey(index, log);
-    return key && out.copyFromPubKey(*key, log);
+    const _zvPublicKey* key = getPrivateKey(index);
+    return key && out.copyFromPubKey(*key);
 }
 
 bool ClsPem::loadPublicKey(int index, _zvPublicKey& out, LogBase& log) const {
     CritSecExitor lock(this);
     out.clearPublicKey();
-    const _zvPublicKey* key = getPublicKey(index, log);
+    const _zvPublicKey* key = getPublicKey(index);
     if (!key) return false;
     DataBuffer der;
     return key->isPrivateKey() ? key->toPubKeyDer(true, der, log) && out.loadAnyDer(der, log)
-                               : out.copyFromPubKey(*key, log);
+                               : out.copyFromPubKey(*key);
 }
 
-bool ClsPem::getFirstValidPrivateKey(_zvPublicKey& out, LogBase& log) const { return loadPrivateKey(0, out, log); }
+bool ClsPem::getFirstValidPrivateKey(_zvPublicKey& out) const { return loadPrivateKey(0, out); }
 
 bool ClsPem::getFirstValidPublicKey(_zvPublicKey& out, LogBase& log) const {
     CritSecExitor lock(this);
-    return m_publicKeys.getSize() ? loadPublicKey(0, out, log) : loadPrivateKey(0, out, log);
+    return m_publicKeys.getSize() ? loadPublicKey(0, out, log) : loadPrivateKey(0, out);
 }
 
 ClsPrivateKey* ClsPem::getClsPrivateKey(int index, LogBase& log) const {
     CritSecExitor lock(this);
     LogContextExitor context(log, "getClsPrivateKey");
-    const _zvPublicKey* key = getPrivateKey(index, log);
+    const _zvPublicKey* key = getPrivateKey(index);
     return key ? ClsPrivateKey::createFromKey(*key, log) : nullptr;
 }
 
@@ -179,7 +179,7 @@ ClsPrivateKey* ClsPem::GetPrivateKey(int index) {
 ClsPublicKey* ClsPem::GetPublicKey(int index) {
     MethodCall call(*this, "GetPublicKey");
     m_log.LogDataLong("index", index);
-    const _zvPublicKey* key = getPublicKey(index, m_log);
+    const _zvPublicKey* key = getPublicKey(index);
     if (!key) m_log.LogError("No public key at the given index.");
     return call.ends(key ? ClsPublicKey::createFromKey(*key, m_log) : nullptr);
 }
@@ -190,11 +190,11 @@ ClsPublicKey* ClsPem::GetPublicKey(int index) {
 bool ClsPem::getItemDer(const StringBuffer& type, const StringBuffer& subType, int index, DataBuffer& der,
                         LogBase& log) const {
     if (type.containsSubstring("public")) {
-        const _zvPublicKey* key = getPublicKey(index, log);
+        const _zvPublicKey* key = getPublicKey(index);
         return key && key->toPubKeyDer(subType.equals("pkcs1"), der, log);
     }
     if (!type.containsSubstring("private")) return getCertDer(index, der, log);
-    const _zvPublicKey* key = getPrivateKey(index, log);
+    const _zvPublicKey* key = getPrivateKey(index);
     return key && key->toPrivKeyDer(!subType.equals("pkcs8"), der, log);
 }
 

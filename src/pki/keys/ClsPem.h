@@ -85,12 +85,12 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
     bool clearPem();
 
     // ---- Its items. Pointers that aren't objects are lent for as long as the item stays. ----
-    _zvPublicKey* getPrivateKey(int index, LogBase& log) const;  // with its bag attributes
-    _zvPublicKey* getPublicKey(int index, LogBase& log) const;
+    _zvPublicKey* getPrivateKey(int index) const;  // with its bag attributes
+    _zvPublicKey* getPublicKey(int index) const;
     Certificate* getCertificate(int index, LogBase& log) const;
-    bool loadPrivateKey(int index, _zvPublicKey& out, LogBase& log) const;  // these four copy
+    bool loadPrivateKey(int index, _zvPublicKey& out) const;  // these four copy
     bool loadPublicKey(int index, _zvPublicKey& out, LogBase& log) const;
-    bool getFirstValidPrivateKey(_zvPublicKey& out, LogBase& log) const;
+    bool getFirstValidPrivateKey(_zvPublicKey& out) const;
     bool getFirstValidPublicKey(_zvPublicKey& out, LogBase& log) const;  // without one, the first private key
     ClsPrivateKey* getClsPrivateKey(int index, LogBase& log) const;
     // When its private key is here, the certificate itself gets that and keeps it, for all who share it.

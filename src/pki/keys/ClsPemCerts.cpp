@@ -14,7 +14,7 @@
 // Bytes that are no certificate keep their place in the list, and show when that item is asked for: one that we can't
 // read doesn't cost a bundle its others.
 bool ClsPem::addCertDer(const unsigned char* der, unsigned int n, const char* bagAttributes, LogBase& log) {
-    CertificateHolder* holder = CertificateHolder::createFromDer(der, n, nullptr, log);
+    CertificateHolder* holder = CertificateHolder::createFromDer(der, n);
     if (!holder || !m_certs.appendObject(holder)) {
         ZelvaneObject::deleteObject(holder);
         return false;
@@ -106,7 +106,7 @@ ClsCert* ClsPem::getCert(int index, LogBase& log) {
     StringBuffer certId, keyId;
     const bool mayHaveKey = m_privateKeys.getSize() && cert->getZelvaneKeyId64(certId, log);
     for (int i = 0; mayHaveKey && i < m_privateKeys.getSize(); ++i) {
-        const _zvPublicKey& key = *getPrivateKey(i, log);
+        const _zvPublicKey& key = *getPrivateKey(i);
         if (!key.isPrivateKey() || !key.getZelvaneKeyId64(keyId, log) || !keyId.equals(certId)) continue;
         if (!cert->setPrivateKeyFromObj(key, log)) return nullptr;
         break;
@@ -129,7 +129,7 @@ ClsCertChain* ClsPem::getPrivateKeyChain(int index, LogBase& log) {
         log.LogError("No certs available for building a cert chain.");
         return nullptr;
     }
-    const _zvPublicKey* key = getPrivateKey(index, log);
+    const _zvPublicKey* key = getPrivateKey(index);
     StringBuffer keyId, certId;
     if (!key || !key->getZelvaneKeyId64(keyId, log)) return nullptr;
     for (int i = 0; i < m_certs.getSize(); ++i) {
@@ -162,7 +162,7 @@ bool ClsPem::writeCertificate(Certificate& cert, bool extendedAttrs, StringBuffe
             (!cert.isIssuerSelf(log) && !writeNameLine("issuer=/", issuer, out)))
             return false;
     }
-    return cert.getPem(out, log);
+    return cert.getPem(out);
 }
 
 bool ClsPem::writeCerts(const Output& output, StringBuffer& out, LogBase& log) const {

@@ -11,7 +11,7 @@
 bool ClsPem::writePrivateKey(const _zvPublicKey& key, bool traditional, const Output& output, StringBuffer& out,
                              LogBase& log) {
     if (output.extendedAttrs &&
-        (!key.getBagAttrs().exportPemBagAttributes(out, log) || !key.exportPemKeyAttributes(out, log)))
+        (!key.getBagAttrs().exportPemBagAttributes(out, log) || !key.exportPemKeyAttributes(out)))
         return false;
     if (!output.encryptAlg || output.encryptAlg->isEmpty()) return key.toPrivateKeyPem(traditional, out, log);
     int cipherId, keyBits;
@@ -28,11 +28,11 @@ bool ClsPem::writeKeys(const Output& output, StringBuffer& out, LogBase& log) co
         return failWith(log, "There is no such format for keys. It is \"pkcs8\" or \"pkcs1\".");
     }
     log.LogDataLong("numPublicKeys", m_publicKeys.getSize());
-    for (int i = 0; const _zvPublicKey* key = getPublicKey(i, log); ++i) {
+    for (int i = 0; const _zvPublicKey* key = getPublicKey(i); ++i) {
         if (!key->toPublicKeyPem(m_publicKeyFormat.equals("pkcs1"), out, log)) return false;
     }
     log.LogDataLong("numPrivateKeys", m_privateKeys.getSize());
-    for (int i = 0; const _zvPublicKey* key = getPrivateKey(i, log); ++i) {
+    for (int i = 0; const _zvPublicKey* key = getPrivateKey(i); ++i) {
         if (!writePrivateKey(*key, m_privateKeyFormat.equals("pkcs1"), output, out, log)) return false;
     }
     return true;
@@ -44,7 +44,7 @@ static bool writeBlocks(const char* countName, const char* label, const ExtPtrAr
     DataBuffer der;
     for (int i = 0; const StringBuffer* body = bodies.sbAt(i); ++i) {
         if (!ContentCoding::decodeBase64ToDb(body->getString(), body->getSize(), der) ||
-            !_zvPublicKey::derToPem(label, der, out, log))
+            !_zvPublicKey::derToPem(label, der, out))
             return false;
     }
     return true;

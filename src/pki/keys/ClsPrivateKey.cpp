@@ -142,7 +142,7 @@ bool ClsPrivateKey::getPkcs8Encrypted(const XString& password, DataBuffer& out, 
 
 bool ClsPrivateKey::getPkcs8EncryptedPem(const XString& password, StringBuffer& out) {
     DataBuffer der;
-    return getPkcs8Encrypted(password, der, m_log) && _zvPublicKey::derToPem("ENCRYPTED PRIVATE KEY", der, out, m_log);
+    return getPkcs8Encrypted(password, der, m_log) && _zvPublicKey::derToPem("ENCRYPTED PRIVATE KEY", der, out);
 }
 
 bool ClsPrivateKey::GetPkcs8Encrypted(const XString& password, DataBuffer& out) {
@@ -199,22 +199,21 @@ bool ClsPrivateKey::setFromPrivateKey(const _zvPublicKey& key, LogBase& log) {
     return m_key.copyPrivateKey(key, log);
 }
 
-ClsPrivateKey* ClsPrivateKey::clonePrivateKey(LogBase& log) const {
+ClsPrivateKey* ClsPrivateKey::clonePrivateKey() const {
     CritSecExitor lock(this);
     ClsPrivateKey* clone = createNewCls();
-    return keptIf(
-        clone && clone->m_key.copyFromPubKey(m_key, log) && clone->m_pkcs8EncryptAlg.copyFromX(m_pkcs8EncryptAlg),
-        clone);
+    return keptIf(clone && clone->m_key.copyFromPubKey(m_key) && clone->m_pkcs8EncryptAlg.copyFromX(m_pkcs8EncryptAlg),
+                  clone);
 }
 
-bool ClsPrivateKey::toPrivateKey(_zvPublicKey& target, LogBase& log) const {
+bool ClsPrivateKey::toPrivateKey(_zvPublicKey& target) const {
     CritSecExitor lock(this);
-    return target.copyFromPubKey(m_key, log);
+    return target.copyFromPubKey(m_key);
 }
 
 bool ClsPrivateKey::copyToPubKey(_zvPublicKey& target, LogBase& log) const {
     LogContextExitor context(log, "copyToPubKey");
-    return toPrivateKey(target, log);
+    return toPrivateKey(target);
 }
 
 bool ClsPrivateKey::matchesPubKey(const _zvPublicKey& publicKey, LogBase& log) const {
@@ -279,5 +278,5 @@ bool ClsPrivateKey::setKeyAttributes(const char* text, LogBase& log) {
 bool ClsPrivateKey::exportPemAttributes(StringBuffer& out, LogBase& log) const {
     CritSecExitor lock(this);
     LogContextExitor context(log, "exportPemAttributes");
-    return m_key.exportPemKeyAttributes(out, log);
+    return m_key.exportPemKeyAttributes(out);
 }

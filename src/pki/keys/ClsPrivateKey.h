@@ -101,9 +101,9 @@ class ClsPrivateKey : public ClsBase {
     // These two copy it without its attributes, and fail unless it is a private key.
     static ClsPrivateKey* createFromKey(const _zvPublicKey& key, LogBase& log);
     bool setFromPrivateKey(const _zvPublicKey& key, LogBase& log);
-    ClsPrivateKey* clonePrivateKey(LogBase& log) const;
+    ClsPrivateKey* clonePrivateKey() const;
     // These two copy what there is, also nothing.
-    bool toPrivateKey(_zvPublicKey& target, LogBase& log) const;
+    bool toPrivateKey(_zvPublicKey& target) const;
     bool copyToPubKey(_zvPublicKey& target, LogBase& log) const;
     bool matchesPubKey(const _zvPublicKey& publicKey, LogBase& log) const;
     bool getKeyZelvaneId64(StringBuffer& out, LogBase& log) const;

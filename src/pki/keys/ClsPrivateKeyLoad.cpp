@@ -48,7 +48,7 @@ bool ClsPrivateKey::loadAnything(const DataBuffer& bytes, const XString& passwor
         ClsPem pem;
         if (!pem.loadPem(text.getString(), password, nullptr, log)) return false;
         if (!pem.get_NumPrivateKeys()) log.LogError("Failed to find a valid private key.");
-        return pem.getFirstValidPrivateKey(m_key, log);
+        return pem.getFirstValidPrivateKey(m_key);
     }
     if (containsAnyOf(text, {"RSAKeyValue", "ECCKeyValue", "DSAKeyValue", "Ed25519KeyValue"}))
         return m_key.loadAnyXml(text, log);

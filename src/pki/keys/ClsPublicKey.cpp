@@ -162,16 +162,22 @@ ClsPublicKey* ClsPublicKey::createFromKey(const _zvPublicKey& key, LogBase& log)
     return keptIf(loaded, object);
 }
 
-ClsPublicKey* ClsPublicKey::clonePublicKey(LogBase& log) const {
+ClsPublicKey* ClsPublicKey::clonePublicKey() const {
     CritSecExitor lock(this);
     ClsPublicKey* clone = createNewCls();
-    return keptIf(clone && clone->m_key.copyFromPubKey(m_key, log), clone);
+    return keptIf(clone && clone->m_key.copyFromPubKey(m_key), clone);
+}
+
+bool ClsPublicKey::copyFrom(const _zvPublicKey& publicKey) {
+    CritSecExitor lock(this);
+    m_key.clearPublicKey();
+    return publicKey.isEmpty() || m_key.copyFromPubKey(publicKey);
 }
 
 bool ClsPublicKey::copyTo(_zvPublicKey& target, LogBase& log) const {
     CritSecExitor lock(this);
     LogContextExitor context(log, "copyPublicKeyTo");
-    return target.copyFromPubKey(m_key, log);
+    return target.copyFromPubKey(m_key);
 }
 
 bool ClsPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {

@@ -65,7 +65,8 @@ class ClsPublicKey : public ClsBase {
     // ---- For the rest of the library. PEM is appended; other outputs are replaced. ----
     // A new object with the public part of the key; null when there is none.
     static ClsPublicKey* createFromKey(const _zvPublicKey& key, LogBase& log);
-    ClsPublicKey* clonePublicKey(LogBase& log) const;
+    ClsPublicKey* clonePublicKey() const;
+    bool copyFrom(const _zvPublicKey& publicKey);
     bool copyTo(_zvPublicKey& target, LogBase& log) const;  // true also when there is no key
     bool loadAnyDer(const DataBuffer& der, LogBase& log);
     bool loadXml(const XString& text, LogBase& log);  // or a text of any other form

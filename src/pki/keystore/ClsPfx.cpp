@@ -90,7 +90,7 @@ bool ClsPfx::loadClsPem(ClsPem& pem, LogBase& log) {
         return failWith(log, "At least one private key must be present in the PEM to convert to PKCS12/PFX");
     for (int i = 0; i < pem.get_NumPrivateKeys(); ++i) {
         _zvPublicKey key;
-        if (!pem.loadPrivateKey(i, key, log)) return false;
+        if (!pem.loadPrivateKey(i, key)) return false;
         _clsOwner owner;
         ClsCertChain* chain = pem.getPrivateKeyChain(i, log);
         owner.m_object = chain;
@@ -256,7 +256,7 @@ bool ClsPfx::addUnshroudedKey(const _zvPublicKey& key, Attributes attributes, Ex
     ObjectOwner owner;
     UnshroudedKey2* entry = UnshroudedKey2::createNewObject();
     owner.m_object = entry;
-    if (!entry || !entry->key.copyFromPubKey(key, log)) return false;
+    if (!entry || !entry->key.copyFromPubKey(key)) return false;
     if (attributes == Attributes::kNew) entry->key.clearAttributes();
     const int firstNew = m_contents.get_NumCerts();
     if ((entry->key.getBagAttrs().localKeyId.empty() && !entry->generateLocalKeyId(log)) ||
@@ -271,7 +271,7 @@ bool ClsPfx::addUnshroudedKey(const _zvPublicKey& key, Attributes attributes, Ex
 bool ClsPfx::addWithChain(const _zvPublicKey& key, Attributes attributes, const ClsCertChain& chain, LogBase& log) {
     ExtPtrArray holders;
     holders.m_ownsObjects = true;
-    return chain.copyToChain(holders, log) && addUnshroudedKey(key, attributes, holders, log);
+    return chain.copyToChain(holders) && addUnshroudedKey(key, attributes, holders, log);
 }
 
 // True as well when nothing stands there, since it was here already.
@@ -286,7 +286,7 @@ bool ClsPfx::addPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log
     LogContextExitor context(log, "addPfxPrivateKey");
     _zvPublicKey copy;
     const int newKey = m_contents.get_NumPrivateKeys(), newCert = m_contents.get_NumCerts();
-    return key.toPrivateKey(copy, log) && addWithChain(copy, Attributes::kNew, chain, log) &&
+    return key.toPrivateKey(copy) && addWithChain(copy, Attributes::kNew, chain, log) &&
            nameEntry(true, newKey, name, log) && nameEntry(false, newCert, name, log);
 }
 
@@ -294,7 +294,7 @@ bool ClsPfx::AddPrivateKey(ClsPrivateKey& key, ClsCertChain& chain) {
     MethodCall call(*this, "AddPrivateKey");
     _zvPublicKey copy;
     const Certificate* const first = chain.getCert_doNotDelete(0, m_log);
-    if (first && key.toPrivateKey(copy, m_log) && !first->x509().isKeyOf(copy, m_log))
+    if (first && key.toPrivateKey(copy) && !first->x509().isKeyOf(copy, m_log))
         return call.ends(failWith(m_log, "The chain doesn't begin with the certificate of this key."));
     return call.ends(addPrivateKey(key, chain, m_log));
 }
@@ -309,7 +309,7 @@ bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBa
         CritSecExitor certLock(&cert);
         Certificate* own = cert.getCertificateDoNotDelete();
         if (!own) return failWith(log, "No certificate");
-        if (!own->fetchPrivateKey(log) || !own->getPrivateKey(key, log))
+        if (!own->fetchPrivateKey(log) || !own->getPrivateKey(key))
             return failWith(log, "The certificate has no private key that can be exported.");
         if (includeChain ? !cert.constructCertChain(mustReachRoot, true, chain, log)
                          : !CertificateHolder::appendNewCertHolder(own, chain, log))

@@ -79,7 +79,7 @@ bool ClsXmlCertVault::AddCertChain(ClsCertChain& chain) {
     return run("AddCertChain", [&](CertMgr&) {
         ExtPtrArray holders;
         holders.m_ownsObjects = true;
-        bool ok = chain.copyToChain(holders, m_log);
+        bool ok = chain.copyToChain(holders);
         m_log.LogDataLong("numCerts", holders.getSize());
         for (int i = 0; i < holders.getSize(); ++i)
             ok = addCertificate(CertificateHolder::getNthCert(holders, i, m_log), m_log) && ok;

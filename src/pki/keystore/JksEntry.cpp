@@ -100,11 +100,11 @@ bool JksPrivateKey::setChain(const ClsCertChain& chain, LogBase& log) {
     ExtPtrArray shared;
     shared.m_ownsObjects = true;
     m_chain.removeAllObjects();
-    return chain.copyToChain(shared, log) && appendCopies(shared, m_chain, log);
+    return chain.copyToChain(shared) && appendCopies(shared, m_chain, log);
 }
 
 bool JksPrivateKey::getChain(ClsCertChain& out, LogBase& log) const {
     ExtPtrArray copies;
     copies.m_ownsObjects = true;
-    return appendCopies(m_chain, copies, log) && out.injectChain(copies, log);
+    return appendCopies(m_chain, copies, log) && out.injectChain(copies);
 }

@@ -243,15 +243,13 @@ Asn1* AlgorithmIdentifier::withDigestParts(Asn1* node, bool withNull) {
     return nullptr;
 }
 
-Asn1* AlgorithmIdentifier::generateDigestAsn(LogBase&, bool withNull) {
-    return withDigestParts(Asn1::newSequence(), withNull);
-}
+Asn1* AlgorithmIdentifier::generateDigestAsn(bool withNull) { return withDigestParts(Asn1::newSequence(), withNull); }
 
-Asn1* AlgorithmIdentifier::generateDigestAsnCtx(unsigned int tag, bool withNull, LogBase&) {
+Asn1* AlgorithmIdentifier::generateDigestAsnCtx(unsigned int tag, bool withNull) {
     return withDigestParts(Asn1::newContextSpecificContructed(tag), withNull);
 }
 
-Asn1* AlgorithmIdentifier::generateRsaPssAsn(const char* hashOid, int saltLength, LogBase&) {
+Asn1* AlgorithmIdentifier::generateRsaPssAsn(const char* hashOid, int saltLength) {
     auto hash = [hashOid] { return sequenceOf({Asn1::newOid(hashOid)}); };
     return sequenceOf({Asn1::newOid(kRsaPssOid),
                        sequenceOf({taggedOf(0, {hash()}), taggedOf(1, {sequenceOf({Asn1::newOid(kMgf1Oid), hash()})}),

@@ -43,9 +43,9 @@ class AlgorithmIdentifier : public ZelvaneObject {
 
     // ---- Writing ----
     // These two set an empty OID to that of SHA-1. The second has a context-specific tag in place of the SEQUENCE.
-    Asn1* generateDigestAsn(LogBase& log, bool withNull);
-    Asn1* generateDigestAsnCtx(unsigned int tag, bool withNull, LogBase& log);
-    static Asn1* generateRsaPssAsn(const char* hashOid, int saltLength, LogBase& log);
+    Asn1* generateDigestAsn(bool withNull);
+    Asn1* generateDigestAsnCtx(unsigned int tag, bool withNull);
+    static Asn1* generateRsaPssAsn(const char* hashOid, int saltLength);
     // Key transport, content ciphers but for GCM, and encryption under a password.
     Asn1* generateEncryptAsn(LogBase& log);
 

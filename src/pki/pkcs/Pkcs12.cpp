@@ -85,9 +85,8 @@ UnshroudedKey2* Pkcs12::getUnshroudedKey_doNotDelete(int index) const {
 }
 
 UnshroudedKey2* Pkcs12::cloneUnshroudedKey(int index) const {
-    LogNull silent;
     const UnshroudedKey2* key = getUnshroudedKey_doNotDelete(index);
-    return key ? key->cloneUnshroudedKey(silent) : nullptr;
+    return key ? key->cloneUnshroudedKey() : nullptr;
 }
 
 bool Pkcs12::getAllPrivateKeys(ExtPtrArray& out) const {
@@ -189,7 +188,7 @@ bool Pkcs12::exportPemBagAttributes(bool ofKey, int index, StringBuffer& out, Lo
     if (ofKey) {
         const UnshroudedKey2* entry = getUnshroudedKey_doNotDelete(index);
         if (!entry || !entry->key.getBagAttrs().hasSafeBagAttrs()) return true;
-        return entry->key.getBagAttrs().exportPemBagAttributes(out, log) && entry->key.exportPemKeyAttributes(out, log);
+        return entry->key.getBagAttrs().exportPemBagAttributes(out, log) && entry->key.exportPemKeyAttributes(out);
     }
     const Certificate* cert = getPkcs12Cert(index, log);
     CritSecExitor lock(cert);

@@ -89,7 +89,7 @@ Asn1* Pkcs12::Writer::macData(const DataBuffer& authSafe) const {
     if (!ZelvaneRand::randomBytes2(kSaltSize, mac.salt, m_log) || !mac.compute(m_password, authSafe, digest, m_log) ||
         !hash.setHashAlgorithm(mac.hashId))
         return nullptr;
-    return sequenceOf({sequenceOf({hash.generateDigestAsn(m_log, false), octetsOf(digest)}), octetsOf(mac.salt),
+    return sequenceOf({sequenceOf({hash.generateDigestAsn(false), octetsOf(digest)}), octetsOf(mac.salt),
                        Asn1::newInteger(kIterations)});
 }
 

@@ -179,15 +179,15 @@ static bool addAttribute(Asn1* attrSet, const char* oid, Asn1* value) {
     return appendOrRelease(attrSet, sequenceOf({Asn1::newOid(oid), setOf({value})}));
 }
 
-bool SafeBagAttributes::addBmpStrAttr(Asn1* attrSet, const char* oid, const StringBuffer& text, LogBase&) {
+bool SafeBagAttributes::addBmpStrAttr(Asn1* attrSet, const char* oid, const StringBuffer& text) {
     return addAttribute(attrSet, oid, Asn1::newBmpString(text.getString()));
 }
 
 bool SafeBagAttributes::addSafeBagAttrsToAsn(Asn1* attrSet, LogBase& log) const {
     LogContextExitor context(log, "addSafeBagAttrsToAsn");
     if (!attrSet) return false;
-    if (friendlyName.getSize() && !addBmpStrAttr(attrSet, kFriendlyNameOid, friendlyName, log)) return false;
-    if (storageProvider.getSize() && !addBmpStrAttr(attrSet, kStorageProviderOid, storageProvider, log)) return false;
+    if (friendlyName.getSize() && !addBmpStrAttr(attrSet, kFriendlyNameOid, friendlyName)) return false;
+    if (storageProvider.getSize() && !addBmpStrAttr(attrSet, kStorageProviderOid, storageProvider)) return false;
     if (localKeyId.getSize() && !addAttribute(attrSet, kLocalKeyIdOid, octetsOf(localKeyId))) return false;
     for (int i = 0; const StringBuffer* xml = otherAttrs.sbAt(i); ++i) {
         if (log.m_verboseLogging) log.LogDataSb("bagAttrXml", *xml);

@@ -43,7 +43,7 @@ class SafeBagAttributes : public ZelvaneObject {
 
     // ---- DER: these append to the SET of a bag ----
     bool addSafeBagAttrsToAsn(Asn1* attrSet, LogBase& log) const;
-    static bool addBmpStrAttr(Asn1* attrSet, const char* oid, const StringBuffer& text, LogBase& log);
+    static bool addBmpStrAttr(Asn1* attrSet, const char* oid, const StringBuffer& text);
 
     // ---- PEM ----
     // Adds what the text says from its line "Bag Attributes" up to the next block. Null is nothing to add.

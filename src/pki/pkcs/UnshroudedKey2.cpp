@@ -7,9 +7,9 @@
 
 UnshroudedKey2* UnshroudedKey2::createNewObject() { return new (std::nothrow) UnshroudedKey2; }
 
-UnshroudedKey2* UnshroudedKey2::cloneUnshroudedKey(LogBase& log) const {
+UnshroudedKey2* UnshroudedKey2::cloneUnshroudedKey() const {
     UnshroudedKey2* clone = createNewObject();
-    if (clone && clone->key.copyFromPubKey(key, log)) return clone;
+    if (clone && clone->key.copyFromPubKey(key)) return clone;
     deleteObject(clone);
     return nullptr;
 }

@@ -7,7 +7,7 @@ class UnshroudedKey2 : public NonRefCountedObj {
   public:
     // Both are the caller's; null when memory is short.
     static UnshroudedKey2* createNewObject();
-    UnshroudedKey2* cloneUnshroudedKey(LogBase& log) const;
+    UnshroudedKey2* cloneUnshroudedKey() const;
 
     // Sets the bag's local key id to the MD5 of the public key.
     bool generateLocalKeyId(LogBase& log);

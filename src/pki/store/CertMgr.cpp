@@ -290,7 +290,7 @@ bool CertMgr::importZelvaneX509(ClsXml& parent, const ZelvaneX509& x509, const _
 bool CertMgr::importCertificate(Certificate* cert, LogBase& log) {
     if (!cert) return false;
     _zvPublicKey key;
-    const bool hasKey = cert->getPrivateKey(key, log);
+    const bool hasKey = cert->getPrivateKey(key);
     CritSecExitor lock(this);
     const XmlHandle section(m_document->findChild("certFiles"));
     if (!section) return failWith(log, "No certFiles child found.");

@@ -77,7 +77,7 @@ class CertMgr : public RefCountedObject {
     bool findCertDer(const char* serialHex, const char* issuerCN, DataBuffer& der, LogBase& log);
     bool findCertDerBySubjectKeyId(const char* base64, DataBuffer& der, LogBase& log);
     bool findCert(const char* serialHex, const char* issuerCN, StringBuffer& certXml, LogBase& log) const;
-    bool findCertBySubjectKeyId(const char* base64, StringBuffer& certXml, LogBase& log) const;
+    bool findCertBySubjectKeyId(const char* base64, StringBuffer& certXml) const;
     static bool extractCertDerFromXml(const StringBuffer& certXml, DataBuffer& der, LogBase& log);
 
     // ---- Finding private keys, in their traditional DER. False under a wrong master password. ----

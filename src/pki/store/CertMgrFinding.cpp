@@ -178,7 +178,7 @@ bool CertMgr::findCert(const char* serialHex, const char* issuerCN, StringBuffer
     return entry && entry->element->getXml2(certXml);
 }
 
-bool CertMgr::findCertBySubjectKeyId(const char* base64, StringBuffer& certXml, LogBase&) const {
+bool CertMgr::findCertBySubjectKeyId(const char* base64, StringBuffer& certXml) const {
     CritSecExitor lock(this);
     certXml.clear();
     const Entry* entry = lookUp(kByKeyId, base64);

@@ -132,7 +132,7 @@ bool CertRepository::index(Entry& entry, LogBase& log) {
 bool CertRepository::update(Entry& entry, Certificate& cert, Origin origin, LogBase& log) {
     if (origin > entry.origin) entry.origin = origin;
     if (&cert == entry.cert || entry.cert->hasPrivateKeyDer(log)) return true;
-    if (_zvPublicKey key; cert.getPrivateKey(key, log)) {
+    if (_zvPublicKey key; cert.getPrivateKey(key)) {
         log.LogInfo("Adding the private key to the cached cert.");
         return entry.cert->setPrivateKeyFromObj(key, log);
     }

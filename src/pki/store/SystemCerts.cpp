@@ -127,7 +127,7 @@ bool SystemCerts::findPrivateKeyBySubjectKeyId(const char* base64, DataBuffer& k
 
 // ---- Roots ----
 
-void SystemCerts::checkLoadSystemCaCerts(LogBase&) {
+void SystemCerts::checkLoadSystemCaCerts() {
     if (ZvSettings::m_trustSystemCaRoots) SystemStores::loadRoots();
 }
 
@@ -141,13 +141,13 @@ bool SystemCerts::addFromTrustedRootsBySubjectDN_noTags(const char* subjectDN, L
         return any;
     };
     if (addAllOf(&TrustedRoots::getRoot)) return true;
-    checkLoadSystemCaCerts(log);
+    checkLoadSystemCaCerts();
     return ZvSettings::m_trustSystemCaRoots && addAllOf(&SysTrustedRoots::getRoot);
 }
 
 bool SystemCerts::isOwnRoot(const ZelvaneX509& x509, LogBase& log) const {
     if (TrustedRoots::contains(x509, log) || m_repository.hasOwn(x509, log)) return true;
-    checkLoadSystemCaCerts(log);
+    checkLoadSystemCaCerts();
     return ZvSettings::m_trustSystemCaRoots &&
            (SysTrustedRoots::contains(x509, log) || SystemStores::hasRoot(x509, log));
 }

@@ -62,7 +62,7 @@ class SystemCerts : public RefCountedObject {
     // while they are trusted, or was given to this repository by the application.
     bool isOwnRoot(const ZelvaneX509& x509, LogBase& log) const;
     bool addFromTrustedRootsBySubjectDN_noTags(const char* subjectDN, LogBase& log);
-    static void checkLoadSystemCaCerts(LogBase& log);
+    static void checkLoadSystemCaCerts();
 
     void logInMemoryRepository(LogBase& log) const { m_repository.logCertRepository(log); }
 

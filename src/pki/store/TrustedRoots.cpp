@@ -144,7 +144,7 @@ RootSet& setOf() {
 
 std::atomic<bool> TrustedRoots::m_strongValidation{false};
 
-bool TrustedRoots::isTrustedRoot(const char* subjectDN, DataBuffer& der, bool& notListed, LogBase&) {
+bool TrustedRoots::isTrustedRoot(const char* subjectDN, DataBuffer& der, bool& notListed) {
     if (!subjectDN) return false;
     const RootSet::Answer answer = setOf<TrustedRoots>().lookUp(subjectDN, 0, der);
     notListed = answer != RootSet::kListed;

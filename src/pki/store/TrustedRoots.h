@@ -16,7 +16,7 @@ class TrustedRoots {
   public:
     // While the set is empty every name passes, with notListed set and without DER, unless validation is strong. A name
     // proves nothing: compare the key. The DER is that of the first root.
-    static bool isTrustedRoot(const char* subjectDN, DataBuffer& der, bool& notListed, LogBase& log);
+    static bool isTrustedRoot(const char* subjectDN, DataBuffer& der, bool& notListed);
     static bool getRoot(const char* subjectDN, int n, DataBuffer& der);
     static bool contains(const ZelvaneX509& x509, LogBase& log);          // its subject, with its key
     static bool setTrustedRoots(const ExtPtrArray& roots, LogBase& log);  // copies of these UnparsedCerts

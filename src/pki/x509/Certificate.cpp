@@ -103,21 +103,21 @@ bool Certificate::getSubjectAlternativeNameXml(XString& out, LogBase& log) const
 
 // ---- Other fields ----
 
-int Certificate::getVersion(LogBase&) const {
+int Certificate::getVersion() const {
     XString version;
     return m_x509->get_Version(version) ? version.intValue() : 0;
 }
 
 bool Certificate::getSerialNumber(XString& out, LogBase&) const { return m_x509->get_SubjectSerial(out); }
 
-bool Certificate::getSerialDecimal(XString& out, LogBase&) const {
+bool Certificate::getSerialDecimal(XString& out) const {
     out.clear();
     return m_x509->serialNumber().appendContentDecimal(out.getUtf8Sb_rw());
 }
 
-bool Certificate::getSha1Thumbprint(DataBuffer& out, LogBase&) const { return m_x509->get_Sha1Thumbprint(out); }
+bool Certificate::getSha1Thumbprint(DataBuffer& out) const { return m_x509->get_Sha1Thumbprint(out); }
 
-void Certificate::getSha1ThumbprintX(XString& out, LogBase&) const {
+void Certificate::getSha1ThumbprintX(XString& out) const {
     out.clear();
     m_x509->get_Sha1ThumbprintX(out);
 }
@@ -138,15 +138,15 @@ bool Certificate::getExtensionXml(const char* oid, StringBuffer& out, LogBase& l
     return m_x509->getExtensionAsnXmlByOid(oid, out, log);
 }
 
-bool Certificate::getExtensionText(const char* oid, StringBuffer& out, LogBase& log) const {
-    return m_x509->getExtensionTextByOid(oid, out, log);
+bool Certificate::getExtensionText(const char* oid, StringBuffer& out) const {
+    return m_x509->getExtensionTextByOid(oid, out);
 }
 
 bool Certificate::getSubjectKeyIdentifier(StringBuffer& out, LogBase& log) const {
     return m_x509->getSubjectKeyIdentifier(out, log);
 }
 
-bool Certificate::getAuthorityKeyIdentifier(DataBuffer& out, XString* base64, LogBase&) const {
+bool Certificate::getAuthorityKeyIdentifier(DataBuffer& out, XString* base64) const {
     const BerSlice id = m_x509->authorityKeyId();
     out.clear();
     if (base64) {
@@ -156,7 +156,7 @@ bool Certificate::getAuthorityKeyIdentifier(DataBuffer& out, XString* base64, Lo
     return id.appendContent(out) && !out.empty();
 }
 
-bool Certificate::getExtendedKeyUsage(XString& out, LogBase&) const {
+bool Certificate::getExtendedKeyUsage(XString& out) const {
     static const struct {
         const char *oid, *name;
     } kUsages[] = {{X509Oids::kServerAuth, "serverAuth"},     {X509Oids::kClientAuth, "clientAuth"},
@@ -205,9 +205,9 @@ bool Certificate::verifyCertSignature(const Certificate* issuer, LogBase& log) c
 
 bool Certificate::getDEREncodedCert(DataBuffer& out) const { return m_x509->getCertDer(out); }
 unsigned int Certificate::getDEREncodedCertSize() const { return m_x509->getCertDerSize(); }
-bool Certificate::toXml(XString& out, LogBase&) const { return m_x509->getXml(out); }
+bool Certificate::toXml(XString& out) const { return m_x509->getXml(out); }
 
-bool Certificate::getEncodedCertForPem(StringBuffer& out, LogBase&) const {
+bool Certificate::getEncodedCertForPem(StringBuffer& out) const {
     constexpr unsigned int kLine = 64;
     ContentCoding coding;
     coding.setLineLength(kLine);
@@ -215,8 +215,8 @@ bool Certificate::getEncodedCertForPem(StringBuffer& out, LogBase&) const {
     return !der.empty() && coding.encodeBase64(der.getData2(), der.getSize(), out);
 }
 
-bool Certificate::getPem(StringBuffer& out, LogBase& log) const {
-    return !m_x509->der().empty() && _zvPublicKey::derToPem("CERTIFICATE", m_x509->der(), out, log);
+bool Certificate::getPem(StringBuffer& out) const {
+    return !m_x509->der().empty() && _zvPublicKey::derToPem("CERTIFICATE", m_x509->der(), out);
 }
 
 bool Certificate::getX509PKIPathv1(StringBuffer& out, LogBase& log) const {

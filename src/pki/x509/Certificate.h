@@ -70,21 +70,21 @@ class Certificate : public RefCountedObject {
     bool getSubjectAlternativeNameXml(XString& out, LogBase& log) const;
 
     // ---- Other fields ----
-    int getVersion(LogBase& log) const;  // 0 when it doesn't say one
+    int getVersion() const;  // 0 when it doesn't say one
     bool getSerialNumber(XString& out, LogBase& log) const;
-    bool getSerialDecimal(XString& out, LogBase& log) const;
-    bool getSha1Thumbprint(DataBuffer& out, LogBase& log) const;
-    void getSha1ThumbprintX(XString& out, LogBase& log) const;
+    bool getSerialDecimal(XString& out) const;
+    bool getSha1Thumbprint(DataBuffer& out) const;
+    void getSha1ThumbprintX(XString& out) const;
     void getValidFrom(ZelvaneSysTime& out, LogBase& log) const;  // these leave `out` alone when they fail
     void getValidTo(ZelvaneSysTime& out, LogBase& log) const;
     bool isCertExpired(LogBase& log) const;
 
     // ---- Extensions ----
     bool getExtensionXml(const char* oid, StringBuffer& out, LogBase& log) const;
-    bool getExtensionText(const char* oid, StringBuffer& out, LogBase& log) const;  // appends
-    bool getSubjectKeyIdentifier(StringBuffer& out, LogBase& log) const;            // in base64
-    bool getAuthorityKeyIdentifier(DataBuffer& out, XString* base64, LogBase& log) const;
-    bool getExtendedKeyUsage(XString& out, LogBase& log) const;  // "serverAuth,clientAuth"
+    bool getExtensionText(const char* oid, StringBuffer& out) const;      // appends
+    bool getSubjectKeyIdentifier(StringBuffer& out, LogBase& log) const;  // in base64
+    bool getAuthorityKeyIdentifier(DataBuffer& out, XString* base64) const;
+    bool getExtendedKeyUsage(XString& out) const;  // "serverAuth,clientAuth"
     unsigned int getIntendedKeyUsage(LogBase& log) const;
     // Only when it says so: a certificate without extended key usages is for none of these.
     bool forServerAuthentication(LogBase& log) const;
@@ -119,11 +119,11 @@ class Certificate : public RefCountedObject {
     // ---- Exporting. All but toXml and saveCert append. ----
     bool getDEREncodedCert(DataBuffer& out) const;
     unsigned int getDEREncodedCertSize() const;
-    bool getEncodedCertForPem(StringBuffer& out, LogBase& log) const;  // base64 in lines
-    bool getPem(StringBuffer& out, LogBase& log) const;
+    bool getEncodedCertForPem(StringBuffer& out) const;  // base64 in lines
+    bool getPem(StringBuffer& out) const;
     bool getX509PKIPathv1(StringBuffer& out, LogBase& log) const;
     bool appendDescriptiveJson(StringBuffer& out, LogBase& log) const;  // members, without braces
-    bool toXml(XString& out, LogBase& log) const;
+    bool toXml(XString& out) const;
     bool saveCert(const char* path, LogBase& log) const;
 
     // ---- The private key. The setters don't ask whose it is; when they fail there is none. ----
@@ -135,7 +135,7 @@ class Certificate : public RefCountedObject {
     bool hasPrivateKeyDer(LogBase& log) const;         // in memory
     bool fetchPrivateKey(LogBase& log) const;          // the same, after the system was asked to hand it out
     bool privateKeyNotExportable(LogBase& log) const;  // the system has it, and keeps it
-    bool getPrivateKey(_zvPublicKey& out, LogBase& log) const;  // a copy of the one in memory
+    bool getPrivateKey(_zvPublicKey& out) const;       // a copy of the one in memory
     // In the traditional forms. For a key that stays on a token or with the system the first is false, and sets
     // usePkcs11.
     bool getPrivateKeyAsDER(DataBuffer& out, bool& usePkcs11, LogBase& log) const;

@@ -59,18 +59,16 @@ CertificateHolder* CertificateHolder::deposit(Form form, const void* data, unsig
     return nullptr;
 }
 
-CertificateHolder* CertificateHolder::createFromDer(const unsigned char* data, unsigned int n, MsCertificate*,
-                                                    LogBase&) {
+CertificateHolder* CertificateHolder::createFromDer(const unsigned char* data, unsigned int n) {
     return deposit(kDer, data, n, nullptr);
 }
 
 CertificateHolder* CertificateHolder::createFromBinary(const unsigned char* data, unsigned int n,
-                                                       SystemCerts* repository, LogBase&) {
+                                                       SystemCerts* repository) {
     return deposit(kUnknownFormat, data, n, repository);
 }
 
-CertificateHolder* CertificateHolder::createFromBase64(const char* text, unsigned int n, SystemCerts* repository,
-                                                       LogBase&) {
+CertificateHolder* CertificateHolder::createFromBase64(const char* text, unsigned int n, SystemCerts* repository) {
     // XML writes a carriage return so, and its digits would be taken for base64.
     static const char kEscapedReturn[] = "&#13;";
     CertificateHolder* holder = deposit(kBase64, text, n, repository);

@@ -25,11 +25,9 @@ class CertificateHolder : public NonRefCountedObj {
     static Certificate* newCertFromX509_refcount1(ZelvaneX509* x509, LogBase& log);  // the caller's, without a holder
 
     // ---- Parsed later: whether the bytes are a certificate shows in getCertPtr. keyInfo is ignored. ----
-    static CertificateHolder* createFromDer(const unsigned char* data, unsigned int n, MsCertificate* keyInfo,
-                                            LogBase& log);
-    static CertificateHolder* createFromBase64(const char* text, unsigned int n, SystemCerts* repository, LogBase& log);
-    static CertificateHolder* createFromBinary(const unsigned char* data, unsigned int n, SystemCerts* repository,
-                                               LogBase& log);
+    static CertificateHolder* createFromDer(const unsigned char* data, unsigned int n);
+    static CertificateHolder* createFromBase64(const char* text, unsigned int n, SystemCerts* repository);
+    static CertificateHolder* createFromBinary(const unsigned char* data, unsigned int n, SystemCerts* repository);
 
     // ---- Parsed at once ----
     static CertificateHolder* createFromPem(const char* text, SystemCerts* repository, LogBase& log);

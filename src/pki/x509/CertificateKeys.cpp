@@ -63,7 +63,7 @@ bool Certificate::setPrivateKeyDer2(DataBuffer& der, LogBase& log) {
 bool Certificate::setPrivateKeyFromObj(const _zvPublicKey& key, LogBase& log) {
     CritSecExitor lock(this);
     m_privateKey.clearPublicKey();
-    if (!key.isPrivateKey() || !m_privateKey.copyFromPubKey(key, log)) return false;
+    if (!key.isPrivateKey() || !m_privateKey.copyFromPubKey(key)) return false;
     // A certificate for PSS alone says so for its key, too.
     _zvPublicKey own;
     rsa_key* const rsa = m_privateKey.getRsaKey_careful();
@@ -93,10 +93,10 @@ bool Certificate::hasKnownPrivateKey(LogBase& log) const {
     return m_tokenKey.handle != 0;
 }
 
-bool Certificate::getPrivateKey(_zvPublicKey& out, LogBase& log) const {
+bool Certificate::getPrivateKey(_zvPublicKey& out) const {
     CritSecExitor lock(this);
     out.clearPublicKey();
-    return !m_privateKey.isEmpty() && out.copyFromPubKey(m_privateKey, log);
+    return !m_privateKey.isEmpty() && out.copyFromPubKey(m_privateKey);
 }
 
 bool Certificate::getPrivateKeyAsDER_noCryptoAPI(DataBuffer& out, LogBase& log) const {

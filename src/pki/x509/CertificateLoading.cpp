@@ -119,7 +119,7 @@ Certificate* Certificate::createFromBinary2(const unsigned char* data, unsigned 
         log.LogInfo("Found -----BEGIN PKCS7-----");
         return createFromPemPkcs7(block.at, block.size, repository, log);
     }
-    if (ContentCoding::isBase64(data, n, log)) {
+    if (ContentCoding::isBase64(data, n)) {
         log.LogInfo("Loading cert from base64...");
         return createFromBase64_2(text.at, n, repository, log);
     }

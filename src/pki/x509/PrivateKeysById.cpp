@@ -9,7 +9,7 @@ bool PrivateKeysById::add(const _zvPublicKey& key, LogBase& log) {
     StringBuffer id;
     _zvPublicKey* copy = _zvPublicKey::createNewObject();
     if (log.m_verboseLogging) key.logKeyType(log);
-    if (copy && key.getZelvaneKeyId64(id, log) && copy->copyFromPubKey(key, log) && m_keys.hashInsertSb(id, copy))
+    if (copy && key.getZelvaneKeyId64(id, log) && copy->copyFromPubKey(key) && m_keys.hashInsertSb(id, copy))
         return true;
     ZelvaneObject::deleteObject(copy);
     return false;
@@ -17,7 +17,7 @@ bool PrivateKeysById::add(const _zvPublicKey& key, LogBase& log) {
 
 bool PrivateKeysById::addAll(const ClsPem& pem, LogBase& log) {
     for (int i = 0; i < pem.get_NumPrivateKeys(); ++i) {
-        const _zvPublicKey* key = pem.getPrivateKey(i, log);
+        const _zvPublicKey* key = pem.getPrivateKey(i);
         if (key && !add(*key, log)) return false;
     }
     return true;

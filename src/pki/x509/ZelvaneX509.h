@@ -103,7 +103,7 @@ class ZelvaneX509 : public RefCountedObject {
     bool hasRepeatedExtension() const;  // which is forbidden, since readers would differ in which one they believe
     bool getExtensionDerDataByOid(const char* oid, DataBuffer& out) const;
     bool getExtensionAsnXmlByOid(const char* oid, StringBuffer& out, LogBase& log) const;
-    bool getExtensionTextByOid(const char* oid, StringBuffer& out, LogBase& log) const;  // appends the octets
+    bool getExtensionTextByOid(const char* oid, StringBuffer& out) const;  // appends the octets
     // In base64.
     bool getSubjectKeyIdentifier(StringBuffer& out, LogBase& log) const;
     bool getAuthorityKeyIdentifier(StringBuffer& out, LogBase& log) const;

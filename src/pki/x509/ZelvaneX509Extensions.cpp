@@ -50,7 +50,7 @@ bool ZelvaneX509::getExtensionAsnXmlByOid(const char* oid, StringBuffer& out, Lo
     return sliceToXml(extension(oid), out, log);
 }
 
-bool ZelvaneX509::getExtensionTextByOid(const char* oid, StringBuffer& out, LogBase&) const {
+bool ZelvaneX509::getExtensionTextByOid(const char* oid, StringBuffer& out) const {
     const BerSlice value = extensionOctets(oid);
     return value && out.appendN(reinterpret_cast<const char*>(value.content()), value.contentSize());
 }

@@ -17,7 +17,7 @@ void ZelvaneX509Holder::setX509(ZelvaneX509* x509) {
     m_x509 = x509;
 }
 
-ZelvaneX509Holder* ZelvaneX509Holder::createFromX509(ZelvaneX509* x509, LogBase&) {
+ZelvaneX509Holder* ZelvaneX509Holder::createFromX509(ZelvaneX509* x509) {
     return x509 ? new (std::nothrow) ZelvaneX509Holder(x509) : nullptr;
 }
 
@@ -28,8 +28,8 @@ ZelvaneX509Holder* ZelvaneX509Holder::createFromDer(const unsigned char* data, u
     return nullptr;
 }
 
-bool ZelvaneX509Holder::appendNewX509Holder(ZelvaneX509* x509, ExtPtrArray& holders, LogBase& log) {
-    ZelvaneX509Holder* holder = createFromX509(x509, log);
+bool ZelvaneX509Holder::appendNewX509Holder(ZelvaneX509* x509, ExtPtrArray& holders) {
+    ZelvaneX509Holder* holder = createFromX509(x509);
     if (holder && holders.appendPtr(holder)) return true;
     deleteObject(holder);
     return false;

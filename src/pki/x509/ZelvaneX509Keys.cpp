@@ -129,7 +129,7 @@ bool ZelvaneX509::isSignedBy(const ZelvaneX509& issuer, LogBase& log) const {
 bool ZelvaneX509::passesAsRoot(const char* subjectDN, LogBase& log) const {
     DataBuffer rootDer;
     bool notListed;
-    if (!TrustedRoots::isTrustedRoot(subjectDN, rootDer, notListed, log))
+    if (!TrustedRoots::isTrustedRoot(subjectDN, rootDer, notListed))
         return (ZvSettings::m_trustSystemCaRoots && SystemStores::hasRoot(*this, log)) ||
                failWith(log, "This is not a trusted root certificate.");
     if (log.m_verboseLogging)

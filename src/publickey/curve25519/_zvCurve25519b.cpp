@@ -8,8 +8,7 @@
 #include "publickey/curve25519/Field25519.h"
 #include "publickey/curve25519/X25519.h"
 
-bool _zvCurve25519b::genKeyAgreePair(const unsigned char* random32, unsigned char* public32, unsigned char* private32,
-                                     LogBase&) {
+bool _zvCurve25519b::genKeyAgreePair(const unsigned char* random32, unsigned char* public32, unsigned char* private32) {
     if (!random32 || !public32 || !private32) return false;
     memmove(private32, random32, 32);
     private32[0] &= 248;
@@ -18,8 +17,7 @@ bool _zvCurve25519b::genKeyAgreePair(const unsigned char* random32, unsigned cha
     return true;
 }
 
-bool _zvCurve25519b::genKeyAgreePair2(const unsigned char* seed32, unsigned char* public32, unsigned char* copy32,
-                                      LogBase&) {
+bool _zvCurve25519b::genKeyAgreePair2(const unsigned char* seed32, unsigned char* public32, unsigned char* copy32) {
     if (!seed32 || !public32 || !copy32) return false;
     memmove(copy32, seed32, 32);
     _zvSignEd25519::publicKey(copy32, public32);

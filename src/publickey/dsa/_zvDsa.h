@@ -44,5 +44,5 @@ class _zvDsa {
                              unsigned int hashLen, bool& valid, LogBase& log);
 
     // DSAKeyValue; replaces `out`.
-    static bool keyToXml(const dsa_key& key, bool publicOnly, StringBuffer& out, LogBase& log);
+    static bool keyToXml(const dsa_key& key, bool publicOnly, StringBuffer& out);
 };

@@ -175,7 +175,7 @@ bool _zvDsa::verify_key(const dsa_key& key, LogBase& log) {
 
 // ---- XML ----
 
-bool _zvDsa::keyToXml(const dsa_key& key, bool publicOnly, StringBuffer& out, LogBase&) {
+bool _zvDsa::keyToXml(const dsa_key& key, bool publicOnly, StringBuffer& out) {
     out.clear();
     if (!out.append("<DSAKeyValue>")) return false;
     const struct {

@@ -53,7 +53,7 @@ static bool loadPemText(bool wantPrivate, const StringBuffer& text, const XStrin
         log.LogError("Failed to load PEM");
         return false;
     }
-    if (wantPrivate ? pem.getFirstValidPrivateKey(key, log) : pem.getFirstValidPublicKey(key, log)) return true;
+    if (wantPrivate ? pem.getFirstValidPrivateKey(key) : pem.getFirstValidPublicKey(key, log)) return true;
     log.LogError(wantPrivate ? "Failed to find a valid private key." : "Failed to find a valid public key.");
     return false;
 }

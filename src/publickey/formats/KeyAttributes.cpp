@@ -47,7 +47,7 @@ bool _zvPublicKey::setKeyAttributes(const char* text, LogBase& log) {
     return true;
 }
 
-bool _zvPublicKey::exportPemKeyAttributes(StringBuffer& out, LogBase&) const {
+bool _zvPublicKey::exportPemKeyAttributes(StringBuffer& out) const {
     if (m_keyUsage == kNoKeyUsage) return true;
     return out.append("Key Attributes\r\n    X509v3 Key Usage: ") &&
            out.appendHex(static_cast<unsigned int>(m_keyUsage), false, 2) && out.append("\r\n");

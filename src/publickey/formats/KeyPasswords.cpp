@@ -48,5 +48,5 @@ bool _zvPublicKey::toPrivateKeyEncryptedPem(bool traditional, const XString& pas
     if (withHeaders)
         return PemBody::writeEncrypted(m_rsa ? "RSA PRIVATE KEY" : "DSA PRIVATE KEY", der, password, out, log);
     return Pkcs8::getPkcs8Encrypted2(der, password, cipherId, keyBits, encrypted, log) &&
-           derToPem("ENCRYPTED PRIVATE KEY", encrypted, out, log);
+           derToPem("ENCRYPTED PRIVATE KEY", encrypted, out);
 }

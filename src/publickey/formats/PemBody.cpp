@@ -186,5 +186,5 @@ bool PemBody::writeEncrypted(const char* label, const DataBuffer& der, const XSt
     return crypt && crypt->encryptAll(settings, der, encrypted, log) &&
            headers.append3("Proc-Type: 4,ENCRYPTED\r\nDEK-Info: ", cipher.name, ",") &&
            headers.appendHexDataNoWS(iv.getData2(), iv.getSize(), false) && headers.append("\r\n\r\n") &&
-           _zvPublicKey::derToPem(label, encrypted, out, log, headers.getString());
+           _zvPublicKey::derToPem(label, encrypted, out, headers.getString());
 }

@@ -134,5 +134,5 @@ bool Rsa2::snkToXml(const XString& path, StringBuffer& out, LogBase& log) {
         ok = ok && read(key.p, half) && read(key.q, half) && read(key.dP, half) && read(key.dQ, half) &&
              read(key.qInv, half) && read(key.d, length);
     if (!ok) log.LogError("The .snk file is too short.");
-    return ok && (isPrivate ? key.toRsaPrivateKeyXml(out, log) : key.toRsaPublicKeyXml(out, log));
+    return ok && (isPrivate ? key.toRsaPrivateKeyXml(out, log) : key.toRsaPublicKeyXml(out));
 }

@@ -26,7 +26,7 @@ class rsa_key : public ZelvaneObject {
     bool toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const;
 
     // RSAKeyValue, also for the public key
-    bool toRsaPublicKeyXml(StringBuffer& out, LogBase& log) const;
+    bool toRsaPublicKeyXml(StringBuffer& out) const;
     bool toRsaPrivateKeyXml(StringBuffer& out, LogBase& log) const;
 
     // What follows from the other numbers, where it is missing: the primes from n, e and d, the rest from the primes.

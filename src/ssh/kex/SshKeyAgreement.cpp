@@ -20,7 +20,7 @@ class X25519Agreement : public SshKeyAgreement {
         random.m_secure = true;
         unsigned char value[kSize];
         if (!ZelvaneRand::randomBytes2(kSize, random, log) ||
-            !_zvCurve25519b::genKeyAgreePair(random.getData2(), value, m_private, log))
+            !_zvCurve25519b::genKeyAgreePair(random.getData2(), value, m_private))
             return false;
         SshMessage::pack_binString(value, kSize, m_publicField);
         return true;

@@ -63,7 +63,7 @@ bool ClsSshKey::get_IsPrivateKey() const {
 bool ClsSshKey::toKey(_zvPublicKey& out, LogBase& log) const {
     CritSecExitor lock(this);
     if (m_key.isEmpty()) return failWith(log, "The SSH key object did not contain a loaded private key.");
-    return out.copyFromPubKey(m_key, log);
+    return out.copyFromPubKey(m_key);
 }
 
 // ---- Loading ----

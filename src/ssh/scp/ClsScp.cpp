@@ -135,7 +135,7 @@ bool ClsScp::UploadFile(const XString& localPath, const XString& remotePath, Pro
     _zvFileDataSource source;
     if (!call.begin() || !source.openDataSourceFile(localPath, m_log)) return call.ends(false);
     unsigned int mode = 0644;
-    source.getUnixModePerms(mode, m_log);
+    source.getUnixModePerms(mode);
     const int64_t size = source.getFileSize64(&m_log);
     bool failed = false;
     if (size < 0 || FileSys::IsExistingDirectory(localPath, failed, nullptr))

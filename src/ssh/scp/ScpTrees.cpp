@@ -75,8 +75,8 @@ bool RemoteWalk::onEntry(const ScpRecord& record) {
     if (!m_session.decodeName(record, name) || !isSingleEntryName(name.getUtf8())) return onBadName(record);
     const std::string path = m_dirs.back() + name.getUtf8();
     if (record.kind == ScpRecord::kFile)
-        return m_job.patterns.skipFile(name.getUtf8Sb(), m_job.log) ? m_session.skip() : onFile(path, record);
-    if (!m_job.recurses || m_job.patterns.skipDirectory(name.getUtf8Sb(), m_job.log)) return m_session.skip();
+        return m_job.patterns.skipFile(name.getUtf8Sb()) ? m_session.skip() : onFile(path, record);
+    if (!m_job.recurses || m_job.patterns.skipDirectory(name.getUtf8Sb())) return m_session.skip();
     if (m_dirs.size() > kMostTreeLevels) return failWith(m_job.log, "The remote tree is too deep.");
     m_dirs.push_back(path + "/");
     onDirectory(path);
@@ -200,7 +200,7 @@ bool Upload::sendContents(const std::string& dir, int depth) {
 bool Upload::sendDirectory(const std::string& path, const XString& name, int depth) {
     if (!m_job.rule.missing && !m_remote.count(path)) return true;
     bool hasMode = false;
-    const int mode = FileSys::getUnixPerms(localPath(path), nullptr, hasMode);
+    const int mode = FileSys::getUnixPerms(localPath(path), hasMode);
     const ScpSession::Outcome entered = m_session.enterDirectory(hasMode ? mode & 0777 : 0755, name);
     return entered == ScpSession::kDone ? sendContents(path, depth + 1) && m_session.leaveDirectory() : goesOn(entered);
 }
@@ -211,7 +211,7 @@ bool Upload::sendFile(const std::string& path, const XString& name, const SyncRu
     _zvFileDataSource source;
     if (!source.openDataSourceFile(localPath(path), m_job.log)) return leaveOut("Failed to open the local file.", path);
     unsigned int mode = 0644;
-    source.getUnixModePerms(mode, m_job.log);
+    source.getUnixModePerms(mode);
     const int64_t size = source.getFileSize64(&m_job.log);  // the directory may have been listed long ago
     if (size < 0) return leaveOut("Failed to open the local file.", path);
     if (!m_session.sendTime(local.modified)) return false;

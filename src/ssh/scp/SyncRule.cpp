@@ -58,10 +58,10 @@ bool listLocalEntries(const XString& dir, const FileMatchingSpec& patterns, bool
     _zvFindFile found;
     if (!found.ffOpenDir2(dir, log)) return false;
     for (XString name; found.m_hasEntry; found.ffNextDirEntry2(log)) {
-        found.getFfFilename(name, log);
+        found.getFfFilename(name);
         if (name.equalsUtf8(".") || name.equalsUtf8("..")) continue;
-        if (found.isDirectory() ? !withDirs || patterns.skipDirectory(name.getUtf8Sb(), log)
-                                : patterns.skipFile(name.getUtf8Sb(), log))
+        if (found.isDirectory() ? !withDirs || patterns.skipDirectory(name.getUtf8Sb())
+                                : patterns.skipFile(name.getUtf8Sb()))
             continue;
         ZelvaneFileTime modified;
         found.getLastWriteTime(modified);

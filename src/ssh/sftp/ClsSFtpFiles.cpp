@@ -56,7 +56,7 @@ void ClsSFtp::OpenMode::addDisposition(const StringBuffer& words) {
 }
 
 void ClsSFtp::OpenMode::addOptions(const StringBuffer& words, int version, LogBase& log) {
-    if (StringBuffer::findWordOnly(words.getString(), "appendData", 0, false, false)) {
+    if (StringBuffer::findWordOnly(words.getString(), "appendData", false, false)) {
         pflags |= 0x06;
         flags |= 0x08;
     }

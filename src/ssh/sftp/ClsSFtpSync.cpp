@@ -297,9 +297,7 @@ bool ClsSFtp::TreeDownload::syncOneFileOrDir(const std::string& dir, const _zvSF
         SshMessage::logPeerText("skippedNoPlainFile", StringBuffer(path.c_str()), m_io.log);
         return true;
     }
-    if (isDir ? !m_recurses || m_sftp.m_syncSpec.skipDirectory(name, m_io.log)
-              : m_sftp.m_syncSpec.skipFile(name, m_io.log))
-        return true;
+    if (isDir ? !m_recurses || m_sftp.m_syncSpec.skipDirectory(name) : m_sftp.m_syncSpec.skipFile(name)) return true;
     if (name.getSize() != entry.m_name.size() || !isSingleEntryName(name.getString())) {
         m_isComplete = fail("No file can have this name here.", path);
         return true;

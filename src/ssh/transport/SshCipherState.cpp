@@ -52,8 +52,7 @@ bool SshCipherState::seal(unsigned int sequenceNumber, SshBytes length, std::ini
     for (const SshBytes piece : pieces) {
         if (!crypt(piece, out)) return false;
     }
-    if (!m_hmac)
-        return m_crypt->gcm_encrypt_finalize(m_context, m_settings, m_quiet) && out.append(m_settings.m_authTag);
+    if (!m_hmac) return m_crypt->gcm_encrypt_finalize(m_context, m_settings) && out.append(m_settings.m_authTag);
 
     beginMac(sequenceNumber);
     if (m_macFollowsCipher) {

@@ -175,8 +175,7 @@ bool ClsScMinidriver::importKey(int index, KeyUse use, const _zvPublicKey& key, 
 bool ClsScMinidriver::ImportKey(int containerIndex, const XString& keySpec, ClsPrivateKey& key, const XString& pinId) {
     Method method(*this, "ImportKey");
     _zvPublicKey copy;
-    LogNull quiet;
-    key.toPrivateKey(copy, quiet);
+    key.toPrivateKey(copy);
     return method.ends(importKey(containerIndex, useOf(keySpec), copy, pinId, m_log));
 }
 
@@ -210,7 +209,7 @@ bool ClsScMinidriver::GetContainerKeys(int containerIndex, ClsPublicKey& sigKey,
     Method method(*this, "GetContainerKeys");
     _zvPublicKey signature, exchange;
     const bool ok = getContainerKeys(containerIndex, signature, exchange, m_log);
-    return method.ends(sigKey.copyFrom(signature, m_log) && kexKey.copyFrom(exchange, m_log) && ok);
+    return method.ends(sigKey.copyFrom(signature) && kexKey.copyFrom(exchange) && ok);
 }
 
 // ---- Signing ----

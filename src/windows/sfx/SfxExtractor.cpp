@@ -43,7 +43,7 @@ bool SfxExtractor::extractAll(const char* dir) {
     m_givenDir.setFromUtf8(dir);
     m_givenDir.trim2();
     const XString wanted(m_givenDir.isEmpty() ? "." : m_givenDir.getUtf8());
-    _zvFilePath::GetFullPathname(wanted, m_fullDir, &m_log);
+    _zvFilePath::GetFullPathname(wanted, m_fullDir);
     if (m_fullDir.isEmpty() || !m_dir.open(m_fullDir.getUtf8(), m_log))
         return failWith(m_log, "Failed to ensure directory exists.");
 

@@ -216,7 +216,7 @@ bool ClsXmlDSigGen::SetRefIdAttr(const XString& uriOrId, const XString& value) {
 
 bool ClsXmlDSigGen::SetPrivateKey(const ClsPrivateKey& key) {
     MethodCall call(*this, "SetPrivateKey");
-    m_settings.privateKey.reset(key.clonePrivateKey(m_log));
+    m_settings.privateKey.reset(key.clonePrivateKey());
     return static_cast<bool>(m_settings.privateKey);
 }
 
@@ -310,7 +310,7 @@ bool ClsXmlDSigGen::addTimeStamp(StringBuffer& text, unsigned int signatureOffse
         m_log.LogDataSb("signatureId", m_settings.sigId);
         return false;
     }
-    if (const ClsRef<ClsBase> http{referenceTsaHttp()}) signedDocument->setTsaHttpObj(*http, m_log);
+    if (const ClsRef<ClsBase> http{referenceTsaHttp()}) signedDocument->setTsaHttpObj(*http);
     const ClsRef<ClsJsonObject> options(ClsJsonObject::createNewCls());
     SecretBytes json;
     return options && (m_tsaJson.getSize() ? json.append(m_tsaJson) : json.appendStr("{}")) &&

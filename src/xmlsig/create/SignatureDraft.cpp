@@ -47,7 +47,7 @@ bool SignatureDraft::chooseMethod() {
     m_method.emitNsDecls = !m_quirks.m_skXmlSignedDoc;
     int keyType = _zvPublicKey::kRsa, bits = 0;
     if (m_settings.privateKey) {
-        if (!m_settings.privateKey->toPrivateKey(m_key, m_log)) return false;
+        if (!m_settings.privateKey->toPrivateKey(m_key)) return false;
         keyType = m_key.getKeyType();
     } else if (m_settings.cert) {
         keyType = m_settings.cert->getCertificateDoNotDelete()->getCertKeyType2(bits, m_key, m_log);

@@ -91,7 +91,7 @@ bool SignatureDraft::writeIssuerSerial(XmlSigWriter& writer) {
     XString serial;
     writer.line(3).start("X509IssuerSerial").open();
     if (!writeName("X509IssuerName", false, writer) ||
-        !m_settings.cert->getCertificateDoNotDelete()->getSerialDecimal(serial, m_log))
+        !m_settings.cert->getCertificateDoNotDelete()->getSerialDecimal(serial))
         return false;
     writer.line(4).element("X509SerialNumber", serial.getUtf8Sb()).line(3).end("X509IssuerSerial");
     return true;

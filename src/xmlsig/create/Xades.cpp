@@ -170,7 +170,7 @@ StringBuffer Xades::issuerName(const Certificate& cert) {
 
 StringBuffer Xades::serialNumber(const Certificate& cert) {
     XString serial;
-    if (!(m_profile.serialForm == XmlSigProfile::kDecimal ? cert.getSerialDecimal(serial, m_log)
+    if (!(m_profile.serialForm == XmlSigProfile::kDecimal ? cert.getSerialDecimal(serial)
                                                           : cert.getSerialNumber(serial, m_log)))
         m_log.LogError("Failed to get cert serial number");
     m_profile.serialForm == XmlSigProfile::kHexLower ? serial.toLowerCase() : serial.toUpperCase();
@@ -216,7 +216,7 @@ void Xades::signingCert(ClsXml& root, const char* name) {
             setIfThere(*entry, "*:CertDigest|*:DigestValue", computeDigest64(algorithm, cert.x509().der()));
         setIfThere(*entry, "*:IssuerSerial|*:X509IssuerName", issuerName(cert));
         setIfThere(*entry, "*:IssuerSerial|*:X509SerialNumber", serialNumber(cert));
-        const ClsRef<Asn1> issuerSerial(Pkcs7::createSigningCertV2_content(cert, m_log));
+        const ClsRef<Asn1> issuerSerial(Pkcs7::createSigningCertV2_content(cert));
         DataBuffer der;
         if (issuerSerial && issuerSerial->EncodeToDer(der, false, m_log))
             setIfThere(*entry, "*:IssuerSerialV2", base64Of(der));

@@ -40,7 +40,7 @@ class Ppmd : public CodecTest {
             fill(piece, data.substr(at, size));
             EXPECT_TRUE(driver.MoreDecompress(piece, out, params, log));
         }
-        EXPECT_TRUE(driver.EndDecompress(out, params, log));
+        EXPECT_TRUE(driver.EndDecompress(log));
         return textOf(out);
     }
     PpmdDriver driver;
@@ -76,14 +76,14 @@ TEST_F(Ppmd, OrderOfCalls) {
     EXPECT_FALSE(driver.MoreDecompress(some, out, params, log));
     EXPECT_FALSE(driver.BeginCompress(empty, out, params, log));
     EXPECT_FALSE(driver.BeginDecompress(empty, out, params, log));
-    EXPECT_TRUE(driver.EndDecompress(out, params, log));
+    EXPECT_TRUE(driver.EndDecompress(log));
     EXPECT_TRUE(out.empty());
 
     fill(some, encode("text"));
     EXPECT_TRUE(driver.BeginDecompress(some, out, params, log));
     EXPECT_EQ(textOf(out), "text");
     EXPECT_FALSE(driver.MoreDecompress(some, out, params, log)) << "the stream has ended";
-    EXPECT_TRUE(driver.EndDecompress(out, params, log));
+    EXPECT_TRUE(driver.EndDecompress(log));
 }
 
 struct StopAtOnce : ProgressEvent {

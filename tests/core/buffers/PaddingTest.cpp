@@ -28,7 +28,6 @@ TEST(Padding, SchemesPad) {
 }
 
 TEST(Padding, UnpadsWhatWasPadded) {
-    LogNull log;
     for (int scheme : {0, 1}) {
         for (unsigned int size = 0; size < 40; size++) {
             DataBuffer plain, padded;
@@ -36,14 +35,13 @@ TEST(Padding, UnpadsWhatWasPadded) {
             padded.copyAndPadForEncryption(plain, scheme, 16);
             EXPECT_EQ(padded.getSize() % 16, 0u);
             EXPECT_EQ(padded.getBufSize(), padded.getSize());
-            padded.unpadAfterDecryption(scheme, 16, log);
+            padded.unpadAfterDecryption(scheme, 16);
             ASSERT_TRUE(padded.equals(plain)) << scheme << " " << size;
         }
     }
 }
 
 TEST(Padding, WrongPaddingStays) {
-    LogNull log;
     const struct {
         std::string data;
         int scheme;
@@ -53,7 +51,7 @@ TEST(Padding, WrongPaddingStays) {
     for (auto& c : cases) {
         DataBuffer b;
         b.append(c.data.data(), c.data.size());
-        EXPECT_TRUE(b.unpadAfterDecryption(c.scheme, 16, log));
+        EXPECT_TRUE(b.unpadAfterDecryption(c.scheme, 16));
         EXPECT_EQ(b.getSize(), c.left) << c.data;
     }
 }

@@ -117,9 +117,8 @@ TEST(Base64, BreaksLines) {
 }
 
 TEST(Base64, Recognises) {
-    LogNull log;
-    EXPECT_TRUE(ContentCoding::isBase64("Zm9v\r\nYg==", 10, log));
-    EXPECT_FALSE(ContentCoding::isBase64("Zm-v", 4, log));
+    EXPECT_TRUE(ContentCoding::isBase64("Zm9v\r\nYg==", 10));
+    EXPECT_FALSE(ContentCoding::isBase64("Zm-v", 4));
     EXPECT_TRUE(ContentCoding::validateBase64("Zm-v", 4));
     EXPECT_FALSE(ContentCoding::validateBase64("Zm\x80v", 4));
     EXPECT_TRUE(ContentCoding::isBase64_utf16LE("\xFF\xFEZ\0m\0", 6));
@@ -127,7 +126,6 @@ TEST(Base64, Recognises) {
 }
 
 TEST(Base32, EncodesAndDecodes) {
-    LogNull log;
     const char* const vectors[][2] = {{"f", "MY======"},    {"fo", "MZXQ===="},    {"foo", "MZXW6==="},
                                       {"foob", "MZXW6YQ="}, {"fooba", "MZXW6YTB"}, {"foobar", "MZXW6YTBOI======"}};
     for (auto& v : vectors) {
@@ -135,12 +133,12 @@ TEST(Base32, EncodesAndDecodes) {
         DataBuffer decoded;
         ContentCoding::encodeBase32_noCrLf(v[0], strlen(v[0]), encoded);
         EXPECT_STREQ(encoded.getString(), v[1]);
-        ContentCoding::decodeBase32(v[1], decoded, log);
+        ContentCoding::decodeBase32(v[1], decoded);
         EXPECT_EQ(text(decoded), v[0]);
     }
     DataBuffer loose;
-    ContentCoding::decodeBase32("mzxw6-YTB\r\nO1I", loose, log);
-    ContentCoding::decodeBase32("MY=======", loose, log);  // one "=" too many
+    ContentCoding::decodeBase32("mzxw6-YTB\r\nO1I", loose);
+    ContentCoding::decodeBase32("MY=======", loose);  // one "=" too many
     EXPECT_EQ(text(loose), "foobarf");
 }
 
@@ -156,7 +154,7 @@ TEST(Base58, EncodesAndDecodes) {
     for (auto& v : vectors) {
         StringBuffer encoded;
         DataBuffer decoded;
-        EXPECT_TRUE(ContentCoding::encodeBase58(v[0].data(), v[0].size(), encoded, log));
+        EXPECT_TRUE(ContentCoding::encodeBase58(v[0].data(), v[0].size(), encoded));
         EXPECT_EQ(text(encoded), v[1]);
         EXPECT_TRUE(ContentCoding::decodeBase58(v[1].c_str(), decoded, log));
         EXPECT_EQ(text(decoded), v[0]);
@@ -164,7 +162,7 @@ TEST(Base58, EncodesAndDecodes) {
     for (size_t n = 1; n < 200; n++) {
         StringBuffer encoded;
         DataBuffer decoded;
-        ContentCoding::encodeBase58(sample(n).data(), n, encoded, log);
+        ContentCoding::encodeBase58(sample(n).data(), n, encoded);
         ContentCoding::decodeBase58(encoded.getString(), decoded, log);
         ASSERT_EQ(text(decoded), sample(n)) << n;
     }
@@ -182,7 +180,7 @@ TEST(Ascii85, EncodesAndDecodes) {
     for (size_t n = 1; n < 300; n++) {
         StringBuffer encoded;
         DataBuffer decoded;
-        ContentCoding::encodeAscii85(sample(n).data(), n, encoded, log);
+        ContentCoding::encodeAscii85(sample(n).data(), n, encoded);
         ASSERT_TRUE(decode(encoded.getString(), decoded));
         ASSERT_EQ(text(decoded), sample(n)) << n;
     }

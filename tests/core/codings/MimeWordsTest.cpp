@@ -58,11 +58,10 @@ TEST(MimeWords, EncodesOneWord) {
 }
 
 static std::string field(bool base64, const std::string& value, int codePage = 0, const char* charset = nullptr) {
-    LogNull log;
     ContentCoding coding;
     StringBuffer out;
     if (base64) {
-        coding.bEncodeForMimeField(value.data(), value.size(), true, codePage, charset, out, log);
+        coding.bEncodeForMimeField(value.data(), value.size(), true, codePage, charset, out);
     } else {
         coding.qEncodeForMimeField(value.data(), value.size(), true, codePage, charset, out);
     }

@@ -53,7 +53,7 @@ TEST(Codings, SurviveMutatedInput) {
         ContentCoding::decodeDkimQuotedPrintable(exact.get(), n, out);
         StringBuffer value(exact.get()), valueOut, charset;
         ContentCoding::decodeStarEncoded(value, "utf-8", valueOut, charset, log);
-        Uu().uu_decode2(exact.get(), damaged.below(2), out, log);
+        Uu().uu_decode2(exact.get(), damaged.below(2), out);
         ASSERT_LE(out.getSize(), limit);
     }
 }

@@ -26,7 +26,6 @@ TEST(Uu, Encodes) {
 }
 
 TEST(Uu, RoundTripsEveryLength) {
-    LogNull log;
     DataBuffer data, back;
     for (int n = 1; n < 200; n++) {
         data.appendChar(static_cast<unsigned char>(n * 37));
@@ -34,14 +33,13 @@ TEST(Uu, RoundTripsEveryLength) {
         Uu::uu_encode(data, "600", "a b.txt", text);
         Uu uu;
         back.clear();
-        ASSERT_TRUE(uu.uu_decode(text, back, log));
+        ASSERT_TRUE(uu.uu_decode(text, back));
         ASSERT_TRUE(back.equals(data)) << n;
         ASSERT_STREQ(uu.uu_getFilename(), "a b.txt");
     }
 }
 
 TEST(Uu, ReadsLooseBlocks) {
-    LogNull log;
     const struct {
         const char* text;
         bool findBegin, ok;
@@ -58,7 +56,7 @@ TEST(Uu, ReadsLooseBlocks) {
     for (auto& c : cases) {
         Uu uu;
         DataBuffer out;
-        EXPECT_EQ(uu.uu_decode2(c.text, c.findBegin, out, log), c.ok) << c.text;
+        EXPECT_EQ(uu.uu_decode2(c.text, c.findBegin, out), c.ok) << c.text;
         out.prepForSbTake();
         EXPECT_STREQ(reinterpret_cast<const char*>(out.getData2()), c.data);
         EXPECT_STREQ(uu.uu_getFilename(), c.name);
@@ -66,24 +64,22 @@ TEST(Uu, ReadsLooseBlocks) {
 }
 
 TEST(Uu, FindsEveryBlockOnce) {
-    LogNull log;
     ExtPtrArray datas, names;
     datas.m_ownsObjects = names.m_ownsObjects = true;
     DataBuffer mail;
     mail.appendStr("we begin 644 here\nbegin 644 one\n#0V%T\nbegin 644\n`\nbegin 644 two\n#0V%T\n`\nend\n");
-    EXPECT_EQ(Uu::uu_decodeMultipleDb(mail, datas, names, log), 2);
+    EXPECT_EQ(Uu::uu_decodeMultipleDb(mail, datas, names), 2);
     ASSERT_EQ(datas.getSize(), 2);
     EXPECT_TRUE(static_cast<DataBuffer*>(datas.elementAt(0))->equals2("Cat", 3));
     EXPECT_STREQ(static_cast<StringBuffer*>(names.elementAt(1))->getString(), "two");
 }
 
 TEST(Uu, ManyBeginsTakeLittleMemory) {
-    LogNull log;
     ExtPtrArray datas, names;
     datas.m_ownsObjects = names.m_ownsObjects = true;
     std::string mail;
     for (int i = 0; i < 50000; i++) mail += "begin 1 a\n!  \n";
-    EXPECT_EQ(Uu::uu_decodeMultiple(mail.c_str(), datas, names, log), 50000);
+    EXPECT_EQ(Uu::uu_decodeMultiple(mail.c_str(), datas, names), 50000);
     int64_t bytes = 0;
     for (int i = 0; i < datas.getSize(); i++) bytes += datas.elementAt(i)->heapUsage();
     EXPECT_LT(bytes, 1000000);

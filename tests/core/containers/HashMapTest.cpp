@@ -61,10 +61,9 @@ TEST(HashMap, OrderIsByBucketThenNewestFirst) {
 
 TEST(HashMap, KeysWithoutTheEmptyOne) {
     _zvHashMap map;
-    LogNull log;
     _zvStringTable keys;
     for (const char* key : {"b", "", "a"}) map.hashAddKey(key);
-    EXPECT_TRUE(map.keysToStringTable(keys, log));
+    EXPECT_TRUE(map.keysToStringTable(keys));
     EXPECT_EQ(keys.numStrings(), 2u);
 }
 
@@ -73,8 +72,7 @@ TEST(HashMap, Xml) {
     map.hashInsertString("\xC3\xA4 & b", "<1>");
     map.hashAddKey("a");
     XString out;
-    LogNull log;
-    EXPECT_TRUE(map.toXmlSb(out, log));
+    EXPECT_TRUE(map.toXmlSb(out));
     EXPECT_STREQ(out.getUtf8(),
                  "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<hashtable>\r\n"
                  "<e><k>\xC3\xA4 &amp; b</k><v>&lt;1&gt;</v></e>\r\n"

@@ -29,10 +29,10 @@ std::string shown(const _zvParamSet& set) {
 
 TEST(ParamSet, QueryString) {
     _zvParamSet set;
-    EXPECT_TRUE(set.loadUrlQueryParamString("a=1&b=%41%42&c&=x&&a=2=3", false, noLog));
+    EXPECT_TRUE(set.loadUrlQueryParamString("a=1&b=%41%42&c&=x&&a=2=3", false));
     EXPECT_EQ(shown(set), "a=1 b=AB c= a=2=3 ");
     set.clearAllParams();
-    set.loadUrlQueryParamString("NAM%C3%89%41=X", true, noLog);
+    set.loadUrlQueryParamString("NAM%C3%89%41=X", true);
     EXPECT_EQ(shown(set), "nam\xC3\x89\x61=X ");
 }
 
@@ -82,10 +82,10 @@ TEST(FileMatchingSpec, Decides) {
         FileMatchingSpec spec;
         spec.m_mustMatch.setFromUtf8(c.mustMatch);
         spec.m_mustNotMatch.setFromUtf8(c.mustNotMatch);
-        EXPECT_FALSE(spec.skipFile(c.name, noLog));  // nothing counts before the patterns are built
+        EXPECT_FALSE(spec.skipFile(c.name));  // nothing counts before the patterns are built
         spec.rebuildMustMatchArrays();
-        EXPECT_EQ(spec.skipFile(c.name, noLog), c.skipped) << c.mustMatch << " " << c.name;
-        EXPECT_FALSE(spec.skipDirectory(c.name, noLog));
+        EXPECT_EQ(spec.skipFile(c.name), c.skipped) << c.mustMatch << " " << c.name;
+        EXPECT_FALSE(spec.skipDirectory(c.name));
     }
 }
 
@@ -150,15 +150,15 @@ TEST(StringTable, LinesAndFields) {
         EXPECT_EQ(shown(table), c.fields);
     }
     _zvStringTable lines;
-    EXPECT_TRUE(lines.appendStFromUtf8("one\r\n\ntwo\r\nlast", noLog));
+    EXPECT_TRUE(lines.appendStFromUtf8("one\r\n\ntwo\r\nlast"));
     EXPECT_EQ(shown(lines), "one||two|last|");
     EXPECT_FALSE(lines.appendStrToTable(false, ""));
     EXPECT_TRUE(lines.appendStrToTable(true, ""));
     StringBuffer out;
-    EXPECT_TRUE(lines.saveStToSbUtf8_2(out, 2, 0, false, noLog));
+    EXPECT_TRUE(lines.saveStToSbUtf8_2(out, 2, 0, false));
     EXPECT_STREQ(out.getString(), "two\nlast\n\n");
     out.clear();
-    EXPECT_TRUE(lines.saveStToSbUtf8_2(out, 3, 4294967295u, true, noLog));
+    EXPECT_TRUE(lines.saveStToSbUtf8_2(out, 3, 4294967295u, true));
     EXPECT_STREQ(out.getString(), "last\r\n\r\n");
     EXPECT_FALSE(lines.getStringUtf8(5, out));
 }
@@ -170,12 +170,12 @@ TEST(StringTable, FilesInAnyCharset) {
     // The second letter has a byte that looks like a line end in UTF-16.
     for (const char* text : {"\xC3\xA4", "\xC4\x8A", ""}) table.appendStrToTable(true, text);
     for (const char* charset : {"utf-8", "utf-16", "utf-32be"}) {
-        EXPECT_TRUE(table.saveStToFile(charset, false, path, noLog));
+        EXPECT_TRUE(table.saveStToFile(charset, path, noLog));
         _zvStringTable back;
         EXPECT_TRUE(back.appendStFromFile(100, charset, path, noLog));
         EXPECT_EQ(shown(back), shown(table)) << charset;
     }
-    EXPECT_FALSE(table.saveStToFile("no such charset", false, path, noLog));
+    EXPECT_FALSE(table.saveStToFile("no such charset", path, noLog));
     EXPECT_FALSE(table.appendStFromFile(1, "utf-8", path, noLog));
 
     DataBuffer bytes;
@@ -195,13 +195,13 @@ TEST(StringTable, SortsAndFinds) {
     for (const char* text : {"b", "A", "ab", "a"}) table.appendStrToTable(true, text);
     table.sortStringTable(true, true);
     EXPECT_EQ(shown(table), "A|a|ab|b|");
-    EXPECT_EQ(table.findSubstring2(0, "B", true, noLog), -1);
-    EXPECT_EQ(table.findSubstring2(0, "B", false, noLog), 2);
-    EXPECT_EQ(table.findSubstring2(3, "b", true, noLog), 3);
+    EXPECT_EQ(table.findSubstring2(0, "B", true), -1);
+    EXPECT_EQ(table.findSubstring2(0, "B", false), 2);
+    EXPECT_EQ(table.findSubstring2(3, "b", true), 3);
     table.sortStringTable(false, false);
     EXPECT_EQ(shown(table).substr(0, 5), "b|ab|");
     for (const char* text : {"\xE3\x82\xA2", "x\xC3\xA2"}) table.appendStrToTable(true, text);
-    EXPECT_EQ(table.findSubstring2(0, "\xC3\x82", false, noLog), 5);
+    EXPECT_EQ(table.findSubstring2(0, "\xC3\x82", false), 5);
 }
 
 }  // namespace

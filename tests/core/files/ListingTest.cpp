@@ -51,7 +51,7 @@ TEST_F(Listing, LevelByLevelWithoutLinks) {
     files.setBaseDir(XString(tree.c_str()));
     files.put_Recurse(true);
     files.setPatternUtf8("*.txt");
-    ASSERT_TRUE(files.addFiles(spec, none, nullptr, log));
+    ASSERT_TRUE(files.addFiles(spec, none, log));
     std::string all = list(files);
     EXPECT_TRUE(all == "a.txt d:sub sub/b.txt d:sub/deeper sub/deeper/c.txt " ||
                 all == "d:sub a.txt sub/b.txt d:sub/deeper sub/deeper/c.txt " ||
@@ -62,7 +62,7 @@ TEST_F(Listing, LevelByLevelWithoutLinks) {
     _zvFileList2 visible;
     visible.setBaseDir(XString(tree.c_str()));
     visible.put_IncludeHidden(false);
-    ASSERT_TRUE(visible.addFiles(spec, none, nullptr, log));
+    ASSERT_TRUE(visible.addFiles(spec, none, log));
     EXPECT_EQ(list(visible), "a.txt ");  // README has no dot
 }
 

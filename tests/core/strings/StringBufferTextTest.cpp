@@ -138,10 +138,10 @@ TEST(StringBufferText, Replaces) {
 
 TEST(StringBufferText, ReplacesWholeWords) {
     check({
-        {"a ab a_b a", [](auto& sb) { return sb.replaceAllWordOccurances("a", "X", 0, false); }, "X ab a_b X", 2},
-        {"xaa b a", [](auto& sb) { return sb.replaceFirstWordOccurance("a", "", 0, false); }, "xaa b ", 1},
-        {"a.b a b", [](auto& sb) { return sb.replaceAllWordOccurances("a", "X", 0, true); }, "a.b X b", 1},
-        {"A a", [](auto& sb) { return sb.replaceAllWordOccurancesNoCase("a", "long", 0); }, "long long", 2},
+        {"a ab a_b a", [](auto& sb) { return sb.replaceAllWordOccurances("a", "X", false); }, "X ab a_b X", 2},
+        {"xaa b a", [](auto& sb) { return sb.replaceFirstWordOccurance("a", "", false); }, "xaa b ", 1},
+        {"a.b a b", [](auto& sb) { return sb.replaceAllWordOccurances("a", "X", true); }, "a.b X b", 1},
+        {"A a", [](auto& sb) { return sb.replaceAllWordOccurancesNoCase("a", "long"); }, "long long", 2},
     });
 }
 

@@ -127,11 +127,10 @@ TEST(ParsersRandom, EndOnEveryText) {
                                          "like", "=", "<",  "x",  "*", "<[[0]]>", "\n"};
     std::mt19937 random(3);
     AnyTerm source;
-    LogNull log;
     for (int round = rounds(5000); round > 0; round--) {
         std::string text;
         for (unsigned int n = random() % 30; n > 0; n--) text += pieces[random() % 15];
-        _zvExpression(text.c_str()).evaluate(source, log);
+        _zvExpression(text.c_str()).evaluate(source);
 
         // Without escapes and line ends, what was set aside comes back.
         ParamString params;

@@ -21,15 +21,13 @@ unsigned int size(const std::string& text) { return static_cast<unsigned int>(te
 
 std::string toIso2022(const std::string& shiftJis) {
     DataBuffer out;
-    LogNull log;
-    Japanese().ShiftJisToIso2022(bytes(shiftJis), size(shiftJis), out, log);
+    Japanese().ShiftJisToIso2022(bytes(shiftJis), size(shiftJis), out);
     return toString(out);
 }
 
 std::string fromIso2022(const std::string& text) {
     DataBuffer out;
-    LogNull log;
-    Japanese().Iso2022ToShiftJis(bytes(text), size(text), out, log);
+    Japanese().Iso2022ToShiftJis(bytes(text), size(text), out);
     return toString(out);
 }
 
@@ -82,18 +80,17 @@ TEST(Japanese, ReadsIso2022) {
 }
 
 TEST(Japanese, ConvertsToEucAndBack) {
-    LogNull log;
     for (bool toFullWidth : {false, true}) {
         const std::string shiftJis = "a\x93\xFA\xB6\xDE";
         DataBuffer euc, back;
-        Japanese().ShiftJisToEuc(bytes(shiftJis), size(shiftJis), euc, toFullWidth, log);
+        Japanese().ShiftJisToEuc(bytes(shiftJis), size(shiftJis), euc, toFullWidth);
         EXPECT_EQ(toString(euc), toFullWidth ? "a\xC6\xFC\xA5\xAC" : "a\xC6\xFC\x8E\xB6\x8E\xDE");
-        Japanese().EucToShiftJis(euc.getData2(), euc.getSize(), back, false, log);
+        Japanese().EucToShiftJis(euc.getData2(), euc.getSize(), back, false);
         EXPECT_EQ(toString(back), toFullWidth ? "a\x93\xFA\x83\x4B" : shiftJis);
     }
     DataBuffer out;
     const std::string euc = "\x8E\xCA\x8E\xDF\x8F\xB0\xA1";
-    Japanese().EucToShiftJis(bytes(euc), size(euc), out, true, log);
+    Japanese().EucToShiftJis(bytes(euc), size(euc), out, true);
     EXPECT_EQ(toString(out), "\x83\x70\x8F\x88\x9F");
 }
 
@@ -107,8 +104,7 @@ TEST(Japanese, FindsDelimitersInAsciiParts) {
                           {"\x1B$B;;\n;", 6},
                           {"\x1B$B;;", -1},
                           {"\x1B(I;\x1B", -1}}) {
-        LogNull log;
-        const unsigned char* found = Japanese().findAsciiCharInIso2022(';', ',', bytes(c.text), size(c.text), log);
+        const unsigned char* found = Japanese().findAsciiCharInIso2022(';', ',', bytes(c.text), size(c.text));
         EXPECT_EQ(found ? found - bytes(c.text) : -1, c.expected) << testing::PrintToString(c.text);
     }
 }

@@ -144,7 +144,6 @@ TEST(Utf, ReadsAndWritesUtf7) {
              {"&AOl", u"é", true, kImap | kOneWay},
              {"&AOk-&", u"é", false, kImap},
          }) {
-        LogNull log;
         DataBuffer in, text, back;
         in.append(c.utf7.data(), size(c.utf7));
         const bool ok = c.flags & kImap ? _zvUtf::ImapUtf7ToUtf16_xe(in, text) : _zvUtf::Utf7ToUtf16_xe(in, text);
@@ -152,7 +151,7 @@ TEST(Utf, ReadsAndWritesUtf7) {
         EXPECT_EQ(toString(text), utf16(c.text)) << c.utf7;
         if (!c.ok || c.flags & kOneWay) continue;
         text.appendChar('x');  // half a unit
-        c.flags& kImap ? _zvUtf::ImapUtf16XEToUtf7(text, back, log) : _zvUtf::Utf16XEToUtf7(text, back);
+        c.flags& kImap ? _zvUtf::ImapUtf16XEToUtf7(text, back) : _zvUtf::Utf16XEToUtf7(text, back);
         EXPECT_EQ(toString(back), c.utf7);
     }
 }

@@ -107,7 +107,7 @@ TEST_F(Dates, LoadsEveryForm) {
         EXPECT_EQ(atom(t), c.expected) << c.text;
     }
     ZelvaneSysTime cut;  // a certificate's text that ends early
-    cut.fromX509("2401", false, log);
+    cut.fromX509("2401", false);
     EXPECT_EQ(cut.m_month, 1);
     EXPECT_EQ(cut.m_day, 0);
 }
@@ -128,7 +128,7 @@ TEST_F(Dates, SurviveMutatedInput) {
         t.loadAnyFormat(false, StringBuffer(text.c_str()));
         t.toLocalSysTime();
         t.getRfc822String(out);
-        t.fromX509(text.c_str(), damaged.below(2), log);
+        t.fromX509(text.c_str(), damaged.below(2));
         t.getRfc822String(out);
     }
 }
@@ -170,9 +170,9 @@ TEST_F(Dates, OtherSystemsFormats) {
     ZelvaneSysTime t;
     t.loadAnyFormat(false, StringBuffer("2019-12-31T23:59:59Z"));
     unsigned short date, time;
-    t.toDosDateTime(false, date, time, &log);
+    t.toDosDateTime(false, date, time);
     ZelvaneSysTime back;
-    back.fromDosDateTime(date, time, &log);
+    back.fromDosDateTime(date, time);
     EXPECT_EQ(back.m_year, 2020);
     EXPECT_EQ(back.m_second, 0);
 

@@ -279,7 +279,7 @@ TEST_P(Crypt, SealsRecordByRecord) {
                                                       reinterpret_cast<const unsigned char*>("twenty bytes of text"),
                                                       20, out, box.log));
             }
-            EXPECT_TRUE(mode == 6 ? box.crypt->gcm_encrypt_finalize(context, box.settings, box.log)
+            EXPECT_TRUE(mode == 6 ? box.crypt->gcm_encrypt_finalize(context, box.settings)
                                   : box.crypt->aead_encrypt_finalize(context, box.settings, box.log));
             EXPECT_TRUE(whole.encrypt("twenty bytes of texttwenty bytes of texttwenty bytes of text") == text(out));
             EXPECT_TRUE(whole.tag() == box.tag());
@@ -497,8 +497,7 @@ TEST_P(Crypt, CountsInLittleEndianForZip) {
     unsigned int position = 16;
     for (size_t i = 0, size = 1; i < data.size(); i += size, size = std::min(size * 3 + 1, data.size() - i)) {
         box.crypt->inPlaceZipCtrEncryptOrDecrypt(reinterpret_cast<unsigned char*>(&data[i]),
-                                                 static_cast<unsigned int>(size), counter2, 2, stream, position,
-                                                 box.log);
+                                                 static_cast<unsigned int>(size), counter2, 2, stream, position);
     }
     EXPECT_TRUE(expected == data);
 }

@@ -179,12 +179,11 @@ TEST(Blake2b, MatchesTheReferenceOverAllKindsOfInput) {
     for (unsigned int i = 0; i < sizeof message; ++i) message[i] = static_cast<unsigned char>(i * i >> 3);
     for (unsigned int i = 0; i < sizeof key; ++i) key[i] = static_cast<unsigned char>(i);
     _zvBlake2b all, one;
-    LogNull log;
     ASSERT_TRUE(all.initialize(64, nullptr, 0));
     for (unsigned int size : {1, 16, 20, 28, 32, 48, 64}) {
         for (unsigned int keySize : {0, 1, 32, 64}) {
             for (unsigned int length : {0, 1, 127, 128, 129, 255, 256, 257, 1000}) {
-                ASSERT_TRUE(_zvBlake2b::blake2_bytes(message, length, key, keySize, size, digest, log));
+                ASSERT_TRUE(_zvBlake2b::blake2_bytes(message, length, key, keySize, size, digest));
                 all.update(digest, size);
                 // The same in pieces, on an object that has been used.
                 ASSERT_TRUE(one.initialize(size, key, keySize));
@@ -205,9 +204,9 @@ TEST(Blake2b, MatchesTheReferenceOverAllKindsOfInput) {
         hex(total, 64));
 
     DataBuffer out;
-    EXPECT_FALSE(_zvBlake2b::blake2_db(message, 3, key, 0, 65, out, log));
-    EXPECT_FALSE(_zvBlake2b::blake2_db(message, 3, key, 0, 0, out, log));
-    EXPECT_FALSE(_zvBlake2b::blake2_db(message, 3, message, 65, 64, out, log));
+    EXPECT_FALSE(_zvBlake2b::blake2_db(message, 3, key, 0, 65, out));
+    EXPECT_FALSE(_zvBlake2b::blake2_db(message, 3, key, 0, 0, out));
+    EXPECT_FALSE(_zvBlake2b::blake2_db(message, 3, message, 65, 64, out));
     EXPECT_TRUE(out.empty());
 }
 

@@ -45,7 +45,7 @@ TEST(Leftovers, NoSecretsStayOnTheStack) {
         {"PBKDF2", [](DataBuffer& out) { Pkcs5::Pbkdf2(kPassword, "sha512", salt(), 9, 99, out, log); }},
         {"pass phrase", [](DataBuffer& out) { PassPhrase::str2Key(kPassword, out); }},
         {"NTLM", [](DataBuffer& out) { _zvMd4::hashUtf16_le(text, out); }},
-        {"BLAKE2b", [](DataBuffer& out) { _zvBlake2b::blake2_db("data", 4, kPassword, kLength, 32, out, log); }},
+        {"BLAKE2b", [](DataBuffer& out) { _zvBlake2b::blake2_db("data", 4, kPassword, kLength, 32, out); }},
         {"OpenSSH",
          [](DataBuffer& out) {
              out.resize(48);

@@ -90,12 +90,11 @@ TEST(EmailAddress, ParsesOneMailbox) {
 TEST(EmailAddress, NoNameBecomesARecipient) {
     for (const char* name : {"x\" <eve@e>, \"y", "ü <eve@e>, y", "a\\", "eve@e", "=?x?Q?", "(", "Jörg Lee"}) {
         for (int form = 0; form < 3; form++) {
-            LogNull log;
             _zvEmailAddress mailbox;
             mailbox.m_friendlyName.setN(name, strlen(name));
             mailbox.m_address.setN("a@x", 3);
             StringBuffer out;
-            mailbox.emitSelfAsMimeField(28591, true, form > 0, form > 1, out, log);
+            mailbox.emitSelfAsMimeField(28591, true, form > 0, form > 1, out);
             EXPECT_EQ(parsed(out.getString() + std::string(", =?utf-8?Q?b?= <b@x>")), shown(mailbox) + "[b|b@x]");
         }
     }

@@ -53,7 +53,7 @@ void TlsEnd::present(const TestCert& cert) {
 void TlsEnd::serve(const TestCert& cert) {
     const TlsRef<SystemCerts> issuers = SystemCerts::createNewRcObject();
     SharedCertChain* chain = SharedCertChain::createWithRefcount1(
-        ClsCertChain::constructCertChain(loadWithKey(cert, *issuers).get(), *issuers, false, true, log), log);
+        ClsCertChain::constructCertChain(loadWithKey(cert, *issuers).get(), *issuers, false, true, log));
     channel.InitializeServer(chain, log);
     chain->decRefCount();
     options.put_ClientIpAddress(X("127.0.0.1"));

@@ -74,18 +74,16 @@ TEST(Url, ReferencesAreResolved) {
         {"", "x", "x"},
         {"http://[::1]:81", "x", "http://[::1]:81/x"},
     };
-    LogNull log;
     for (const auto& c : cases) {
         StringBuffer out("old");
-        ZelvaneUrl::CombineUrl(c.base, c.reference, out, log);
+        ZelvaneUrl::CombineUrl(c.base, c.reference, out);
         EXPECT_EQ(text(out), c.expected) << c.reference;
     }
 }
 
 TEST(Url, NormalForms) {
-    LogNull log;
     StringBuffer out;
-    ZelvaneUrl::normalizeUrl("https://u:p@H.test:443/a/../b?q=/../#f", out, log);
+    ZelvaneUrl::normalizeUrl("https://u:p@H.test:443/a/../b?q=/../#f", out);
     EXPECT_EQ(text(out), "https://h.test/b?q=/../");
     EXPECT_TRUE(ZelvaneUrl::getOAuthBaseStringUri("HTTP://[::1]:443/R%20x?q=1", out));
     EXPECT_EQ(text(out), "http://[::1]:443/R%20x");
@@ -114,8 +112,8 @@ TEST(Url, MutatedOnesNeverBreakARequestLine) {
     Mutations(20000).of({"https://user:pw@[::1]:8443/a/./b/../c?x=1&y=2#top"}, [&](const std::string& url) {
         UrlObject parts;
         StringBuffer out, target;
-        ZelvaneUrl::CombineUrl(url.c_str(), url.c_str() + url.size() / 2, out, log);
-        ZelvaneUrl::normalizeUrl(url.c_str(), out, log);
+        ZelvaneUrl::CombineUrl(url.c_str(), url.c_str() + url.size() / 2, out);
+        ZelvaneUrl::normalizeUrl(url.c_str(), out);
         ZelvaneUrl::BaseDomainFromUrl(url.c_str(), out);
         if (!parts.loadUrlUtf8(url.c_str(), log)) return;
         parts.appendHost(target);

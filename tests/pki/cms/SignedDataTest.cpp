@@ -89,7 +89,7 @@ string opensslVerifies(const string& message, const string& options = "") {
 string withSignedAttributes(const string& message, const TestCert& cert, const string& attributes, size_t dropped = 0) {
     LogNull log;
     _zvPublicKey key;
-    Certs({&cert}).at(0).getPrivateKey(key, log);
+    Certs({&cert}).at(0).getPrivateKey(key);
     const string hash = hashOf(der(0x31, attributes)).substr(dropped);
     DataBuffer info, signature;
     Der::encodeDigestInfo(_zvHash::idSha256, true, bytesOf(hash), static_cast<unsigned int>(hash.size()), info);

@@ -70,7 +70,7 @@ TEST(UnshroudedKey, CloneHasTheAttributes) {
     UnshroudedKey2 entry;
     EXPECT_FALSE(entry.generateLocalKeyId(log));
     ASSERT_TRUE(entry.key.loadAnyDer(Bytes(kEdPkcs8), log) && entry.generateLocalKeyId(log));
-    const std::unique_ptr<UnshroudedKey2> clone(entry.cloneUnshroudedKey(log));
+    const std::unique_ptr<UnshroudedKey2> clone(entry.cloneUnshroudedKey());
     ASSERT_TRUE(entry.key.loadAnyDer(Bytes(kEdPkcs8), log));
     EXPECT_FALSE(entry.key.getBagAttrs().hasSafeBagAttrs());
     EXPECT_EQ(clone->key.getBagAttrs().localKeyId.getSize(), 16u);

@@ -29,7 +29,7 @@ struct Pfx : Pkcs12 {
     bool hasOwnKey(int index) {
         _zvPublicKey key;
         const Certificate* cert = getPkcs12Cert(index, log);
-        return cert && cert->getPrivateKey(key, log) && cert->x509().isKeyOf(key, log);
+        return cert && cert->getPrivateKey(key) && cert->x509().isKeyOf(key, log);
     }
 
     Log log;

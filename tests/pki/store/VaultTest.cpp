@@ -38,7 +38,7 @@ TEST(Vault, KeepsEveryCertificateOnceThroughItsXml) {
     EXPECT_FALSE(loaded->loadXml(XString("no vault"), log));
 
     XString thumbprint;
-    sameSerial.parse()->getSha1ThumbprintX(thumbprint, log);
+    sameSerial.parse()->getSha1ThumbprintX(thumbprint);
     thumbprint.toLowerCase();
     thumbprint.prependUtf8(" ");
     for (CertMgr* each : {vault.get(), loaded.get()}) {
@@ -53,7 +53,7 @@ TEST(Vault, KeepsEveryCertificateOnceThroughItsXml) {
         DataBuffer der;
         StringBuffer element;
         EXPECT_TRUE(each->findCertDer("0001", "CA", der, log));
-        EXPECT_TRUE(each->findCertBySubjectKeyId("QUJD", element, log));
+        EXPECT_TRUE(each->findCertBySubjectKeyId("QUJD", element));
         EXPECT_TRUE(CertMgr::extractCertDerFromXml(element, der, log));
         EXPECT_EQ(toHex(der), toHex(renewed.der()));
     }

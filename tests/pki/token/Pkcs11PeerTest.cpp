@@ -283,7 +283,7 @@ TEST_F(SlowPkcs11Peer, SignsCmsThatOpensslVerifies) {
 TEST_F(SlowPkcs11Peer, SignsForTlsWhatAPeerWouldVerify) {
     ASSERT_TRUE(token->Login(1, pin));
     useCert(*soft.certs[0]);
-    SharedCertChain* chain = SharedCertChain::createWithRefcount1(cert->getCertChain(false, log), log);
+    SharedCertChain* chain = SharedCertChain::createWithRefcount1(cert->getCertChain(false, log));
     ASSERT_TRUE(chain);
     TlsCredentials credentials(chain, log);
     EXPECT_TRUE(credentials.loadKey(log));

@@ -92,9 +92,9 @@ TEST(CertificateFields, NumbersAndValidity) {
         UnsignedCert order;
         order.serial = serial;
         const auto cert = order.parse();
-        EXPECT_TRUE(cert->getSerialNumber(hex, log) && cert->getSerialDecimal(decimal, log));
+        EXPECT_TRUE(cert->getSerialNumber(hex, log) && cert->getSerialDecimal(decimal));
         EXPECT_EQ(hex.getUtf8() + " "s + decimal.getUtf8(), expected);
-        EXPECT_EQ(cert->getVersion(log), 0);
+        EXPECT_EQ(cert->getVersion(), 0);
     }
     const std::string past = tlv(0x17, "500101000000Z"), future = tlv(0x18, "29991231235959Z");
     for (const auto& [validity, expired] : {std::pair{past + future, false},
@@ -113,7 +113,7 @@ TEST(CertificateFields, AnAuthorityIdentifierWithoutKeyIsNone) {
     order.extensions = UnsignedCert::extension("2.5.29.35", tlv(0x30, tlv(0xA1, tlv(0x82, "x")) + tlv(0x82, "\x01")));
     LogNull log;
     DataBuffer id;
-    EXPECT_FALSE(order.parse()->getAuthorityKeyIdentifier(id, nullptr, log));
+    EXPECT_FALSE(order.parse()->getAuthorityKeyIdentifier(id, nullptr));
     UnsignedCert issuer, other;
     issuer.subject = "CA";
     EXPECT_TRUE(order.parse()->x509().isIssuedBy(issuer.parse()->x509(), log));
@@ -174,13 +174,13 @@ TEST(CertificateLoading, HoldersParseLaterAndOnce) {
     LogNull log;
     const std::string der = UnsignedCert().der(), text = base64(der).insert(8, "&#13;\n");
     const std::unique_ptr<CertificateHolder> holder(
-        CertificateHolder::createFromBase64(text.data(), static_cast<unsigned>(text.size()), nullptr, log));
+        CertificateHolder::createFromBase64(text.data(), static_cast<unsigned>(text.size()), nullptr));
     const std::unique_ptr<CertificateHolder> early(holder->cloneCertHolder());
     EXPECT_EQ(derOf(holder->getCertPtr(log)), der);
     EXPECT_EQ(derOf(early->getCertPtr(log)), der);
     EXPECT_EQ(std::unique_ptr<CertificateHolder>(holder->cloneCertHolder())->getCertPtr(log), holder->getCertPtr(log));
 
-    const std::unique_ptr<CertificateHolder> bad(CertificateHolder::createFromDer(bytesOf(der), 9, nullptr, log));
+    const std::unique_ptr<CertificateHolder> bad(CertificateHolder::createFromDer(bytesOf(der), 9));
     EXPECT_FALSE(bad->getCertPtr(log));
     _zvLogger again;
     EXPECT_FALSE(bad->getCertPtr(again));
@@ -214,11 +214,11 @@ TEST(SlowCertificateLoading, MutatedOnes) {
         cert->appendDescriptiveJson(out, log);
         cert->getDN_ordered(true, true, true, 1, text, log);
         cert->getSubjectAlternativeNameXml(text, log);
-        cert->getExtendedKeyUsage(text, log);
-        cert->getSerialDecimal(text, log);
+        cert->getExtendedKeyUsage(text);
+        cert->getSerialDecimal(text);
         cert->getOcspUrl(out, log);
         cert->getCrlDistPoint(out, log);
-        cert->toXml(text, log);
+        cert->toXml(text);
         repository.getSystemCertsPtr()->addReceivedCert(cert.get(), log);
         repository.getSystemCertsPtr()->buildCertChain(*cert, true, true, chain, reachedRoot, log);
         vault->importCertificate(cert.get(), log);

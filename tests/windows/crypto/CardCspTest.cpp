@@ -122,7 +122,7 @@ namespace {
 struct CardCspTest : WindowsFixture {
     CardCspTest() {
         card = &csp;
-        keyObject("rsa")->toPrivateKey(csp.key, log);
+        keyObject("rsa")->toPrivateKey(csp.key);
         csp.certificate.append(bufferOf(derOf(parseCert(file("rsa.pem")).get())));
     }
     ~CardCspTest() override { EXPECT_EQ(csp.openHandles, 0); }

@@ -161,7 +161,7 @@ TEST_F(WindowsKeys, KeysOfCryptoApiSignUnderTheProviderThatKnowsTheHash) {
     const DataBuffer pair = bufferOf(std::string(36, 'h'));
     DataBuffer signature, expected;
     _zvPublicKey key;
-    keyObject("rsa")->toPrivateKey(key, log);
+    keyObject("rsa")->toPrivateKey(key);
     Rsa2::signSslSig(pair.getData2(), pair.getSize(), *key.getRsaKey_careful(), expected, log);
     EXPECT_TRUE(SystemKeys::sign(held, {ClsPkcs11::kBare, _zvHash::idTlsShaMd5}, pair, signature, log));
     EXPECT_EQ(toHex(signature), toHex(expected));

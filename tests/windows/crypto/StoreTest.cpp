@@ -268,7 +268,7 @@ TEST_F(WindowsStores, ACardIsReachedThroughItsProvider) {
     const CertificateStore::Owner card = CertificateStore::createMemoryStore(log);
     card->add(*context(file("root.pem")), CERT_STORE_ADD_NEW, log);
     card->add(*context(file("ec.pem"), L"ec", 0, L"Safenet One"), CERT_STORE_ADD_NEW, log);
-    keyObject("ec")->toPrivateKey(ksp.keys[L"ec"].key, log);
+    keyObject("ec")->toPrivateKey(ksp.keys[L"ec"].key);
     ksp.cardStore = card->handle();
     ksp.pin = L"1234";
     EXPECT_TRUE(store.OpenSmartcard(X()) && store.get_NumCertificates() == 2) << lastErrorText(store);

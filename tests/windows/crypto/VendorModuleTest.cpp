@@ -70,7 +70,7 @@ class VendorModules : public WindowsFixture {
   protected:
     VendorModules() {
         token = &m_token;
-        keyObject("rsa")->toPrivateKey(m_token.key, log);
+        keyObject("rsa")->toPrivateKey(m_token.key);
         appendSystemPath("asepkcs.dll", m_path);
         EXPECT_TRUE(FileSys::writeFileUtf8(m_path.getString(), "", 0, nullptr));
     }

@@ -77,7 +77,7 @@ class WindowsFixture : public testing::Test {
 
     // "rsa" or "ec", in MY; the object that comes back was loaded from the file.
     Ref<ClsCert> installWithCngKey(const std::string& name) {
-        keyObject(name)->toPrivateKey(ksp.keys[Win32::toWide(name.c_str())].key, log);
+        keyObject(name)->toPrivateKey(ksp.keys[Win32::toWide(name.c_str())].key);
         install("MY", context(file(name + ".pem"), Win32::toWide(name.c_str())));
         return certObject(file(name + ".pem"));
     }

@@ -94,20 +94,20 @@ bool ZipAesCipher::checkPassword(const DataBuffer& password, const unsigned char
            expected.equals2(header, headerSize());
 }
 
-void ZipAesCipher::crypt(unsigned char* data, unsigned int n, LogBase& log) {
+void ZipAesCipher::crypt(unsigned char* data, unsigned int n) {
     constexpr unsigned int kCounterSize = 8;
-    m_aes->inPlaceZipCtrEncryptOrDecrypt(data, n, m_counter, kCounterSize, m_keyStream, m_position, log);
+    m_aes->inPlaceZipCtrEncryptOrDecrypt(data, n, m_counter, kCounterSize, m_keyStream, m_position);
 }
 
-bool ZipAesCipher::_transformDecode(unsigned char* data, unsigned int n, LogBase& log) {
+bool ZipAesCipher::_transformDecode(unsigned char* data, unsigned int n, LogBase&) {
     m_mac->add(data, n);
     m_numDecoded += n;
-    crypt(data, n, log);
+    crypt(data, n);
     return true;
 }
 
-bool ZipAesCipher::_transformEncode(unsigned char* data, unsigned int n, LogBase& log) {
-    crypt(data, n, log);
+bool ZipAesCipher::_transformEncode(unsigned char* data, unsigned int n, LogBase&) {
+    crypt(data, n);
     m_mac->add(data, n);
     return true;
 }

@@ -52,7 +52,7 @@ class ZipAesCipher : public DataTransform {
   private:
     static constexpr unsigned int kVerifierSize = 2, kBlockSize = 16;
     bool deriveKeys(const DataBuffer& password, DataBuffer& saltThenVerifier, LogBase& log);
-    void crypt(unsigned char* data, unsigned int n, LogBase& log);
+    void crypt(unsigned char* data, unsigned int n);
 
     const unsigned int m_keySize;
     std::unique_ptr<_zvCrypt> m_aes;

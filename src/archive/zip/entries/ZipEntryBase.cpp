@@ -14,7 +14,7 @@ ZipEntryBase::DosTime ZipEntryBase::DosTime::of(const ZelvaneSysTime& time) {
     ZelvaneSysTime local;
     local.copyFrom(time);
     DosTime dos;
-    local.toDosDateTime(true, dos.date, dos.time, nullptr);
+    local.toDosDateTime(true, dos.date, dos.time);
     return dos;
 }
 
@@ -25,7 +25,7 @@ ZipEntryBase::DosTime ZipEntryBase::DosTime::now() {
 }
 
 void ZipEntryBase::DosTime::toLocal(ZelvaneSysTime& out) const {
-    out.fromDosDateTime(date, time, nullptr);
+    out.fromDosDateTime(date, time);
     _zvDateParser::checkFixSystemTime(out);
 }
 

@@ -22,7 +22,7 @@ ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name, const char* path
         const bool isNow = status.type == FileStatus::kDirectory;
         ZelvaneSysTime time;
         time.fromUnixTime(false, isNow ? status.created : status.modified);
-        time.toDosDateTime(true, m_fileTime.date, m_fileTime.time, nullptr);
+        time.toDosDateTime(true, m_fileTime.date, m_fileTime.time);
         isDirectory |= isNow;
     }
     m_attributes = (status.attributes & kKept) | (isDirectory ? Zip::kDirectoryAttribute : 0);

@@ -207,7 +207,7 @@ class Evaluation {
 
 }  // namespace
 
-bool _zvExpression::evaluate(ExpressionTermSource& source, LogBase&) const {
+bool _zvExpression::evaluate(ExpressionTermSource& source) const {
     int64_t open = 0;  // parentheses that lack their partner, quoted ones included
     for (const char* p = m_text.getString(); *p; p++) open += *p == '(' ? 1 : *p == ')' ? -1 : 0;
 

@@ -19,7 +19,7 @@ class _zvExpression {
     explicit _zvExpression(const char* text) : m_text(text) {}
     virtual ~_zvExpression() = default;
 
-    bool evaluate(ExpressionTermSource& source, LogBase& log) const;
+    bool evaluate(ExpressionTermSource& source) const;
 
   private:
     StringBuffer m_text;

@@ -167,7 +167,7 @@ const DataBuffer* checkUuDecode(const Email2& node, DataBuffer& decoded, LogBase
     if (!equalsNoCase(node.getContentEncoding(), "uuencode") || body.getSize() <= 6 ||
         !beginsWith(textOf(body), "begin "))
         return &body;
-    if (!Uu().uu_decode(stringOf(body), decoded, log)) {
+    if (!Uu().uu_decode(stringOf(body), decoded)) {
         log.LogError("UU decoding of email body failed.");
         return nullptr;
     }

@@ -235,7 +235,7 @@ bool ClsEmailBundle::loadXmlEmail(const StringBuffer& xml, const StringBuffer& f
         }));
         if (!tree) return false;
         tree->clearBccFromHeader();
-        if (filter.getSize() && !_zvExpression(filter.getString()).evaluate(*tree, log)) continue;
+        if (filter.getSize() && !_zvExpression(filter.getString()).evaluate(*tree)) continue;
         if (resetDate) tree->resetDate();
         tree->safeguardBodies();
         if (!injectEmail(ClsEmail::createNewClsEm(tree.release()))) return false;

@@ -48,9 +48,8 @@ static bool qbChooseForEmailAddrEncoding(int codePage) {
 }
 
 static StringBuffer asFieldValue(const _zvEmailAddress& mailbox, int codePage) {
-    LogNull log;
     StringBuffer value;
-    mailbox.emitSelfAsMimeField(codePage, true, true, qbChooseForEmailAddrEncoding(codePage), value, log);
+    mailbox.emitSelfAsMimeField(codePage, true, true, qbChooseForEmailAddrEncoding(codePage), value);
     return value;
 }
 
@@ -63,8 +62,7 @@ static StringBuffer asFieldValue(const ExtPtrArray& mailboxes, int codePage) {
 }
 
 static bool appendReadable(const _zvEmailAddress& mailbox, StringBuffer& out) {
-    LogNull log;
-    return mailbox.emitSelfAsMimeField(kUtf8, true, false, false, out, log);
+    return mailbox.emitSelfAsMimeField(kUtf8, true, false, false, out);
 }
 
 // ---- The sender ----

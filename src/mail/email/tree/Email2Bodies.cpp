@@ -176,9 +176,9 @@ void Email2::chooseCharsetIfNecessaryX(const XString& text, LogBase& log) {
 
 bool declareHtmlCharset(StringBuffer& html, const char* charset, LogBase& log) {
     StringBuffer declared;
-    _zvHtmlHelp::getCharset(html, declared, nullptr);
+    _zvHtmlHelp::getCharset(html, declared);
     if (declared.equalsIgnoreCase(charset)) return false;
-    _zvHtmlHelp::removeCharsetMetaTag(html, log);
+    _zvHtmlHelp::removeCharsetMetaTag(html);
     _zvHtmlHelp::addCharsetMetaTag(html, charset, log);
     return true;
 }
@@ -190,7 +190,7 @@ void Email2::prepHtmlBody(DataBuffer& body, LogBase& log) {
     if (codePage == 0 || contains(textOf(body), '\0')) return;
     StringBuffer html = stringOf(body), declared;
     bool changed = _zvHtmlHelp::ensureStructure(html);
-    _zvHtmlHelp::getCharset(html, declared, nullptr);
+    _zvHtmlHelp::getCharset(html, declared);
     const bool needsNoTag =
         codePage == kUsAscii || (is7bit(textOf(body)) && (extendsAscii(codePage) || codePage == kUtf8));
     if (declared.getSize() == 0 && needsNoTag) return;

@@ -163,7 +163,7 @@ bool Email2::aesStandardEncryptAnsi(_zvCrypt& aes, _zvSymSettings& settings, Log
 static bool decryptBody(const DataBuffer& body, _zvCrypt& aes, bool legacy, _zvSymSettings& settings, DataBuffer& out,
                         LogBase& log) {
     DataBuffer decoded;
-    const bool isEncoded = !legacy && ContentCoding::isBase64(body.getData2(), body.getSize(), log);
+    const bool isEncoded = !legacy && ContentCoding::isBase64(body.getData2(), body.getSize());
     if (isEncoded && !ContentCoding::decodeBase64ToDb(body.getData2(), body.getSize(), decoded)) return false;
     const DataBuffer& encrypted = isEncoded ? decoded : body;
     // The cipher leaves padding that is wrong where it is.

@@ -250,8 +250,8 @@ bool Email2::Loader::splitOffUuFiles(Email2& node) {
     for (UuBlock block; files.getSize() < kMostFiles && findUuBlock(body, done, block); done = block.end) {
         DataBuffer data;
         StringBuffer mode, name;
-        const bool decodes = Uu::uu_decode2aa(stringOf(body.substr(block.start, block.end - block.start)).getString(),
-                                              data, mode, name, m_log);
+        const bool decodes =
+            Uu::uu_decode2aa(stringOf(body.substr(block.start, block.end - block.start)).getString(), data, mode, name);
         append(text, body.substr(done, (decodes ? block.start : block.end) - done));
         Email2* file = decodes ? createAttachmentFromDataUtf8(m_common, name.getString(), nullptr, data) : nullptr;
         if (decodes && (!file || !files.appendPtr(file))) return false;

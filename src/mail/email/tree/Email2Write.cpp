@@ -122,7 +122,7 @@ bool Email2::Writer::convertText(const Email2& node, DataBuffer& converted) {
         return (isPlain && extendsAscii(codePage)) || convertToLabelled(codePage, body, converted);
 
     StringBuffer html = stringOf(body), declared;
-    _zvHtmlHelp::getCharset(html, declared, nullptr);
+    _zvHtmlHelp::getCharset(html, declared);
     if (declared.getSize() && codePageOf(textOf(declared)) != codePage)
         declareHtmlCharset(html, node.get_charset_name(), m_log);
     return !html.isIncomplete() && convertToLabelled(codePage, textOf(html), converted);

@@ -35,10 +35,9 @@ std::string encodeMailboxName(const char* utf8) {
     const std::string_view name = utf8;
     if (std::all_of(name.begin(), name.end(), [](char c) { return c >= ' ' && c <= '~' && c != '&'; }))
         return quotedString(name);
-    LogNull quiet;
     DataBuffer utf16, utf7;
     XString(utf8).getUtf16_xe(false, utf16);
-    _zvUtf::ImapUtf16XEToUtf7(utf16, utf7, quiet);
+    _zvUtf::ImapUtf16XEToUtf7(utf16, utf7);
     return quotedString(viewOf(utf7).substr(0, viewOf(utf7).find('\0')));
 }
 

@@ -104,7 +104,7 @@ bool _zvImap::connectToImapServer(const StringBuffer& host, int port, StringBuff
     }
     m_seemsConnected = true;
     socket->setTcpNoDelay(true, io.log);
-    socket->SetKeepAlive(true, io.log);
+    socket->SetKeepAlive(true);
     socket->logConnectionType(io.log);
 
     DataBuffer line;

@@ -215,7 +215,7 @@ std::vector<PathSearch::Link> PathSearch::findIssuers(const ZelvaneX509& cert, c
     };
     addStoredRoots(&TrustedRoots::getRoot);
     if (ZvSettings::m_trustSystemCaRoots) {
-        SystemCerts::checkLoadSystemCaCerts(m_quiet);
+        SystemCerts::checkLoadSystemCaCerts();
         addStoredRoots(&SysTrustedRoots::getRoot);
     }
     for (int i = 1; i < m_received.getNumCertificates(); ++i) add(m_received.getCertificate(i), false);
@@ -263,7 +263,7 @@ bool PathSearch::isTrusted(const ZelvaneX509& root) {
     DataBuffer der;
     bool noneAreListed = false;
     root.getDN(true, false, subjectDN, m_quiet);
-    return (TrustedRoots::isTrustedRoot(subjectDN.getUtf8(), der, noneAreListed, m_quiet) && noneAreListed) ||
+    return (TrustedRoots::isTrustedRoot(subjectDN.getUtf8(), der, noneAreListed) && noneAreListed) ||
            deadEnd("is not among the roots that the application trusts", "subjectDN", root);
 }
 

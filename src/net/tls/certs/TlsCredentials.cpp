@@ -29,7 +29,7 @@ void TlsCredentials::getDigest(DataBuffer& out) const {
 
 bool TlsCredentials::loadKey(LogBase& log) {
     if (!m_leaf) return false;
-    if (m_leaf->fetchPrivateKey(log)) return m_leaf->getPrivateKey(m_key, log);
+    if (m_leaf->fetchPrivateKey(log)) return m_leaf->getPrivateKey(m_key);
     return m_leaf->hasPrivateKey(log) && m_leaf->x509().loadPublicKey(m_key, log);
 }
 

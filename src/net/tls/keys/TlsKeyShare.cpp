@@ -26,12 +26,12 @@ class X25519Share : public TlsKeyShare {
   public:
     ~X25519Share() override { wipeMemory(m_private, kSize); }
 
-    bool generate(LogBase& log) {
+    bool generate() {
         DataBuffer random;
         random.m_secure = true;
         unsigned char value[kSize];
         return ZelvaneRand::randomBytes(kSize, random) &&
-               _zvCurve25519b::genKeyAgreePair(random.getData2(), value, m_private, log) &&
+               _zvCurve25519b::genKeyAgreePair(random.getData2(), value, m_private) &&
                m_publicValue.append(value, kSize);
     }
 
@@ -91,7 +91,7 @@ class DhShare : public TlsKeyShare {
 std::unique_ptr<TlsKeyShare> TlsKeyShare::onGroup(unsigned int group, LogBase& log) {
     if (group == kX25519) {
         std::unique_ptr<X25519Share> share(new (std::nothrow) X25519Share);
-        if (share && share->generate(log)) return share;
+        if (share && share->generate()) return share;
         log.LogError("Failed to generate 32 random bytes.");
         return nullptr;
     }

@@ -102,7 +102,7 @@ bool TlsSecurityParams::sealAead(const unsigned char* header, TlsContent type, T
     if (!beginAead(header, content.size, nullptr, log) || !encrypt(content, out, log)) return false;
     if (m_version == kTls13 && !encrypt({&type, 1}, out, log)) return false;
     const bool finished = m_suite.mode == TlsCipherSuite::kGcm
-                              ? m_crypt->gcm_encrypt_finalize(m_context, m_settings, log)
+                              ? m_crypt->gcm_encrypt_finalize(m_context, m_settings)
                               : m_crypt->aead_encrypt_finalize(m_context, m_settings, log);
     return finished && out.append(m_settings.m_authTag);
 }

@@ -71,16 +71,16 @@ bool getSigningKey(const Certificate& signer, _zvPublicKey& key, LogBase& log) {
         return false;
     }
     if (signer.fetchPrivateKey(log))
-        return (signer.getPrivateKey(key, log) && key.isPrivateKey()) || failWith(log, "No private key is available.");
+        return (signer.getPrivateKey(key) && key.isPrivateKey()) || failWith(log, "No private key is available.");
     LogContextExitor context(log, "pkcs11GetPublicKey");
     return signer.getCertPublicKey(key, log);
 }
 
 }  // namespace
 
-Asn1* SignerInfoWriter::digestAlgorithm(LogBase& log) const {
+Asn1* SignerInfoWriter::digestAlgorithm() const {
     AlgorithmIdentifier algorithm;
-    return algorithm.setHashAlgorithm(m_hashAlg) ? algorithm.generateDigestAsn(log, m_nullParams) : nullptr;
+    return algorithm.setHashAlgorithm(m_hashAlg) ? algorithm.generateDigestAsn(m_nullParams) : nullptr;
 }
 
 Asn1* SignerInfoWriter::getSignatureAlgorithm(const _zvPublicKey& key, LogBase& log) const {
@@ -88,7 +88,7 @@ Asn1* SignerInfoWriter::getSignatureAlgorithm(const _zvPublicKey& key, LogBase& 
         StringBuffer hashOid;
         AlgorithmIdentifier::getHashAlgorithmOid(m_hashAlg, hashOid);
         const auto saltLength = static_cast<int>(Pkcs1::pss_selectSaltLen(m_hashAlg, key.getBitLength()));
-        return AlgorithmIdentifier::generateRsaPssAsn(hashOid.getString(), saltLength, log);
+        return AlgorithmIdentifier::generateRsaPssAsn(hashOid.getString(), saltLength);
     }
     const int hashId = key.isRsa() && log.hasOption("CmsForceSha1Oid") ? 0 : m_hashAlg;
     for (const auto& row : kSignatureAlgorithms) {
@@ -133,7 +133,7 @@ bool SignerInfoWriter::addSignerInfo(Certificate& signer, DataBuffer& signerInfo
         return withPss.suitsToken(signer, log) && withPss.addSignerInfo(signer, signerInfos, log);
     }
     DataBuffer digestAlg, signatureAlg;
-    if (!encodeAndRelease(digestAlgorithm(log), digestAlg, log) ||
+    if (!encodeAndRelease(digestAlgorithm(), digestAlg, log) ||
         !encodeAndRelease(getSignatureAlgorithm(key, log), signatureAlg, log))
         return failWith(log, "Failed to get signerInfo AlgorithmIdentifier.");
 

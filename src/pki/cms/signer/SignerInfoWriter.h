@@ -16,7 +16,7 @@ class SignerInfoWriter {
 
     // Signs with the certificate's key, fetches a time stamp if the options ask for one, and appends the DER.
     bool addSignerInfo(Certificate& signer, DataBuffer& signerInfos, LogBase& log) const;
-    Asn1* digestAlgorithm(LogBase& log) const;  // the caller's
+    Asn1* digestAlgorithm() const;  // the caller's
     // Whether the certificate's token, if its key is on one, can make such signatures.
     bool suitsToken(const Certificate& signer, LogBase& log) const;
 

@@ -41,7 +41,7 @@ static bool writeRequest(int hashId, const DataBuffer& hash, const char* policyO
     StringBuffer policy(policyOid);
     policy.trim2();
     DerFrame request(out);
-    request.append(Asn1::newInteger(1)).append(sequenceOf({algorithm.generateDigestAsn(log, true), octetsOf(hash)}));
+    request.append(Asn1::newInteger(1)).append(sequenceOf({algorithm.generateDigestAsn(true), octetsOf(hash)}));
     if (policy.getSize()) request.append(Asn1::newOid(policy.getString()));
     if (addNonce) request.append(newNonce(log));
     request.append(Asn1::newBoolean(reqTsaCert));  // also when it is the default, which authorities take

@@ -32,8 +32,7 @@ class Record : public ExpressionTermSource {
 
 bool holds(const char* text) {
     Record record;
-    LogNull log;
-    return _zvExpression(text).evaluate(record, log);
+    return _zvExpression(text).evaluate(record);
 }
 
 TEST(Expression, Evaluates) {
