@@ -6,6 +6,7 @@
 #include <memory>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/containers/ItemIndex.h"
 #include "core/containers/KeyedHash.h"
 #include "core/containers/StringSeen.h"
@@ -79,7 +80,9 @@ static uint64_t hashOf(const ZelvaneObject& item) {
     return zvKeyedHash(s.getString(), s.getSize());
 }
 
-StringBuffer* ClsStringArray::at(int index) const { return m_strings.sbAt(m_index ? m_index->slotOf(index) : index); }
+inline int ClsStringArray::slotOf(int index) const { return m_index ? m_index->slotOf(index) : index; }
+
+StringBuffer* ClsStringArray::at(int index) const { return m_strings.sbAt(slotOf(index)); }
 
 int ClsStringArray::count() const { return m_index ? m_index->numItems() : m_strings.getSize(); }
 
@@ -187,26 +190,22 @@ bool ClsStringArray::appendPtrArray(const ExtPtrArraySb& strings) {
 }
 
 bool ClsStringArray::Append(const XString& s) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Append");
+    MethodCall call(*this, "Append");
     return insertCopy(-1, s);
 }
 
 bool ClsStringArray::InsertAt(int index, const XString& s) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "InsertAt");
+    MethodCall call(*this, "InsertAt");
     return insertCopy(index, s);
 }
 
 bool ClsStringArray::Prepend(const XString& s) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Prepend");
+    MethodCall call(*this, "Prepend");
     return insertCopy(0, s);
 }
 
 bool ClsStringArray::ReplaceAt(int index, const XString& s) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReplaceAt");
+    MethodCall call(*this, "ReplaceAt");
     StringBuffer* old = strings().sbAt(index);
     if (!old) return insertCopy(index, s);
     StringBuffer* fresh = StringBuffer::createNewSB(s.getUtf8Sb());
@@ -223,8 +222,7 @@ bool ClsStringArray::ReplaceAt(int index, const XString& s) {
 }
 
 void ClsStringArray::SplitAndAppend(const XString& text, const XString& boundary) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SplitAndAppend");
+    MethodCall call(*this, "SplitAndAppend");
     ExtPtrArraySb pieces;
     pieces.m_ownsObjects = true;
     if (boundary.isEmpty()) {
@@ -247,16 +245,14 @@ static void copyStrings(const ClsStringArray& from, ExtPtrArraySb& out) {
 void ClsStringArray::Union(const ClsStringArray& other) {
     ExtPtrArraySb strings;
     copyStrings(other, strings);
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Union");
+    MethodCall call(*this, "Union");
     appendPtrArray(strings);
 }
 
 void ClsStringArray::Subtract(const ClsStringArray& other) {
     ExtPtrArraySb strings;
     copyStrings(other, strings);
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Subtract");
+    MethodCall call(*this, "Subtract");
     removeEqual(strings);
 }
 
@@ -303,8 +299,7 @@ bool ClsStringArray::removeUtf8(const char* s) {
 }
 
 bool ClsStringArray::Remove(const XString& s) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Remove");
+    MethodCall call(*this, "Remove");
     return removeUtf8(s.getUtf8());
 }
 
@@ -323,8 +318,7 @@ bool ClsStringArray::removeAt(int index) {
 }
 
 bool ClsStringArray::RemoveAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RemoveAt");
+    MethodCall call(*this, "RemoveAt");
     return removeAt(index);
 }
 
@@ -336,14 +330,12 @@ bool ClsStringArray::clearSa() {
 }
 
 bool ClsStringArray::Clear() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Clear");
+    MethodCall call(*this, "Clear");
     return clearSa();
 }
 
 void ClsStringArray::Sort(bool ascending) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Sort");
+    MethodCall call(*this, "Sort");
     strings().sortSb(ascending);
 }
 
@@ -368,7 +360,7 @@ bool ClsStringArray::getToSbUtf8(int index, StringBuffer& out) const {
 
 bool ClsStringArray::getString(int index, XString& out) const {
     CritSecExitor lock(this);
-    return m_strings.getStringX(m_index ? m_index->slotOf(index) : index, out);
+    return m_strings.getStringX(slotOf(index), out);
 }
 
 bool ClsStringArray::lastString(XString& out) const {
@@ -377,32 +369,27 @@ bool ClsStringArray::lastString(XString& out) const {
 }
 
 bool ClsStringArray::GetString(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetString");
-    return getString(index, out);
+    MethodCall call(*this, "GetString");
+    return m_strings.getStringX(slotOf(index), out);
 }
 
 bool ClsStringArray::StrAt(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "StrAt");
-    return getString(index, out);
+    MethodCall call(*this, "StrAt");
+    return m_strings.getStringX(slotOf(index), out);
 }
 
 bool ClsStringArray::LastString(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LastString");
+    MethodCall call(*this, "LastString");
     return lastString(out);
 }
 
 bool ClsStringArray::Pop(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Pop");
+    MethodCall call(*this, "Pop");
     return lastString(out) && removeAt(get_Count() - 1);
 }
 
 int ClsStringArray::GetStringLen(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetStringLen");
+    MethodCall call(*this, "GetStringLen");
     XString s;
     return getString(index, s) ? static_cast<int>(s.getNumChars()) : 0;
 }
@@ -421,8 +408,7 @@ bool ClsStringArray::containsUtf8(const char* s) const {
 }
 
 bool ClsStringArray::Contains(const XString& s) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Contains");
+    MethodCall call(*this, "Contains");
     return containsUtf8(s.getUtf8());
 }
 
@@ -457,14 +443,12 @@ int ClsStringArray::findStrUtf8(const char* s, int startIndex) const {
 }
 
 int ClsStringArray::Find(const XString& s, int startIndex) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FindStr");
+    MethodCall call(*this, "FindStr");
     return findStrUtf8(s.getUtf8(), startIndex);
 }
 
 int ClsStringArray::FindFirstMatch(const XString& pattern, int startIndex) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FindFirstMatch");
+    MethodCall call(*this, "FindFirstMatch");
     const ExtPtrArraySb& all = strings();
     for (bool caseSensitive : {true, false}) {
         for (int i = std::max(startIndex, 0); i < all.getSize(); ++i) {

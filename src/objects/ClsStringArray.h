@@ -108,6 +108,7 @@ class ClsStringArray : public StringConsumer, public ClsBase {
         if (m_index) dropIndex();
         return m_strings;
     }
+    int slotOf(int index) const;
     StringBuffer* at(int index) const;
     int count() const;
     void dropIndex() const;

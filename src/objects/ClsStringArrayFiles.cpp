@@ -1,4 +1,5 @@
 // Lines of text, files and the serialised form.
+#include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
@@ -67,26 +68,20 @@ bool ClsStringArray::loadFromFileUtf8(const char* path, LogBase& log) {
 }
 
 bool ClsStringArray::LoadFromText(const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadFromText");
+    MethodCall call(*this, "LoadFromText");
     return loadFromSbUtf8(text.getUtf8Sb(), m_log);
 }
 
 bool ClsStringArray::LoadFromFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadFromFile");
-    const bool ok = loadFromFileUtf8(path.getUtf8(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "LoadFromFile");
+    return call.ends(loadFromFileUtf8(path.getUtf8(), m_log));
 }
 
 bool ClsStringArray::LoadFromFile2(const XString& path, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadFromFile2");
+    MethodCall call(*this, "LoadFromFile2");
     XString text;
-    const bool ok = text.readFile(path.getUtf8(), charset.getUtf8(), &m_log) && loadFromSbUtf8(text.getUtf8Sb(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(text.readFile(path.getUtf8(), charset.getUtf8(), &m_log) &&
+                     loadFromSbUtf8(text.getUtf8Sb(), m_log));
 }
 
 // ---- Text out ----
@@ -107,16 +102,14 @@ bool ClsStringArray::saveToText(XString& out) const {
 }
 
 bool ClsStringArray::SaveToText(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveToText");
+    MethodCall call(*this, "SaveToText");
     return saveToText(out);
 }
 
 bool ClsStringArray::_toString(XString& out) const { return saveToText(out); }
 
 bool ClsStringArray::SaveToFile2(const XString& path, const XString& charsetName) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveToFile2");
+    MethodCall call(*this, "SaveToFile2");
     XString text;
     DataBuffer bytes;
     _zvCharset charset;
@@ -125,8 +118,7 @@ bool ClsStringArray::SaveToFile2(const XString& path, const XString& charsetName
         saveToText(text) &&
         textForFile(text, charsetName.getUtf8(), charset.m_bomMode == _zvCharset::kBomWanted, bytes, &m_log) &&
         bytes.saveToFileUtf8(path.getUtf8(), &m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 // ---- Strings to files, as they are ----
@@ -154,16 +146,12 @@ bool ClsStringArray::saveStrings(const XString& path, LogBase& log) const {
 }
 
 bool ClsStringArray::SaveToFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveToFile");
-    const bool ok = saveStrings(path, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "SaveToFile");
+    return call.ends(saveStrings(path, m_log));
 }
 
 bool ClsStringArray::SaveNthToFile(int index, const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveNthToFile");
+    MethodCall call(*this, "SaveNthToFile");
     const StringBuffer* s = at(index);
     return s && s->saveToFileUtf8(path.getUtf8(), &m_log);
 }
@@ -171,8 +159,7 @@ bool ClsStringArray::SaveNthToFile(int index, const XString& path) {
 // ---- The serialised form ----
 
 bool ClsStringArray::Serialize(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Serialize");
+    MethodCall call(*this, "Serialize");
     StringBuffer text;
     const ContentCoding coding;
     const ExtPtrArraySb& all = strings();
@@ -187,8 +174,7 @@ bool ClsStringArray::Serialize(XString& out) {
 }
 
 bool ClsStringArray::AppendSerialized(const XString& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendSerialized");
+    MethodCall call(*this, "AppendSerialized");
     const char* p = text.getUtf8();
     if (!*p) return true;
     for (;; ++p) {

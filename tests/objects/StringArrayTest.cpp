@@ -114,6 +114,33 @@ TEST(StringArray, Searches) {
 }
 
 // Beside a plain list, through thousands of removals and what comes between them.
+// Whatever the output holds, in any form: nothing stays of it, also in the memory of a secure one.
+TEST(StringArray, ReplacesTheOutput) {
+    const std::string longText(300, 'l'), texts[] = {"", "short", "caf\xC3\xA9", longText};
+    Array strings;
+    for (const std::string& text : texts) strings.appendUtf8(text.c_str());
+    for (const std::string& old : texts) {
+        for (int i = 0; i <= 4; ++i) {
+            for (bool isWide : {false, true}) {
+                X out;
+                out.setFromUtf8(old.c_str());
+                if (isWide) out.getUtf16_xe();
+                EXPECT_EQ(strings.GetString(i, out), i < 4);
+                const std::string expected = i < 4 ? texts[i] : "";
+                EXPECT_EQ(out.getUtf8(), expected);
+                EXPECT_EQ(out.getNumChars(), i == 2 ? 4 : expected.size());
+                EXPECT_TRUE(out.equalsX(X(expected.c_str())));
+                EXPECT_LE(out.getUtf8Sb().memoryUsage(), sizeof(StringBuffer) + (i == 3 ? 301 : 0));
+            }
+        }
+    }
+    XBurnAfterUsing secret;
+    secret.setFromUtf8("a text that is a secret");
+    ASSERT_TRUE(strings.GetString(1, secret));
+    const std::string rest(secret.getUtf8() + 5, 18);
+    EXPECT_EQ(rest, std::string(18, '\0'));
+}
+
 TEST(StringArray, LosesManyStrings) {
     for (bool asksOften : {false, true}) {
         Array strings;

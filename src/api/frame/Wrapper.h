@@ -60,7 +60,7 @@ Cls* implOf(const ZvHandle& object) {
 // The same for a member that reports success: LastMethodSuccess is as given until endCall. Null also for an object that
 // lacks the value of a property.
 template <class Cls>
-Cls* startCall(const ZvHandle& object, bool success = false) {
+inline Cls* startCall(const ZvHandle& object, bool success = false) {
     Cls* impl = implOf<Cls>(object);
     if (!impl || (impl->lostProperty() && !refuseCall(*impl))) return nullptr;
     impl->put_LastMethodSuccess(success);
@@ -69,7 +69,7 @@ Cls* startCall(const ZvHandle& object, bool success = false) {
 // Each sets LastMethodSuccess by the result, and returns the result. There is no success when something was lost for
 // want of memory.
 inline bool endCall(ClsBase& impl, const MemoryWatch& memory, bool success) {
-    if (success && memory.hasLost()) success = endShort(impl);
+    if (memory.hasLost() && success) success = endShort(impl);
     impl.put_LastMethodSuccess(success);
     return success;
 }

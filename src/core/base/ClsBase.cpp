@@ -195,24 +195,41 @@ void ClsBase::injectError(const char* methodName, const char* text) {
     m_log.LogError(text);
 }
 
-LogContextExitor::LogContextExitor(ClsBase& object, const char* methodName)
-    : m_log(&object.getLogBase()), m_object(&object) {
+LogContextExitor::LogContextExitor(ClsBase& object, const char* methodName) : m_object(&object) {
     object.enterContextBase(methodName);
 }
 
+LogContextExitor::~LogContextExitor() {
+    if (m_object)
+        m_object->leaveContextBase();
+    else if (m_log)
+        m_log->LeaveContext();
+}
+
+void ClsBase::enterMethod(const char* methodName) {
+    enterCriticalSection();
+    enterContextBase(methodName);
+}
+
+void ClsBase::leaveMethod() {
+    leaveContextBase();
+    leaveCriticalSection();
+}
+
 void ClsBase::enterContextBase(const char* methodName) {
+    if (ZvSettings::m_calledCleanupMemory) return enterAfterCleanup(methodName);
     enterContextBase2(methodName, m_log);
-    if (ZvSettings::m_calledCleanupMemory) {
-        m_log.LogError(
-            "ERROR: ZvSettings::cleanupMemory was previously called.  No Zelvane objects should exist or be used after "
-            "calling ZvSettings::cleanupMemory.");
-    }
+}
+
+void ClsBase::enterAfterCleanup(const char* methodName) {
+    enterContextBase2(methodName, m_log);
+    m_log.LogError(
+        "ERROR: ZvSettings::cleanupMemory was previously called.  No Zelvane objects should exist or be used after "
+        "calling ZvSettings::cleanupMemory.");
 }
 
 void ClsBase::enterContextBase2(const char* methodName, _zvLogger& log) {
     log.beginMethod(methodName, _zvLogger::kWholeHeader);
-    log.clearLastJsonData();
-    log.m_abortCurrent.store(false, std::memory_order_relaxed);
 }
 
 void ClsBase::logMethodHeader(int progLang, LogBase& log) {

@@ -97,6 +97,13 @@ class ClsBase : public RefCountedObject {
     // that of a background operation. The log keeps the name's address: it must be a literal.
     void enterContextBase(const char* methodName);
     static void enterContextBase2(const char* methodName, _zvLogger& log);
+    void leaveContextBase() {
+        m_log.LeaveContext();
+        CallLog::callEnds(*this);
+    }
+    // Both with the object's lock, which is held in between.
+    void enterMethod(const char* methodName);
+    void leaveMethod();
     // What the library is, and the environment that calls, by its code.
     static void logMethodHeader(int progLang, LogBase& log);
     static void logZelvaneVersion(LogBase& log);
@@ -135,6 +142,7 @@ class ClsBase : public RefCountedObject {
   private:
     using Render = void (_zvLogger::*)(StringBuffer&) const;
     void renderLog(Render render, XString& out) const;
+    __attribute__((noinline)) void enterAfterCleanup(const char* methodName);
     bool isIntact() const;
 
     static constexpr uint32_t kAlive = 0x991144AA;

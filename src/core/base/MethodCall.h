@@ -9,7 +9,10 @@
 //     return call.ends(loadPem(text, m_log));
 class MethodCall {
   public:
-    MethodCall(ClsBase& object, const char* name) : m_object(object), m_lock(&object), m_context(object, name) {}
+    MethodCall(ClsBase& object, const char* name) : m_object(object) { object.enterMethod(name); }
+    ~MethodCall() { m_object.leaveMethod(); }
+    MethodCall(const MethodCall&) = delete;
+    MethodCall& operator=(const MethodCall&) = delete;
 
     // Passes on a bool, or an object that is null after a failure.
     template <typename Result>
@@ -20,8 +23,6 @@ class MethodCall {
 
   private:
     ClsBase& m_object;
-    CritSecExitor m_lock;
-    LogContextExitor m_context;
 };
 
 // An argument that holds a password or a private key is wiped when it goes. That changes only what becomes of its

@@ -9,8 +9,9 @@ class LogBase;
 // call are counted, each as long as one of HMAC with SHA-256.
 class PasswordRounds {
   public:
+    static bool wereTaken() { return s_wereTaken.load(std::memory_order_relaxed); }
     static void beginCall() {
-        if (s_wereTaken.load(std::memory_order_relaxed)) forget();
+        if (wereTaken()) forget();
     }
     // To be asked before the work. False, with the reason in the log, when it would be more than InputLimits allows.
     static bool take(uint64_t rounds, LogBase& log);
@@ -22,5 +23,5 @@ class PasswordRounds {
   private:
     static void forget();
 
-    static std::atomic<bool> s_wereTaken;  // by any thread: few programs need them, and each call begins here
+    static std::atomic<bool> s_wereTaken;  // by any thread: few programs need them, and each call looks here
 };

@@ -33,7 +33,6 @@ ZelvaneCritSec::~ZelvaneCritSec() {
 bool ZelvaneCritSec::enterCriticalSection() const {
     if (isSingleThreaded() || m_lockMarker != kAlive || !m_mutex.tryLock()) return enter(true);
     m_holder.store(thisThread(), std::memory_order_relaxed);
-    m_depth = 1;
     return true;
 }
 
@@ -47,14 +46,15 @@ bool ZelvaneCritSec::enter(bool waits) const {
         Psdk::badObjectFound(nullptr);
         return false;
     }
-    if (!held) {
-        if (waits)
-            m_mutex.lock();
-        else if (!m_mutex.tryLock())
-            return false;
-        m_holder.store(self, std::memory_order_relaxed);
+    if (held) {
+        ++m_depth;
+        return true;
     }
-    ++m_depth;
+    if (waits)
+        m_mutex.lock();
+    else if (!m_mutex.tryLock())
+        return false;
+    m_holder.store(self, std::memory_order_relaxed);
     return true;
 }
 
@@ -64,7 +64,6 @@ bool ZelvaneCritSec::enterIfFree() const {
     if (isSingleThreaded()) return true;
     if (m_lockMarker != kAlive || !m_mutex.tryLock()) return false;
     m_holder.store(self, std::memory_order_relaxed);
-    ++m_depth;
     return true;
 }
 
@@ -73,7 +72,10 @@ void ZelvaneCritSec::leaveCriticalSection() const {
         if (!isSingleThreaded() && m_lockMarker != kAlive) Psdk::badObjectFound(nullptr);
         return;
     }
-    if (--m_depth > 0) return;
+    if (m_depth) {
+        --m_depth;
+        return;
+    }
     m_holder.store(0, std::memory_order_relaxed);
     m_mutex.unlock();
 }

@@ -38,7 +38,7 @@ class ZelvaneCritSec {
     bool enter(bool waits) const;
 
     volatile uint32_t m_lockMarker;
-    mutable uint32_t m_depth = 0;                // entries of the holder
+    mutable uint32_t m_depth = 0;                // entries of the holder beyond his first
     mutable std::atomic<uintptr_t> m_holder{0};  // no thread has the id 0
     mutable SystemLock m_mutex;
 };

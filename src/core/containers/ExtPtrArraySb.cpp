@@ -33,7 +33,7 @@ bool ExtPtrArraySb::getStringSb(int i, StringBuffer& out) const {
 
 bool ExtPtrArraySb::getStringX(int i, XString& out) const {
     const StringBuffer* text = sbAt(i);
-    out.clear();
+    if (!text || text->getSize() == 0 || out.getSecureX()) out.clear();  // else a text takes the other's place
     return text && out.setFromSbUtf8(*text);
 }
 

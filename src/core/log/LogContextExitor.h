@@ -15,14 +15,12 @@ class LogContextExitor {
     }
     // The first line of a public method: clears the object's log and opens the method's context.
     LogContextExitor(ClsBase& object, const char* methodName);
-    virtual ~LogContextExitor();
+    ~LogContextExitor();
 
     LogContextExitor(const LogContextExitor&) = delete;
     LogContextExitor& operator=(const LogContextExitor&) = delete;
 
   private:
-    static constexpr uint32_t kAlive = 0xCC38A8B8;
-    volatile uint32_t m_marker = kAlive;
-    LogBase* m_log = nullptr;
-    const ClsBase* m_object = nullptr;  // whose method it is
+    LogBase* m_log = nullptr;     // null for a method
+    ClsBase* m_object = nullptr;  // whose method it is
 };

@@ -128,9 +128,27 @@ bool _zvLogger::EnterContext(const char* name, bool) {
     return true;
 }
 
-// Only a method that is neither timed nor written to a file as it goes can wait.
+inline void _zvLogger::noteMethod(const char* name, Header header) {
+    const uint64_t address = reinterpret_cast<uintptr_t>(name);
+    m_progLang.store(static_cast<uint16_t>(ClsBase::m_progLang), std::memory_order_relaxed);
+    m_method.store(address << kFlagBits | header, std::memory_order_relaxed);
+}
+
 void _zvLogger::beginMethod(const char* name, Header header) {
+    const bool isUsual = !m_nullLogging && !m_verboseLogging && !m_debugLogPath && !hasLastJsonData() &&
+                         !m_hasLargeTree.load(std::memory_order_relaxed) && !PasswordRounds::wereTaken();
+    if (!isUsual) return beginUnusual(name, header);
+    if (header == kWholeHeader) m_abortCurrent.store(false, std::memory_order_relaxed);
+    noteMethod(name, header);
+}
+
+// Only a method that is neither timed nor written to a file as it goes can wait.
+void _zvLogger::beginUnusual(const char* name, Header header) {
     PasswordRounds::beginCall();
+    if (header == kWholeHeader) {
+        clearLastJsonData();
+        m_abortCurrent.store(false, std::memory_order_relaxed);
+    }
     if (m_nullLogging || m_verboseLogging || m_debugLogPath) {
         ClearLog();
         EnterContext(name, true);
@@ -143,13 +161,11 @@ void _zvLogger::beginMethod(const char* name, Header header) {
         if (m_tree) m_tree->releaseLargeBlock();
         m_hasLargeTree.store(false, std::memory_order_relaxed);
     }
-    const uint64_t address = reinterpret_cast<uintptr_t>(name ? name : "");
-    m_progLang.store(static_cast<uint16_t>(ClsBase::m_progLang), std::memory_order_relaxed);
-    m_method.store(address << kFlagBits | (header == kVersionOnly ? kBrief : 0), std::memory_order_relaxed);
+    noteMethod(name, header);
 }
 
 // Another thread may write the method into the tree at any moment; then the word is 0, and what follows are entries.
-bool _zvLogger::addToMethod(MethodFlag flag) {
+inline bool _zvLogger::addToMethod(MethodFlag flag) {
     uint64_t method = m_method.load(std::memory_order_relaxed);
     if (!method || method & (kEnded | flag) || m_debugLogPath) return false;
     if (!processHasOneThread())
@@ -170,8 +186,9 @@ void _zvLogger::repeatCause() {
     LogData(_zvErrorLog::kCause, inOneLine(line.getString()).getString());
 }
 
-bool _zvLogger::LeaveContext() {
-    if (m_nullLogging || addToMethod(kEnded)) return true;
+bool _zvLogger::LeaveContext() { return m_nullLogging || addToMethod(kEnded) || leaveWritten(); }
+
+bool _zvLogger::leaveWritten() {
     CritSecExitor lock(this);
     ErrnoKeeper errnoKeeper;
     if (!tree()) return false;

@@ -30,7 +30,8 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     bool LeaveContext() override;
     // How a public method begins: ClearLog, EnterContext and the lines of ClsBase::logMethodHeader in one. They are
     // only written when somebody reads the log or an entry says more than "Success."; so the name must be a literal.
-    enum Header : char { kWholeHeader, kVersionOnly };
+    // With the whole header, the last-JSON data and a request to stop are forgotten, too.
+    enum Header : unsigned char { kWholeHeader, kVersionOnly };
     void beginMethod(const char* name, Header header);
     bool LogSuccess() override;
     // Blanks inside the name become underscores; false when it has nothing else.
@@ -61,10 +62,14 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
 
     // The method that isn't in the tree yet, and replaces what is there: the name's address above these flags.
     // Addresses have bits to spare at their top. 0: there is none.
-    enum MethodFlag : unsigned char { kBrief = 1, kSucceeded = 2, kEnded = 4 };
+    enum MethodFlag : unsigned char { kBrief = kVersionOnly, kSucceeded = 2, kEnded = 4 };
     static constexpr int kFlagBits = 3;
     void repeatCause();
+    void noteMethod(const char* name, Header header);
     bool addToMethod(MethodFlag flag);  // false when that takes an entry
+    // What the short ways of beginMethod and LeaveContext don't cover.
+    void beginUnusual(const char* name, Header header);
+    bool leaveWritten();
 
     void appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const;
 

@@ -269,6 +269,23 @@ bool StringBuffer::replaceText(const char* p, size_t n) {
     return true;
 }
 
+bool StringBuffer::setInNewSize(const char* p, unsigned int n) {
+    if (isOwnText(p)) {
+        StringBuffer copy;
+        copy.m_secure = true;
+        if (!copy.appendBytes(p, n)) return false;
+        takeSb(copy);
+        return true;
+    }
+    weakClear();
+    m_extendSize = 0;
+    const bool isRoomy = hasRoom(n) || makeRoom(n);
+    m_extendSize = kDefaultExtendSize;
+    if (!isRoomy || !appendBytes(p, n)) return false;
+    if (heapSize() > n) minimizeMemoryUsage();
+    return true;
+}
+
 StringBuffer& StringBuffer::operator=(const StringBuffer& other) {
     if (&other == this) return *this;
     clear();

@@ -61,6 +61,10 @@ class StringBuffer : public NonRefCountedObj {
     char* getAppendPtr(unsigned int n) { return hasRoom(n) || makeRoom(n) ? m_text + m_length : nullptr; }
     // The same, but null also when the text would have to get more memory.
     char* getSpareRoom(unsigned int n) { return hasRoom(n) ? m_text + m_length : nullptr; }
+    void endAt(char* end) {  // within that room
+        *end = 0;
+        m_length = static_cast<unsigned int>(end - m_text);
+    }
     void addToSize(unsigned int n) {
         if (hasRoom(n)) m_length += n;
         m_text[m_length] = 0;
@@ -99,6 +103,17 @@ class StringBuffer : public NonRefCountedObj {
     // ---- Setting and appending ----
     bool setString(const char* s);
     bool setString(const StringBuffer& other);
+    // Without spare room for appends.
+    bool setMinSize(const char* p, unsigned int n) {
+        while (n && !p[n - 1]) --n;
+        if (m_text != m_inline || n >= kInlineSize || n == 0) return setInNewSize(p, n);
+        memmove(m_inline, p, n);
+        m_inline[n] = 0;
+        m_length = n;
+        m_extendSize = kDefaultExtendSize;
+        m_incomplete = false;
+        return true;
+    }
     StringBuffer& operator=(const StringBuffer& other);
     // Appends, unlike the other: callers count on it.
     StringBuffer& operator=(const char* s);
@@ -447,6 +462,7 @@ class StringBuffer : public NonRefCountedObj {
     bool makeRoom(unsigned int n);
     bool appendGrowing(const char* p, size_t n);
     bool replaceText(const char* p, size_t n);
+    bool setInNewSize(const char* p, unsigned int n);
     char* newBlock(size_t n, unsigned int& size) const;
     void moveTo(char* block, unsigned int size);
     void forgetBlock();

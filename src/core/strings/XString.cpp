@@ -55,34 +55,10 @@ void release(StringBuffer& form) {
     if (heapSize(form)) form.clear();
 }
 
-bool replaceByOwnText(StringBuffer& form, const char* s, unsigned int n) {
-    StringBuffer copy;
-    copy.setSecureBuf(true);
-    if (!copy.appendN(s, n)) return false;
-    form.takeSb(copy);
-    return true;
-}
-
-// Replaces a form by bytes that may be its own. The storage then fits the text.
-bool replaceText(StringBuffer& form, const char* s, unsigned int n) {
-    if (isInside(form, s)) return replaceByOwnText(form, s, n);
-    form.weakClear();
-    while (n && !s[n - 1]) n--;  // as every append to a byte string
-    const unsigned int step = form.getExtendSize();
-    form.setExtendSize(0);
-    char* to = form.getAppendPtr(n);
-    form.setExtendSize(step);
-    if (!to) return false;
-    if (n) memcpy(to, s, n);
-    form.addToSize(n);
-    if (heapSize(form) > n) form.minimizeMemoryUsage();
-    return true;
-}
-
 // Short ones are copied, so that their storage fits.
 bool takeBytes(StringBuffer& form, DataBuffer& bytes) {
     if (bytes.getSize() >= kWorthTaking && !bytes.isBorrowed()) return form.takeFromDb(bytes);
-    bool ok = replaceText(form, reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize());
+    bool ok = form.setMinSize(reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize());
     bytes.clear();
     return ok;
 }
@@ -320,7 +296,7 @@ bool XString::makeForm(StringBuffer& form, int codePage, const void* text, unsig
         converted.getBufSize() - converted.getSize() <= converted.getSize() / 16)
         return form.takeFromDb(converted);
     const auto* bytes = reinterpret_cast<const char*>(converted.getDataSafe4());
-    if (!converted.isIncomplete() && replaceText(form, bytes, converted.getSize())) return true;
+    if (!converted.isIncomplete() && form.setMinSize(bytes, converted.getSize())) return true;
     form.weakClear();
     return false;
 }
@@ -441,7 +417,10 @@ bool XString::setUtf8(const char* s, unsigned int n) {
         weakClear();
         return true;
     }
-    if (!replaceText(m_utf8, s + mark, n - mark)) return false;
+    if (!m_utf8.setMinSize(s + mark, n - mark)) {
+        clear();  // none of the forms holds the new text
+        return false;
+    }
     release(m_ansi);
     dropWide();
     changedUtf8();
@@ -463,7 +442,7 @@ bool XString::setAnsi(const char* s, unsigned int n) {
         return true;
     }
     if (isInside(m_ansi, s)) {
-        if (!replaceText(m_ansi, s, n)) return false;
+        if (!m_ansi.setMinSize(s, n)) return false;
     } else {
         m_ansi.weakClear();
         if (!m_ansi.appendN(s, n)) return false;
@@ -555,18 +534,20 @@ bool XString::appendUtf16_xe(const unsigned char* p) { return appendWide(p, p ? 
 
 bool XString::appendUtf16N_xe(const unsigned char* p, unsigned int units) { return appendWide(p, p ? units : 0, true); }
 
-// The text is longer, or there is no room for a short one.
-static __attribute__((noinline)) bool appendLongPlainUnits(StringBuffer& form, const unsigned char* p) {
+// The text is longer, or there is no room for a short one. Apart, so that those take few steps.
+bool XString::appendLongPlainUtf16(const unsigned char* p) {
+    if (!m_utf8Valid) return false;
     const size_t n = units16Length(p);
-    return n <= UINT32_MAX && appendPlainUnits(form, p, static_cast<unsigned int>(n), 2);
+    if (n > UINT32_MAX || !appendPlainUnits(m_utf8, p, static_cast<unsigned int>(n), 2)) return false;
+    appendedUtf8();
+    return true;
 }
 
 bool XString::appendPlainUtf16(const unsigned char* p) {
-    if (!m_utf8Valid) return false;
-    char* const to = m_utf8.getSpareRoom(kShortUnits);
+    char* const to = m_utf8Valid ? m_utf8.getSpareRoom(kShortUnits) : nullptr;
     const int length = to ? shortUnits16ToAscii(p, to, kShortUnits) : -1;
-    if (length < 0 && !appendLongPlainUnits(m_utf8, p)) return false;
-    if (length > 0) m_utf8.addToSize(static_cast<unsigned int>(length));
+    if (length < 0) return appendLongPlainUtf16(p);
+    m_utf8.endAt(to + length);
     appendedUtf8();
     return true;
 }

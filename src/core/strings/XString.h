@@ -325,6 +325,7 @@ class alignas(16) XString : public ZelvaneObject {
     bool setAnsi(const char* s, unsigned int n);
     bool setWide(const unsigned char* p, size_t units, bool isUtf16);
     bool appendWide(const unsigned char* p, size_t units, bool isUtf16);
+    __attribute__((noinline)) bool appendLongPlainUtf16(const unsigned char* p);
     bool convertTo(int codePage, bool withPreamble, DataBuffer& out) const;
     bool fileBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const;
 

@@ -153,12 +153,11 @@ shortUnits16ToAscii(const void* text, char* out, unsigned int room) {
         const __m128i high = _mm_movemask_epi8(lowEnd) ? zero : _mm_loadu_si128(units + 1);
         const __m128i bytes = _mm_packus_epi16(low, high);
         const int notPlain = 0xFFFF ^ _mm_movemask_epi8(_mm_cmpgt_epi8(bytes, zero));
-        if (notPlain) {  // the first of them has to be the end
-            const __m128i isEnd = _mm_packs_epi16(lowEnd, _mm_cmpeq_epi16(high, zero));
-            if (!(_mm_movemask_epi8(isEnd) >> __builtin_ctz(static_cast<unsigned int>(notPlain)) & 1)) return -1;
-        }
+        const unsigned int numPlain = notPlain ? __builtin_ctz(static_cast<unsigned int>(notPlain)) : kShortUnits;
+        const bool isEnd = notPlain && asciitext::unitAt<uint16_t>(units, numPlain) == 0;
+        if (notPlain && !isEnd) return -1;
         _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i), bytes);
-        if (notPlain) return static_cast<int>(i) + __builtin_ctz(static_cast<unsigned int>(notPlain));
+        if (isEnd) return static_cast<int>(i + numPlain);
     }
     return -1;
 #else
