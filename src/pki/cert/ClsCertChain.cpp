@@ -201,7 +201,7 @@ bool ClsCertChain::get_ReachesRoot() const {
     CritSecExitor lock(this);
     LogNull quiet;
     const Certificate* last = lastCert(quiet);
-    return last && last->isIssuerSelf(quiet);
+    return last && last->x509().isRoot(quiet);
 }
 
 bool ClsCertChain::verifyCertSignatures(bool checkExpiry, LogBase& log) const {

@@ -99,7 +99,8 @@ bool ClsCert::get_TrustedRoot() {
     _clsOwner owner;
     ClsCertChain* chain = getCertChain(true, m_log);
     owner.m_object = chain;
-    const bool trusted = chain && chain->isRootTrusted(m_log);
+    // Names alone would lead there from any certificate that somebody has made up.
+    const bool trusted = chain && chain->isRootTrusted(m_log) && chain->verifyCertSignatures(false, m_log);
     if (chain)
         m_log.LogDataBool("bTrustedRoot2", trusted);
     else

@@ -263,7 +263,7 @@ Certificate* CertRepository::crpFindCert(const char* serialHex, const char* issu
 Certificate* CertRepository::crpFindIssuer0(const Certificate& cert, Origin* origin, LogBase& log) const {
     LogContextExitor context(log, "certReposFindIssuer");
     XString name;
-    if (cert.isIssuerSelf(log) || !cert.getIssuerDN_noTags(name, log) || name.isEmpty()) return nullptr;
+    if (cert.x509().isRoot(log) || !cert.getIssuerDN_noTags(name, log) || name.isEmpty()) return nullptr;
     if (log.m_verboseLogging) log.LogDataX("issuerN", name);
     CritSecExitor lock(this);
     const Entry* issuer = lookUp(kBySubject, name.getUtf8());

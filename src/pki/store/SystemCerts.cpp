@@ -1,6 +1,8 @@
 #include "pki/store/SystemCerts.h"
 
+#include <algorithm>
 #include <new>
+#include <vector>
 
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
@@ -169,7 +171,7 @@ Certificate* SystemCerts::findHeldIssuer(const Certificate& cert, CertRepository
 
 Certificate* SystemCerts::sysCertsFindIssuer(const Certificate& cert, LogBase& log) {
     LogContextExitor context(log, "sysCertsFindIssuer");
-    if (cert.isIssuerSelf(log)) {
+    if (cert.x509().isRoot(log)) {
         if (log.m_verboseLogging) log.LogInfo("This is a self-signed cert.");
         return nullptr;
     }
@@ -197,7 +199,7 @@ static bool verifyLink(const Certificate& cert, const Certificate* issuer, LogBa
 bool SystemCerts::buildCertChain(Certificate& start, bool includeRoot, bool skipSignatureCheck, ExtPtrArray& chain,
                                  bool& reachedRoot, LogBase& log) {
     LogContextExitor context(log, "buildCertChain");
-    constexpr int kMostCerts = 32;
+    constexpr size_t kMostCerts = 32;
     reachedRoot = false;
     LogNull quiet(log);
     XString name;
@@ -205,10 +207,10 @@ bool SystemCerts::buildCertChain(Certificate& start, bool includeRoot, bool skip
     log.LogDataX("startCertDN", name);
     if (log.m_verboseLogging) log.LogDataLong("initialCertChainSize", chain.getSize());
 
-    _zvHashMap visited(1);
+    std::vector<const Certificate*> visited;
     for (Certificate* current = &start;;) {
-        if (!visited.hashAddKey(name.getUtf8())) return false;
-        const bool isRoot = current->isIssuerSelf(quiet);
+        visited.push_back(current);
+        const bool isRoot = current->x509().isRoot(quiet);
         Certificate* issuer = isRoot ? nullptr : sysCertsFindIssuer(*current, log.m_verboseLogging ? log : quiet);
         if ((isRoot || issuer) && !skipSignatureCheck && !verifyLink(*current, issuer, log)) return false;
         if ((!isRoot || includeRoot) && !CertificateHolder::appendNewCertHolder(current, chain, log)) return false;
@@ -216,8 +218,13 @@ bool SystemCerts::buildCertChain(Certificate& start, bool includeRoot, bool skip
         if (!issuer) break;
         issuer->getSubjectDN_noTags(name, quiet);
         log.LogDataX("nextCertDN", name);
-        if (visited.hashContains(name.getUtf8())) return failWith(log, "Detected an infinite certificate issuer loop.");
-        if (visited.getNumEntries() == kMostCerts) return failWith(log, "Aborting because cert chain is too long.");
+        // By their octets: who renews his key is there more than once under his name.
+        const auto isIssuer = [issuer](const Certificate* cert) {
+            return cert->x509().der().equals(issuer->x509().der());
+        };
+        if (std::any_of(visited.begin(), visited.end(), isIssuer))
+            return failWith(log, "Detected an infinite certificate issuer loop.");
+        if (visited.size() == kMostCerts) return failWith(log, "Aborting because cert chain is too long.");
         current = issuer;
     }
     if (!reachedRoot) {

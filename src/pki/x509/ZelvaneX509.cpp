@@ -212,6 +212,12 @@ bool ZelvaneX509::isIssuerSelf(LogBase& log) const {
     return subject.equals(issuer);
 }
 
+bool ZelvaneX509::isRoot(LogBase& log) const {
+    const BerSlice issuersKey = authorityKeyId(), ownKey = extension(X509Oids::kSubjectKeyId);
+    return isIssuerSelf(log) &&
+           (!issuersKey || !ownKey || issuersKey.contentEquals(ownKey.content(), ownKey.contentSize()));
+}
+
 bool ZelvaneX509::isIssuedBy(const ZelvaneX509& candidate, LogBase& log) const {
     StringBuffer authorityId, subjectId;
     if (getAuthorityKeyIdentifier(authorityId, log) && candidate.getSubjectKeyIdentifier(subjectId, log))

@@ -124,8 +124,10 @@ class ZelvaneX509 : public RefCountedObject {
     // One of those addresses, from its entry in a list of alternative names.
     static bool appendIpAddress(const BerSlice& name, StringBuffer& text);
 
-    // ---- Relations. The first three go by names and identifiers, and prove nothing. ----
+    // ---- Relations. The first four go by names and identifiers, and prove nothing. ----
     bool isIssuerSelf(LogBase& log) const;
+    // The same, unless it is a link between two keys of one authority, which signs the new one with the old.
+    bool isRoot(LogBase& log) const;
     bool isIssuedBy(const ZelvaneX509& candidate, LogBase& log) const;
     bool matchesIssuerCnAndSerial(const char* issuerCN, const char* serialHex, LogBase& log) const;
     bool mayIssueCertificates(LogBase& log) const;

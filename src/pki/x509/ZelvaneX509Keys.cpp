@@ -167,5 +167,5 @@ bool ZelvaneX509::verifyCertSignature(const ZelvaneX509* issuer, LogBase& log) c
     if (!isSignedBy(*issuer, log)) return false;
     const bool signedItself = selfIssued && hasSameKey(*issuer);
     if (!signedItself && !issuer->mayIssueCertificates(log)) return false;
-    return !selfIssued || passesAsRoot(subject.getUtf8(), log);
+    return !signedItself || passesAsRoot(subject.getUtf8(), log);
 }

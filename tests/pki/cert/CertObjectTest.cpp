@@ -186,7 +186,12 @@ TEST(SlowCertPeer, VerdictsAgreeWithOpenSsl) {
     const TestCert& last = issue(root, "P-256", "basicConstraints = critical,CA:true,pathlen:0", "-md sha256");
     const TestCert& tooDeep = issue(last, "P-256", "", "-md sha256");
     const TestCert& bound = issue(root, "P-256", "nameConstraints = permitted;email:example.test", "-md sha256");
+    CertOrder renewal;  // of the key of Number 1
+    renewal.subject = "/CN=Number 1";
+    renewal.issuer = &p384;
+    renewal.isCa = true;
     const std::pair<const TestCert*, bool> leaves[] = {
+        {&issue(ca.issue(renewal), nullptr, "", "-md sha256"), true},
         {&ca.ecLeaf(), true},
         {&issue(last, nullptr, "", "-md sha256"), true},
         {&issue(tooDeep, nullptr, "", "-md sha256"), false},
@@ -219,7 +224,7 @@ TEST(SlowCertPeer, VerdictsAgreeWithOpenSsl) {
                   valid);
         EXPECT_EQ(cert.VerifySignature(), valid) << lastErrorText(cert);
         EXPECT_EQ(chain->VerifyCertSignatures(), valid);
-        EXPECT_EQ(cert.get_TrustedRoot(), certs.back() == &root);
+        EXPECT_EQ(cert.get_TrustedRoot(), valid);
         EXPECT_EQ(chain->IsRootTrusted(roots), certs.back() == &root);
     }
     roots.Deactivate();
