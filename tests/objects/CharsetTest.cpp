@@ -6,6 +6,7 @@
 
 #include "core/strings/XString.h"
 #include "objects/ClsCharset.h"
+#include "support/Hex.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -17,9 +18,6 @@ DataBuffer lent(const std::string& bytes) {
     DataBuffer data;
     data.append(bytes.data(), static_cast<unsigned int>(bytes.size()));
     return data;
-}
-std::string bytesIn(const DataBuffer& data) {
-    return std::string(reinterpret_cast<const char*>(data.getDataSafe4()), data.getSize());
 }
 void setCharsets(ClsCharset& c, const char* from, const char* to) {
     EXPECT_TRUE(c.put_FromCharset(X(from)) && c.put_ToCharset(X(to)));
@@ -73,7 +71,7 @@ TEST(Charset, ConvertsBytes) {
         DataBuffer out;
         out.append("old", 3);
         charset.ConvertData(lent(c.in), out);
-        EXPECT_EQ(bytesIn(out), c.out) << c.to << c.errorAction;
+        EXPECT_EQ(stringOf(out), c.out) << c.to << c.errorAction;
     }
 
     ClsCharset c;
@@ -86,16 +84,16 @@ TEST(Charset, ConvertsBytes) {
     EXPECT_TRUE(c.ConvertToUnicode(lent("\xFE\xFF\x20\xAC"s), text));
     EXPECT_STREQ(text.getUtf8(), "\xE2\x82\xAC");
     EXPECT_TRUE(c.ConvertFromUnicode(text, out));
-    EXPECT_EQ(bytesIn(out), "\x80");
+    EXPECT_EQ(stringOf(out), "\x80");
     c.get_LastOutputAsQP(text);
     EXPECT_STREQ(text.getUtf8(), "=80");
     EXPECT_FALSE(c.ConvertFromUtf16(lent("\x16\x04"), out));
     c.get_LastInputAsHex(text);
     EXPECT_STREQ(text.getUtf8(), "1604 ");
     EXPECT_TRUE(c.ConvertToUtf16(lent("a\0"s), out));
-    EXPECT_EQ(bytesIn(out), "a\0"s);
+    EXPECT_EQ(stringOf(out), "a\0"s);
     EXPECT_TRUE(c.ConvertFromUtf16(out, out) && c.put_FromCharset(X("ascii")) && c.ConvertToUtf16(out, out));
-    EXPECT_EQ(bytesIn(out), "a\0"s);
+    EXPECT_EQ(stringOf(out), "a\0"s);
 }
 
 TEST(Charset, ChecksBytes) {
@@ -259,7 +257,7 @@ TEST(Charset, ConvertsHtml) {
         "content=\"text/html;charset=utf-8\"></head><body>\xE2\x82\xAC</body></html>";
     DataBuffer out;
     EXPECT_TRUE(c.ConvertHtml(lent(page), out));
-    EXPECT_EQ(bytesIn(out), converted);
+    EXPECT_EQ(stringOf(out), converted);
     TempDir dir;
     X path(dir.write("x", page).c_str()), charset;
     EXPECT_TRUE(c.GetHtmlFileCharset(path, charset));
@@ -275,10 +273,10 @@ TEST(Charset, DecodesAndEncodesReferences) {
     ClsCharset c;
     DataBuffer out;
     EXPECT_TRUE(c.HtmlEntityDecode(lent("\xC3\xA9&eacute;&#8364;&lt;"), out));
-    EXPECT_EQ(bytesIn(out), "\xC3\xA9\xC3\xA9\xE2\x82\xAC<");
+    EXPECT_EQ(stringOf(out), "\xC3\xA9\xC3\xA9\xE2\x82\xAC<");
     c.put_ToCharset(X("windows-1252"));
     EXPECT_TRUE(c.HtmlEntityDecode(lent("\xC3\xA9&eacute;&#8364;&#1078;\xF0\x9F\x98\x80"), out));
-    EXPECT_EQ(bytesIn(out), "\xE9\xE9\x80&#1078;&#128512;");
+    EXPECT_EQ(stringOf(out), "\xE9\xE9\x80&#1078;&#128512;");
 
     TempDir dir;
     X path(dir.write("x", "<meta charset=iso-8859-5>\xB6&#x416;").c_str());

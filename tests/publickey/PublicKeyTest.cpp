@@ -18,10 +18,6 @@
 
 namespace {
 
-std::string text(const DataBuffer& bytes) {
-    return std::string(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
-}
-
 void put(DataBuffer& buffer, const std::string& bytes) {
     buffer.clear();
     buffer.append(bytes.data(), static_cast<unsigned int>(bytes.size()));
@@ -88,7 +84,7 @@ TEST(PublicKey, FormsOfPeer) {
         ASSERT_TRUE(key.toPrivKeyDer(true, out, log));
         if (isEcc) {
             // Ours has no public key in it; openssl reads it all the same.
-            peer.write("ours", text(out));
+            peer.write("ours", stringOf(out));
             peer.run("openssl pkey -inform DER -in ours -pubout -outform DER -out public2 && cmp public public2");
         } else {
             EXPECT_TRUE(out.equals(peer.read("traditional"))) << kind.generate;
@@ -237,7 +233,7 @@ TEST(PublicKey, StrongNameFiles) {
     put(message, "hello");
     ASSERT_TRUE(Rsa2::simpleRsaEncrypt(der, _zvHash::idSha256, _zvHash::idSha1, false, message, sent, log));
     ASSERT_TRUE(Rsa2::simpleRsaDecrypt(der, true, _zvHash::idSha256, _zvHash::idSha1, nullptr, 0, sent, received, log));
-    EXPECT_EQ(text(received), "hello");
+    EXPECT_EQ(stringOf(received), "hello");
 }
 
 TEST(PublicKey, RefusedDer) {
@@ -248,7 +244,7 @@ TEST(PublicKey, RefusedDer) {
         "openssl ecparam -name prime256v1 -genkey -noout -out key.pem && "
         "openssl ec -in key.pem -pubout -param_enc explicit -outform DER -out explicit && "
         "openssl ec -in key.pem -pubout -outform DER -out named");
-    const std::string spelledOut = text(peer.read("explicit")), named = text(peer.read("named"));
+    const std::string spelledOut = stringOf(peer.read("explicit")), named = stringOf(peer.read("named"));
     const std::string base = fromHex("6b17d1f2e12c4247"), order = fromHex("bce6faada7179e84");
     for (const std::string& part : {base, order, fromHex("5ac635d8"), fromHex("ffffffff00000001")}) {
         std::string changed = spelledOut;
@@ -300,7 +296,7 @@ TEST(PublicKey, Fingerprints) {
         peer.run("ssh-keygen -q -t " + std::string(type) +
                  " -m PKCS8 -N '' -f key && ssh-keygen -l -E md5 -f key > shown && "
                  "openssl pkey -in key -outform DER -out der");
-        const std::string line = text(peer.read("shown"));
+        const std::string line = stringOf(peer.read("shown"));
         _zvPublicKey key;
         StringBuffer fingerprint;
         ASSERT_TRUE(key.loadAnyDer(peer.read("der"), log) && key.calc_fingerprint(fingerprint, log));
@@ -327,9 +323,9 @@ TEST(Dsa, PeerAgrees) {
                     key.toPrivKeyDer(true, der, log));
         sig.clear();
         ASSERT_TRUE(_zvDsa::sign_hash(bytesOf(hash), 32, made, sig, log));
-        peer.write("key", text(der));
+        peer.write("key", stringOf(der));
         peer.write("hash", hash);
-        peer.write("ours", text(sig));
+        peer.write("ours", stringOf(sig));
         peer.run(
             "openssl pkeyutl -verify -keyform DER -inkey key -in hash -sigfile ours && "
             "openssl pkeyutl -sign -keyform DER -inkey key -in hash -out theirs");
@@ -361,7 +357,7 @@ class SmallDsa : public testing::Test {
 };
 
 TEST_F(SmallDsa, SignaturesThatMustNotPass) {
-    const std::string sig = text(m_sig), numbers = sig.substr(2);
+    const std::string sig = stringOf(m_sig), numbers = sig.substr(2);
     EXPECT_EQ(verify(sig), 1);
     EXPECT_EQ(verify(fromHex("3006020100020100")), 0);
     EXPECT_EQ(verify(fromHex("3006020101020100")), 0);
@@ -380,7 +376,7 @@ TEST_F(SmallDsa, SignaturesThatMustNotPass) {
     ZelvaneMp::mp_add(r, m_key.q, r);
     ZelvaneMp::unsigned_mpint_to_db(r, larger);
     const std::string s = sig.substr(4 + rLength), head = std::string("\x02") + static_cast<char>(larger.getSize());
-    const std::string body = head + text(larger) + s;
+    const std::string body = head + stringOf(larger) + s;
     EXPECT_EQ(verify(std::string("\x30") + static_cast<char>(body.size()) + body), 0);
 
     // The same modulo p, at a price that its sender chooses.

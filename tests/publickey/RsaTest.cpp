@@ -16,9 +16,6 @@
 
 namespace {
 
-std::string text(const DataBuffer& bytes) {
-    return std::string(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
-}
 unsigned int size(const std::string& s) { return static_cast<unsigned int>(s.size()); }
 
 // A key for all tests that don't care which.
@@ -43,7 +40,7 @@ TEST(Rsa, PeerAgrees) {
         EXPECT_TRUE(Rsa2::verify_key(key, log));
         DataBuffer der;
         ASSERT_TRUE(key.toRsaPkcs1PrivateKeyDer(der, log));
-        dir.write("key.der", text(der));
+        dir.write("key.der", stringOf(der));
         std::string output;
         ASSERT_EQ(runCommand(in + "openssl rsa -inform DER -in key.der -check -noout && "
                                   "openssl rsa -inform DER -in key.der -out key.pem",
@@ -65,7 +62,7 @@ TEST(Rsa, PeerAgrees) {
             DataBuffer out, back;
             ASSERT_TRUE(Rsa2::padAndEncrypt(bytesOf(message), size(message), nullptr, 0, c.hash, c.mgf, c.padding, key,
                                             0, true, out, log));
-            dir.write("ours", text(out));
+            dir.write("ours", stringOf(out));
             const std::string run = "openssl pkeyutl -inkey key.pem -pkeyopt " + std::string(c.options);
             EXPECT_EQ(runCommand(in + run + " -decrypt -in ours -out plain && cmp plain message && " + run +
                                      " -encrypt -in message -out theirs",
@@ -75,7 +72,7 @@ TEST(Rsa, PeerAgrees) {
             const std::string theirs = TempDir::read(dir.path("theirs"));
             ASSERT_TRUE(Rsa2::decryptAndUnpad(bytesOf(theirs), size(theirs), nullptr, 0, c.hash, c.mgf, c.padding,
                                               false, key, 1, true, back, log));
-            EXPECT_EQ(text(back), message);
+            EXPECT_EQ(stringOf(back), message);
         }
         for (const char* options : {"rsa_padding_mode:pkcs1", "rsa_padding_mode:pss -pkeyopt rsa_pss_saltlen:-1",
                                     "rsa_padding_mode:pss -pkeyopt rsa_pss_saltlen:7 -pkeyopt rsa_mgf1_md:sha512"}) {
@@ -84,7 +81,7 @@ TEST(Rsa, PeerAgrees) {
             DataBuffer sig;
             ASSERT_TRUE(Rsa2::padAndSignHash(bytesOf(digest), 32, isPss ? Rsa2::kPss : Rsa2::kPkcs15, _zvHash::idSha256,
                                              otherMask ? 7 : -1, key, 1, sig, log));
-            dir.write("ours", text(sig));
+            dir.write("ours", stringOf(sig));
             const std::string run =
                 "openssl pkeyutl -inkey key.pem -in digest -pkeyopt digest:sha256 -pkeyopt " + std::string(options);
             EXPECT_EQ(
@@ -268,15 +265,15 @@ TEST(Rsa, EncryptionPadding) {
                           {std::string("\0\1", 2) + std::string(122, 'r') + zero + "abc", false, ""}}) {
         DataBuffer out;
         EXPECT_EQ(decrypt(c.block, Rsa2::kPkcs15, "", out), c.good) << toHex(c.block);
-        EXPECT_EQ(text(out), c.message);
+        EXPECT_EQ(stringOf(out), c.message);
     }
 
     DataBuffer block, out;
     ASSERT_TRUE(
         Pkcs1::oaep_encode(bytesOf("abc"), 3, bytesOf("L"), 1, _zvHash::idSha384, _zvHash::idSha256, 1024, block, log));
-    EXPECT_FALSE(decrypt(text(block), Rsa2::kOaep, "l", out));
-    EXPECT_TRUE(decrypt(text(block), Rsa2::kOaep, "L", out)) << "other usual hashes are tried";
-    EXPECT_EQ(text(out), "abc");
+    EXPECT_FALSE(decrypt(stringOf(block), Rsa2::kOaep, "l", out));
+    EXPECT_TRUE(decrypt(stringOf(block), Rsa2::kOaep, "L", out)) << "other usual hashes are tried";
+    EXPECT_EQ(stringOf(out), "abc");
     block.getData2()[0] = 1;
     EXPECT_FALSE(Pkcs1::oaep_decode(block.getData2(), 128, bytesOf("L"), 1, _zvHash::idSha384, _zvHash::idSha256, out));
     EXPECT_FALSE(Pkcs1::oaep_encode(bytesOf(std::string(63, 'm')), 63, nullptr, 0, _zvHash::idSha256, _zvHash::idSha256,
@@ -290,7 +287,7 @@ TEST(Rsa, LittleEndianBlocksAndBareNumbers) {
     ASSERT_TRUE(Rsa2::padAndEncrypt(bytesOf("abc"), 3, nullptr, 0, 0, 0, Rsa2::kPkcs15, key, 0, false, sent, log));
     ASSERT_TRUE(
         Rsa2::decryptAndUnpad(sent.getData2(), 128, nullptr, 0, 0, 0, Rsa2::kPkcs15, false, key, 1, false, plain, log));
-    EXPECT_EQ(text(plain), "abc");
+    EXPECT_EQ(stringOf(plain), "abc");
     ASSERT_TRUE(
         Rsa2::decryptAndUnpad(sent.getData2(), 128, nullptr, 0, 0, 0, Rsa2::kPkcs15, true, key, 1, false, raw, log));
     EXPECT_EQ(raw.getSize(), 127u);
@@ -311,7 +308,7 @@ TEST(Rsa, BareSignatures) {
     EXPECT_TRUE(Rsa2::verifySslSig(sig.getData2(), 128, bytesOf("hell"), 4, valid, key, log) && !valid);
     sig.reverseBytes();
     EXPECT_TRUE(Rsa2::openSslUnsign(sig.getData2(), 128, data, key, 0, log));
-    EXPECT_EQ(text(data), "hello");
+    EXPECT_EQ(stringOf(data), "hello");
     // The same number with a zero more.
     ASSERT_TRUE(sig.appendChar(0));
     EXPECT_FALSE(Rsa2::openSslUnsign(sig.getData2(), 129, data, key, 0, log));

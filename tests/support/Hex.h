@@ -29,4 +29,7 @@ inline std::string toHex(const void* data, size_t n) {
 inline std::string toHex(const std::string& bytes) { return toHex(bytes.data(), bytes.size()); }
 inline std::string toHex(const DataBuffer& bytes) { return toHex(bytes.getData2(), bytes.getSize()); }
 
+inline std::string stringOf(const DataBuffer& bytes) {
+    return std::string(reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize());
+}
 inline const unsigned char* bytesOf(const std::string& s) { return reinterpret_cast<const unsigned char*>(s.data()); }

@@ -22,10 +22,6 @@ class UseCountedObject : public ZelvaneCritSec {
         CritSecExitor lock(this);
         if (m_useCount > 0) --m_useCount;
     }
-    int getUseCount() {
-        CritSecExitor lock(this);
-        return m_useCount;
-    }
 
   private:
     int m_useCount = 0;

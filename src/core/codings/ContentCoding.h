@@ -19,7 +19,6 @@ class ContentCoding {
 
     // The most characters in a line of MIME base64 and quoted-printable; at least 10.
     void setLineLength(unsigned int n) { m_lineLength = n < 10 ? 10 : n; }
-    unsigned int getLineLength() const { return m_lineLength; }
 
     bool m_encodeCommas = false;     // Q encoding also escapes commas, as address fields need
     bool m_encodeSpecials = false;   // it escapes all but letters, digits and ! * + - /, as names in them need

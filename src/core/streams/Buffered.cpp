@@ -48,7 +48,6 @@ unsigned int BufferedOutput::fwrite2(const void* data, unsigned int size, unsign
     gatherBlock();
     if (n > 0xFFFFFFFFu || !m_waiting.append(data, static_cast<unsigned int>(n))) m_writeFailed = true;
     flushIfFull(params, log);
-    m_totalAccepted += n;
     return count;
 }
 
@@ -69,7 +68,7 @@ bool BufferedOutput::flush(_zvIoParams& params, LogBase& log) {
 BufferedSource::BufferedSource() { m_buffer.ensureBuffer(m_refillSize + kSpare); }
 
 void BufferedSource::put_DataSource(_zvDataSource* source) {
-    if (source != m_source) m_failed = m_endOfStream = false;
+    if (source != m_source) m_failed = false;
     m_source = source;
 }
 
@@ -90,7 +89,6 @@ bool BufferedSource::refill(_zvIoParams& params, LogBase& log) {
         got = 0;
     }
     m_buffer.setDataSize_CAUTION(got);
-    m_endOfStream = got == 0;
     return got > 0;
 }
 
@@ -112,6 +110,5 @@ bool BufferedSource::readSource2(char* buf, unsigned int n, unsigned int& got, b
     bool ok = m_source->readSource(buf + held, n - held, direct, eof, params, 0, log);
     got += direct;
     if (!ok) m_failed = true;
-    m_endOfStream = eof;
     return ok;
 }

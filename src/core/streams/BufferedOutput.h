@@ -15,7 +15,6 @@ class BufferedOutput : public _zvOutput {
 
     bool putChar(int c, _zvIoParams& params, LogBase& log) {
         m_block[m_used++] = static_cast<unsigned char>(c);
-        ++m_totalAccepted;
         return m_used < kBlock ? !m_writeFailed : blockFilled(params, log);
     }
     bool putChar(int c, _zvIoParams& params) { return putChar(c, params, m_quietLog); }
@@ -28,7 +27,6 @@ class BufferedOutput : public _zvOutput {
     bool flush(_zvIoParams& params) { return flush(params, m_quietLog); }
 
     bool hasFailed() const { return m_writeFailed; }
-    uint64_t getTotalAccepted() const { return m_totalAccepted; }
 
     bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override;
 
@@ -44,6 +42,5 @@ class BufferedOutput : public _zvOutput {
     DataBuffer m_waiting;
     _zvOutput* m_downstream = nullptr;
     LogNull m_quietLog;
-    uint64_t m_totalAccepted = 0;
     bool m_writeFailed = false;
 };

@@ -19,14 +19,11 @@ class BufferedSource {
     // -1 at the end and after a failure; hasFailed tells them apart.
     int getChar(LogBase& log, _zvIoParams& params) {
         if (m_index >= m_buffer.getSize() && !refill(params, log)) return -1;
-        ++m_delivered;
         return m_buffer.getData2()[m_index++];
     }
     bool readSource2(char* buf, unsigned int n, unsigned int& got, bool& eof, _zvIoParams& params, LogBase& log);
 
-    bool atEnd() const { return m_endOfStream; }
     bool hasFailed() const { return m_failed; }
-    uint64_t getNumDelivered() const { return m_delivered; }
 
   private:
     bool refill(_zvIoParams& params, LogBase& log);
@@ -35,7 +32,5 @@ class BufferedSource {
     unsigned int m_index = 0;
     DataBuffer m_buffer;
     _zvDataSource* m_source = nullptr;
-    bool m_endOfStream = false;
-    uint64_t m_delivered = 0;
     bool m_failed = false;
 };

@@ -18,13 +18,13 @@
 #include "support/Owned.h"
 #include "support/TempDir.h"
 #ifndef _WIN32
+#include "support/Hex.h"
 #include "support/Umask.h"
 #endif
 
 namespace {
 
 XString x(const std::string& s) { return XString(s.c_str()); }
-std::string str(const DataBuffer& data) { return std::string(data.getData2(), data.getData2() + data.getSize()); }
 DataBuffer bytes(const std::string& s) {
     DataBuffer data;
     data.append(s.data(), s.size());
@@ -57,12 +57,12 @@ class Zips : public testing::Test {
     std::string content(const std::string& name) {
         DataBuffer data;
         const Entry entry = find(name);
-        return entry && entry->Inflate(data, nullptr) ? str(data) : "(failed)";
+        return entry && entry->Inflate(data, nullptr) ? stringOf(data) : "(failed)";
     }
     std::string image() {
         DataBuffer data;
         EXPECT_TRUE(zip->WriteToMemory(data, nullptr)) << log();
-        return str(data);
+        return stringOf(data);
     }
     std::string names() {
         std::multiset<std::string> sorted;
@@ -525,7 +525,7 @@ TEST_F(Zips, TheFacadeGoesBothWays) {
     ASSERT_TRUE(basic->appendData(x("f"), "abc", 3, quiet) && basic->writeToMemory(archive, nullptr, quiet));
     ASSERT_TRUE(basic->openFromMemory(archive.getData2(), archive.getSize(), quiet));
     EXPECT_TRUE(basic->inflateEntryToDb(0, data, nullptr, quiet));
-    EXPECT_EQ(str(data), ">abc");
+    EXPECT_EQ(stringOf(data), ">abc");
     EXPECT_FALSE(basic->inflateEntryToDb(1, data, nullptr, quiet));
 }
 
@@ -538,7 +538,7 @@ TEST_F(SlowZips, MutatedArchivesNeverGiveOtherContent) {
         zip->OpenFromMemory(bytes(damaged.copyOf(good)));
         DataBuffer data;
         for (Entry entry(zip->FirstEntry()); entry; entry.reset(entry->NextEntry()))
-            ASSERT_TRUE(!entry->Inflate(data, nullptr) || data.empty() || str(data) == text(200));
+            ASSERT_TRUE(!entry->Inflate(data, nullptr) || data.empty() || stringOf(data) == text(200));
         zip->WriteToMemory(data, nullptr);
     }
 }

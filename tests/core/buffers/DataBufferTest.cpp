@@ -3,10 +3,7 @@
 #include <string>
 
 #include "core/buffers/DataBuffer.h"
-
-static std::string text(const DataBuffer& b) {
-    return std::string(reinterpret_cast<const char*>(b.getData2()), b.getSize());
-}
+#include "support/Hex.h"
 
 static void set(DataBuffer& b, const std::string& bytes) {
     b.clear();
@@ -57,7 +54,7 @@ TEST(DataBuffer, RefusesSizesBeyond32Bits) {
     EXPECT_FALSE(b.appendCharN('x', UINT32_MAX - 2));
     EXPECT_EQ(b.getAppendPtr(UINT32_MAX - 2), nullptr);
     EXPECT_FALSE(b.reallocate(2));
-    EXPECT_EQ(text(b), "abc");
+    EXPECT_EQ(stringOf(b), "abc");
 }
 
 TEST(DataBuffer, SourcesMayLieInsideTheBuffer) {
@@ -65,19 +62,19 @@ TEST(DataBuffer, SourcesMayLieInsideTheBuffer) {
     b.append("abcdef", 6);
     b.minimizeMemoryUsage();
     ASSERT_TRUE(b.append(b));
-    EXPECT_EQ(text(b), "abcdefabcdef");
+    EXPECT_EQ(stringOf(b), "abcdefabcdef");
     b.shorten(6);
     ASSERT_TRUE(b.insertAt(2, b.getData2() + 1, 4));
-    EXPECT_EQ(text(b), "abbcdecdef");
+    EXPECT_EQ(stringOf(b), "abbcdecdef");
     ASSERT_TRUE(b.prepend(b.getData2() + 8, 2));
-    EXPECT_EQ(text(b), "efabbcdecdef");
+    EXPECT_EQ(stringOf(b), "efabbcdecdef");
     b.copyData(b.getData2() + 2, 3);
-    EXPECT_EQ(text(b), "abb");
+    EXPECT_EQ(stringOf(b), "abb");
     b.takeData(b);
     b.copy(b);
-    EXPECT_EQ(text(b), "abb");
+    EXPECT_EQ(stringOf(b), "abb");
     b.borrowData(b.getData2() + 1, 2);
-    EXPECT_EQ(text(b), "bb");
+    EXPECT_EQ(stringOf(b), "bb");
 }
 
 TEST(DataBuffer, BorrowedMemoryIsNeitherFreedNorWrittenWhenItGrows) {
@@ -85,14 +82,14 @@ TEST(DataBuffer, BorrowedMemoryIsNeitherFreedNorWrittenWhenItGrows) {
     DataBuffer b, taker;
     b.borrowData(memory, 8);
     EXPECT_TRUE(b.append("!", 1));
-    EXPECT_EQ(text(b), "borrowed!");
+    EXPECT_EQ(stringOf(b), "borrowed!");
     b.borrowData(memory, 8);
     b.shorten(5);
     EXPECT_TRUE(b.appendChar('n'));
-    EXPECT_EQ(text(b), "born");
+    EXPECT_EQ(stringOf(b), "born");
     b.borrowData(memory, 8);
     EXPECT_EQ(b.replaceAllOccurances("r", 1, "R", 1), 2);
-    EXPECT_EQ(text(b), "boRRowed");
+    EXPECT_EQ(stringOf(b), "boRRowed");
     b.borrowData(memory, 8);
     unsigned char* copy = b.removeData();
     EXPECT_NE(static_cast<void*>(copy), memory);
@@ -117,7 +114,7 @@ TEST(DataBuffer, TakingMovesBlocks) {
     EXPECT_EQ(b.getData2(), blockOfA);
     EXPECT_TRUE(b.empty());
     b.takeData(a);
-    EXPECT_EQ(text(b), "bb");
+    EXPECT_EQ(stringOf(b), "bb");
     EXPECT_EQ(a.getData2(), nullptr);
     b.takeData(a);  // from an empty buffer
     EXPECT_TRUE(b.empty());
@@ -139,21 +136,21 @@ TEST(DataBuffer, RemovesAndInserts) {
     EXPECT_FALSE(b.removeChunk(-1, 1));
     EXPECT_TRUE(b.removeChunk(9, 1));
     EXPECT_TRUE(b.removeChunk(1, 2));
-    EXPECT_EQ(text(b), "145");
+    EXPECT_EQ(stringOf(b), "145");
     EXPECT_TRUE(b.removeChunk(2, 100));
-    EXPECT_EQ(text(b), "14");
+    EXPECT_EQ(stringOf(b), "14");
     b.insertAt(1, "23", 2);
     b.insertAt(99, "5", 1);
-    EXPECT_EQ(text(b), "12345");
+    EXPECT_EQ(stringOf(b), "12345");
     b.slideTailToFront(3);
     b.removeHead(1);
-    EXPECT_EQ(text(b), "45");
+    EXPECT_EQ(stringOf(b), "45");
     b.resize(4);
     b.prepForSbTake();
-    EXPECT_EQ(text(b), std::string("45\0", 3));
+    EXPECT_EQ(stringOf(b), std::string("45\0", 3));
     b.appendSkipNulls("\0a\0b", 4);
     b.appendReverse("123", 3, true);
-    EXPECT_EQ(text(b), std::string("45\0ab321", 8));
+    EXPECT_EQ(stringOf(b), std::string("45\0ab321", 8));
 }
 
 TEST(DataBuffer, IntegersInBothOrders) {
@@ -162,7 +159,7 @@ TEST(DataBuffer, IntegersInBothOrders) {
     b.appendUint32_le(0x01020304);
     b.appendInt64_be(-2);
     b.appendUint16_le(0xABCD);
-    EXPECT_EQ(text(b), "\1\2\3\4\4\3\2\1\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFE\xCD\xAB");
+    EXPECT_EQ(stringOf(b), "\1\2\3\4\4\3\2\1\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFE\xCD\xAB");
     unsigned int pos = 0, v32 = 0;
     unsigned short v16 = 0;
     int64_t v64 = 0;
@@ -179,7 +176,7 @@ TEST(DataBuffer, FindsAndReplaces) {
     DataBuffer b;
     set(b, "aaa");
     EXPECT_EQ(b.replaceAllOccurances("aa", 2, "b", 1), 1);
-    EXPECT_EQ(text(b), "ba");
+    EXPECT_EQ(stringOf(b), "ba");
     set(b, "one two one");
     bool found;
     EXPECT_EQ(b.findBytesIdx("one", 3, found, 1), 8u);
@@ -190,25 +187,25 @@ TEST(DataBuffer, FindsAndReplaces) {
     EXPECT_FALSE(b.containsSubstring("two", 6));
     EXPECT_TRUE(b.endsWithStr(" one"));
     EXPECT_EQ(b.replaceAllOccurances("one", 3, nullptr, 0), 2);
-    EXPECT_EQ(text(b), " two ");
+    EXPECT_EQ(stringOf(b), " two ");
 }
 
 TEST(DataBuffer, SwapsGroups) {
     DataBuffer b;
     set(b, "\1\2\3\4\5\6");
     b.byteSwap4321();
-    EXPECT_EQ(text(b), "\4\3\2\1\6\5");
+    EXPECT_EQ(stringOf(b), "\4\3\2\1\6\5");
     set(b, "\1\2\3\4\5\6\7");
     b.byteSwap4321();
-    EXPECT_EQ(text(b), "\4\3\2\1\7\6\5");
+    EXPECT_EQ(stringOf(b), "\4\3\2\1\7\6\5");
     b.byteSwap21();
-    EXPECT_EQ(text(b), "\3\4\1\2\6\7\5");
+    EXPECT_EQ(stringOf(b), "\3\4\1\2\6\7\5");
 }
 
 TEST(DataBuffer, ReadsDecimalLists) {
     DataBuffer b;
     EXPECT_TRUE(b.appendDecList("1, 2,,3 x 255"));
-    EXPECT_EQ(text(b), "\1\2\3\xFF");
+    EXPECT_EQ(stringOf(b), "\1\2\3\xFF");
     EXPECT_FALSE(b.appendDecList("256"));
     EXPECT_FALSE(b.appendDecList("99999999999999999999"));
 }

@@ -26,13 +26,10 @@
 #include "core/streams/OutputNull.h"
 #include "core/streams/OutputPipeCrlf.h"
 #include "core/streams/PartOutput.h"
+#include "support/Hex.h"
 #include "support/TempDir.h"
 
 namespace {
-
-std::string textOf(const DataBuffer& db) {
-    return std::string(reinterpret_cast<const char*>(db.getData2()), db.getSize());
-}
 
 std::string pattern(size_t n) {
     std::string s(n, 0);
@@ -91,7 +88,7 @@ TEST_F(Streams, CopyDecodesAndChecksumsWhatIsStored) {
     EXPECT_EQ(source.getFinalCrc(), ZipCRC::getCRC(data.data(), 50000));
     std::string decoded = data;
     for (char& c : decoded) c ^= 0x20;
-    EXPECT_TRUE(textOf(result) == decoded);
+    EXPECT_TRUE(stringOf(result) == decoded);
 }
 
 TEST_F(Streams, CopyOfNBytesNeedsThemAll) {
@@ -101,7 +98,7 @@ TEST_F(Streams, CopyOfNBytesNeedsThemAll) {
     OutputDataBuffer sink(&result);
     EXPECT_TRUE(source.copyNToOutput(sink, 0, params, 0, log));
     EXPECT_TRUE(source.copyNToOutput(sink, 4, params, 0, log));
-    EXPECT_EQ(textOf(result), "0123");
+    EXPECT_EQ(stringOf(result), "0123");
     EXPECT_FALSE(source.copyNToOutput(sink, 7, params, 0, log));
 }
 
@@ -133,7 +130,7 @@ TEST_F(Streams, FileSourceFindsValuesAcrossBlocksAndSeeksBack) {
     OutputDataBuffer sink(&rest);
     long long copied;
     ASSERT_TRUE(source.copyToOutput(sink, copied, params, 0, log));
-    EXPECT_TRUE(textOf(rest) == data.substr(65538));
+    EXPECT_TRUE(stringOf(rest) == data.substr(65538));
     EXPECT_TRUE(source.endOfStream());
     ASSERT_TRUE(source.fseekRelative64(-10, log));
     EXPECT_FALSE(source.endOfStream());
@@ -148,10 +145,10 @@ TEST_F(Streams, MemorySinkOverwritesInPlaceAndFillsGaps) {
     OutputDataBuffer sink(&result);
     ASSERT_TRUE(sink.fseekAbsolute64(2, log));
     ASSERT_TRUE(sink.writeString("abc", params, log));
-    EXPECT_EQ(textOf(result), "01abc56789");
+    EXPECT_EQ(stringOf(result), "01abc56789");
     ASSERT_TRUE(sink.fseekAbsolute64(12, log));
     ASSERT_TRUE(sink.writeString("x", params, log));
-    EXPECT_EQ(textOf(result), std::string("01abc56789\0\0x", 13));
+    EXPECT_EQ(stringOf(result), std::string("01abc56789\0\0x", 13));
 }
 
 TEST_F(Streams, MemorySinkMovesToAFileOnceItIsTooLarge) {
@@ -282,7 +279,7 @@ TEST_F(Streams, LineEndsDoNotDependOnHowTheTextIsCut) {
             filter.m_mode = c.mode;
             ASSERT_TRUE(filter.writeStringN(text.data(), static_cast<unsigned int>(cut), params, log));
             ASSERT_TRUE(filter.writeString(text.c_str() + cut, params, log));
-            EXPECT_EQ(textOf(result), c.expected) << cut;
+            EXPECT_EQ(stringOf(result), c.expected) << cut;
         }
 }
 
@@ -322,7 +319,7 @@ TEST_F(Streams, WindowOfAStoreInMemoryAndInAFile) {
         OutputDataBuffer sink(&result);
         long long copied;
         EXPECT_TRUE(window.copyToOutput(sink, copied, params, 0, log));
-        EXPECT_TRUE(textOf(result) == data.substr(10, 10));
+        EXPECT_TRUE(stringOf(result) == data.substr(10, 10));
         window.rewindDataSource();
         char first;
         EXPECT_EQ(window.readBytes(&first, 1, params, 0, log), 1u);
@@ -344,7 +341,7 @@ TEST_F(Streams, BufferedBytesArriveWholeAndFailuresStay) {
     std::string data = pattern(10000);
     for (char c : data) ASSERT_TRUE(out.putChar(static_cast<unsigned char>(c), params));
     ASSERT_TRUE(out.flush(params));
-    EXPECT_TRUE(textOf(result) == data);
+    EXPECT_TRUE(stringOf(result) == data);
 
     sink.setBuffer_BECAREFUL(nullptr);
     for (char c : data) out.putChar(c, params);

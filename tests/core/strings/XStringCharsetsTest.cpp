@@ -7,13 +7,10 @@
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "support/AnsiCodePage.h"
+#include "support/Hex.h"
 #include "support/TempDir.h"
 
 namespace {
-
-std::string bytesOf(const DataBuffer& b) {
-    return std::string(reinterpret_cast<const char*>(b.getData2()), b.getSize());
-}
 
 TEST(XStringCharsets, BytesToText) {
     AnsiCodePage latin(1252);
@@ -96,10 +93,10 @@ TEST(XStringCharsets, TextToBytes) {
             DataBuffer out;
             out.appendChar('<');
             EXPECT_TRUE(x.toStringBytes(c.charset, c.preamble, out));
-            EXPECT_EQ("<" + c.bytes, bytesOf(out)) << c.charset;
+            EXPECT_EQ("<" + c.bytes, stringOf(out)) << c.charset;
             if (c.preamble) continue;
             EXPECT_TRUE(x.extractToDb(c.charset, out));
-            EXPECT_EQ(c.bytes, bytesOf(out)) << c.charset;
+            EXPECT_EQ(c.bytes, stringOf(out)) << c.charset;
             EXPECT_TRUE(x.isEmpty());
         }
     }
@@ -113,7 +110,7 @@ TEST(XStringCharsets, PdfFilesPassAndWideFormsStayWide) {
     XString x;
     x.setFromDb("windows-1252", bytes);
     x.getConverted("windows-1252", back);
-    EXPECT_EQ(pdf, bytesOf(back));
+    EXPECT_EQ(pdf, stringOf(back));
     XString("%PDF-1").getConverted("utf-16", wide);
     XString("%PDF-1.4").getConverted("utf-16", wide);
     EXPECT_EQ(28u, wide.getSize());
@@ -144,7 +141,7 @@ TEST(XStringCodings, EncodeAndDecodeTheBytesOfACharset) {
     EXPECT_STREQ("C3A9", x.getUtf8());
     DataBuffer bytes;
     EXPECT_TRUE(x.getConverted_cp(3, bytes));  // as hex
-    EXPECT_EQ("\xC3\xA9", bytesOf(bytes));
+    EXPECT_EQ("\xC3\xA9", stringOf(bytes));
     x.setFromUtf8("=?utf-8?B?w6k=?= a");
     EXPECT_TRUE(x.qbDecode());
     EXPECT_STREQ("\xC3\xA9 a", x.getUtf8());
@@ -180,7 +177,7 @@ TEST(XStringFiles, WriteAndReadInACharset) {
         EXPECT_TRUE(x.saveToFile(path.c_str(), c.charset));
         DataBuffer bytes;
         EXPECT_TRUE(bytes.loadFileUtf8(path.c_str(), nullptr));
-        EXPECT_EQ(c.bytes, bytesOf(bytes));
+        EXPECT_EQ(c.bytes, stringOf(bytes));
         EXPECT_TRUE(back.readFile(path.c_str(), c.charset, &log));
         EXPECT_STREQ("\xC3\xA9", back.getUtf8());
     }

@@ -10,25 +10,23 @@
 #include "core/text/EncodingConvert.h"
 #include "core/text/Japanese.h"
 #include "core/text/Korean.h"
+#include "support/Hex.h"
 
 namespace {
 
-std::string toString(const DataBuffer& data) {
-    return std::string(reinterpret_cast<const char*>(data.getData2()), data.getSize());
-}
 const unsigned char* bytes(const std::string& text) { return reinterpret_cast<const unsigned char*>(text.data()); }
 unsigned int size(const std::string& text) { return static_cast<unsigned int>(text.size()); }
 
 std::string toIso2022(const std::string& shiftJis) {
     DataBuffer out;
     Japanese().ShiftJisToIso2022(bytes(shiftJis), size(shiftJis), out);
-    return toString(out);
+    return stringOf(out);
 }
 
 std::string fromIso2022(const std::string& text) {
     DataBuffer out;
     Japanese().Iso2022ToShiftJis(bytes(text), size(text), out);
-    return toString(out);
+    return stringOf(out);
 }
 
 TEST(Japanese, WritesIso2022) {
@@ -84,14 +82,14 @@ TEST(Japanese, ConvertsToEucAndBack) {
         const std::string shiftJis = "a\x93\xFA\xB6\xDE";
         DataBuffer euc, back;
         Japanese().ShiftJisToEuc(bytes(shiftJis), size(shiftJis), euc, toFullWidth);
-        EXPECT_EQ(toString(euc), toFullWidth ? "a\xC6\xFC\xA5\xAC" : "a\xC6\xFC\x8E\xB6\x8E\xDE");
+        EXPECT_EQ(stringOf(euc), toFullWidth ? "a\xC6\xFC\xA5\xAC" : "a\xC6\xFC\x8E\xB6\x8E\xDE");
         Japanese().EucToShiftJis(euc.getData2(), euc.getSize(), back, false);
-        EXPECT_EQ(toString(back), toFullWidth ? "a\x93\xFA\x83\x4B" : shiftJis);
+        EXPECT_EQ(stringOf(back), toFullWidth ? "a\x93\xFA\x83\x4B" : shiftJis);
     }
     DataBuffer out;
     const std::string euc = "\x8E\xCA\x8E\xDF\x8F\xB0\xA1";
     Japanese().EucToShiftJis(bytes(euc), size(euc), out, true);
-    EXPECT_EQ(toString(out), "\x83\x70\x8F\x88\x9F");
+    EXPECT_EQ(stringOf(out), "\x83\x70\x8F\x88\x9F");
 }
 
 TEST(Japanese, FindsDelimitersInAsciiParts) {
@@ -112,15 +110,15 @@ TEST(Japanese, FindsDelimitersInAsciiParts) {
 TEST(Korean, ShiftsBetweenSevenBitSets) {
     DataBuffer out, back;
     EXPECT_TRUE(Korean().KscToIso2022(bytes("\xC7\xD1\na"), 4, out));
-    EXPECT_EQ(toString(out), "\x1B$)C\x0E\x47\x51\x0F\na");
+    EXPECT_EQ(stringOf(out), "\x1B$)C\x0E\x47\x51\x0F\na");
     Korean().Iso2022ToKsc(out.getData2(), out.getSize(), back);
-    EXPECT_EQ(toString(back), "\xC7\xD1\na");
+    EXPECT_EQ(stringOf(back), "\xC7\xD1\na");
 
     out.clear();
     EXPECT_FALSE(Korean().KscToIso2022(bytes("\x8D\x8A"
                                              "a\xC7"),
                                        4, out));
-    EXPECT_EQ(toString(out), "\x1B$)Ca");
+    EXPECT_EQ(stringOf(out), "\x1B$)Ca");
 }
 
 #ifndef _WIN32
@@ -157,7 +155,7 @@ TEST(StatefulEncodings, AgreeWithIconv) {
         DataBuffer back;
         EXPECT_TRUE(EncodingConvert().EncConvert(c.codePage, 65001, reinterpret_cast<unsigned char*>(buffer),
                                                  static_cast<unsigned int>(end - buffer), back, log));
-        EXPECT_EQ(toString(back), c.text);
+        EXPECT_EQ(stringOf(back), c.text);
     }
 }
 #endif

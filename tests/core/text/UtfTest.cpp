@@ -6,6 +6,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
+#include "support/Hex.h"
 
 namespace {
 
@@ -13,9 +14,6 @@ std::string operator""_s(const char* text, size_t n) { return std::string(text, 
 
 const unsigned char* bytes(const std::string& text) { return reinterpret_cast<const unsigned char*>(text.data()); }
 unsigned int size(const std::string& text) { return static_cast<unsigned int>(text.size()); }
-std::string toString(const DataBuffer& data) {
-    return std::string(reinterpret_cast<const char*>(data.getData2()), data.getSize());
-}
 
 std::string utf16(const char16_t* text) {
     std::string result;
@@ -68,7 +66,7 @@ TEST(Utf, ConvertsToUtf32AndBack) {
                           {"\xF4\x90\x80\x80", "", false}}) {
         DataBuffer out;
         EXPECT_EQ(_zvUtf::utf8toUtf32(false, bytes(c.text), size(c.text), out), c.ok);
-        EXPECT_EQ(toString(out), c.expected);
+        EXPECT_EQ(stringOf(out), c.expected);
     }
 
     const std::string text = "Aé€😀";
@@ -80,7 +78,7 @@ TEST(Utf, ConvertsToUtf32AndBack) {
         if (bigEndian) wide.byteSwap4321();
         wide.appendChar('x');  // an incomplete unit
         EXPECT_TRUE(_zvUtf::Utf32ToUtf8(wide, back));
-        EXPECT_EQ(toString(back), many);
+        EXPECT_EQ(stringOf(back), many);
     }
 }
 
@@ -148,11 +146,11 @@ TEST(Utf, ReadsAndWritesUtf7) {
         in.append(c.utf7.data(), size(c.utf7));
         const bool ok = c.flags & kImap ? _zvUtf::ImapUtf7ToUtf16_xe(in, text) : _zvUtf::Utf7ToUtf16_xe(in, text);
         EXPECT_EQ(ok, c.ok) << c.utf7;
-        EXPECT_EQ(toString(text), utf16(c.text)) << c.utf7;
+        EXPECT_EQ(stringOf(text), utf16(c.text)) << c.utf7;
         if (!c.ok || c.flags & kOneWay) continue;
         text.appendChar('x');  // half a unit
         c.flags& kImap ? _zvUtf::ImapUtf16XEToUtf7(text, back) : _zvUtf::Utf16XEToUtf7(text, back);
-        EXPECT_EQ(toString(back), c.utf7);
+        EXPECT_EQ(stringOf(back), c.utf7);
     }
 }
 
@@ -164,20 +162,20 @@ TEST(Utf, ReadsAndWritesTextMessages) {
     }
     all.append("\x1B\x0A\x1B\x65\x1B\x3C", 6);
     _zvUtf::gsm_to_utf8(all.getData2(), all.getSize(), text, log);
-    EXPECT_EQ(toString(text).substr(0, 5), "@£$¥"_s.substr(0, 5));
-    EXPECT_EQ(toString(text).substr(text.getSize() - 5), "\f€[");
+    EXPECT_EQ(stringOf(text).substr(0, 5), "@£$¥"_s.substr(0, 5));
+    EXPECT_EQ(stringOf(text).substr(text.getSize() - 5), "\f€[");
     _zvUtf::utf8_to_gsm(text.getData2(), text.getSize(), back, log);
     EXPECT_TRUE(back.equals(all));
 
     back.clear();
     const std::string odd = "ÀçÐ÷日\xC3(\x01\xE2";
     _zvUtf::utf8_to_gsm(bytes(odd), size(odd), back, log);
-    EXPECT_EQ(toString(back), "AcY(");
+    EXPECT_EQ(stringOf(back), "AcY(");
     text.clear();
     _zvUtf::gsm_to_utf8(bytes("a\x1B"
                               "A\x80z\x1B"),
                         6, text, log);
-    EXPECT_EQ(toString(text), "az");
+    EXPECT_EQ(stringOf(text), "az");
 }
 
 }  // namespace

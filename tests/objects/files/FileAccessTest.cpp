@@ -8,6 +8,7 @@
 #include "objects/ClsBinData.h"
 #include "objects/ClsDateTime.h"
 #include "objects/files/ClsFileAccess.h"
+#include "support/Hex.h"
 #include "support/Skip.h"
 #include "support/TempDir.h"
 
@@ -15,17 +16,13 @@ namespace {
 
 using X = XString;
 
-std::string str(const DataBuffer& bytes) {
-    return std::string(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
-}
-
 class FileAccessObject : public testing::Test {
   protected:
     X path(const std::string& name) const { return X(dir.path(name).c_str()); }
     std::string read(int n) {
         DataBuffer out;
         EXPECT_TRUE(file.FileRead(n, out));
-        return str(out);
+        return stringOf(out);
     }
     bool write(const std::string& text) {
         DataBuffer bytes;

@@ -12,12 +12,11 @@
 #include "objects/ClsStringBuilder.h"
 #include "objects/stream/ClsStream.h"
 #include "objects/stream/OutputStream.h"
+#include "support/Hex.h"
 #include "support/TempDir.h"
 #include "support/Waiting.h"
 
 namespace {
-
-std::string str(const DataBuffer& b) { return {reinterpret_cast<const char*>(b.getData2()), b.getSize()}; }
 
 struct Bytes : DataBuffer {
     explicit Bytes(const std::string& s) { append(s.data(), static_cast<unsigned int>(s.size())); }
@@ -37,14 +36,14 @@ class Stream {
     std::string read() const {
         DataBuffer out;
         EXPECT_TRUE(m_stream->ReadBytes(out, nullptr));
-        return str(out);
+        return stringOf(out);
     }
     std::string readAll() const {
         std::string all;
         while (!m_stream->get_EndOfStream()) {
             DataBuffer out;
             if (!m_stream->ReadBytes(out, nullptr)) return all + " FAILED";
-            all += str(out);
+            all += stringOf(out);
         }
         return all;
     }
@@ -142,7 +141,7 @@ TEST(Stream, BytesGivenOnceAndAgain) {
         EXPECT_TRUE(s->get_DataAvailable());
         DataBuffer three;
         EXPECT_TRUE(s->ReadNBytes(3, three, nullptr));
-        EXPECT_EQ(str(three), std::string(text, 3));
+        EXPECT_EQ(stringOf(three), std::string(text, 3));
         EXPECT_EQ(s.read(), text + 3);
         EXPECT_TRUE(s->get_EndOfStream());
     }
@@ -464,7 +463,7 @@ TEST(Stream, AnEngineWritesAndAnotherReads) {
     OutputDataBuffer sink(&copy);
     long long copied = 0;
     EXPECT_TRUE(s->copyToOutput(sink, copied, params, 0, log));
-    EXPECT_TRUE(str(copy) == text);
+    EXPECT_TRUE(stringOf(copy) == text);
     EXPECT_EQ(copied, static_cast<long long>(text.size()));
 
     // An empty source is one that ends, not one that fails.

@@ -16,8 +16,6 @@
 inline XString X(const std::string& text = "") { return XString(text.c_str()); }
 inline std::string file(const std::string& name) { return TempDir::read(TEST_DATA_DIR "/windows/" + name); }
 inline bool has(const std::string& text, const std::string& piece) { return text.find(piece) != text.npos; }
-inline std::string stringOf(const DataBuffer& bytes) { return fromHex(toHex(bytes)); }
-
 inline DataBuffer bufferOf(const std::string& bytes) {
     DataBuffer buffer;
     buffer.append(bytes.data(), static_cast<unsigned int>(bytes.size()));
