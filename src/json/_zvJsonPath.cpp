@@ -20,22 +20,27 @@ bool _zvJsonPath::fail(const char* message, const char* message2, const char* da
     return false;
 }
 
-int _zvJsonPath::indexOf(const char* text) const {
+// False for what is no index: it must not count as 0, and change that element.
+bool _zvJsonPath::readIndex(const char* text, const char* end, int& index) const {
     switch (*text) {
         case 'i':
         case 'I':
-            return m_i;
+            index = m_i;
+            return true;
         case 'j':
         case 'J':
-            return m_j;
+            index = m_j;
+            return true;
         case 'k':
         case 'K':
-            return m_k;
+            index = m_k;
+            return true;
         case ']':
         case '*':
-            return -1;
+            index = -1;
+            return true;
         default:
-            return zvIntValue(text);
+            return zvReadIndex(text, end, index);
     }
 }
 
@@ -84,7 +89,8 @@ bool _zvJsonPath::elementStep(const char*& path, Create create, Place& place) co
     const char* step = path;
     const char* close = strchr(path, ']');
     if (!close) return fail("Did not find closing ']' in JSON path.", nullptr, "jsonPath", step);
-    int index = indexOf(path + 1);
+    int index;
+    if (!readIndex(path + 1, close, index)) return fail("That is no array index.", nullptr, "jsonPath", step);
     path = skipBlanks(close + 1);
     if (index >= 0 && static_cast<unsigned int>(index) < place.node->m_count) {
         place.index = static_cast<unsigned int>(index);

@@ -9,7 +9,7 @@ class _zvJsonDoc;
 //
 // - A name between double quotes may hold delimiters and brackets; a backslash in it takes the next byte with it.
 // - Of the text in brackets only the first letter counts when it is i, j or k in either case: that is an index that the
-//   caller supplies. "[]", "[*]" and "[-1]" name no element.
+//   caller supplies. "[]", "[*]" and "[-1]" name no element, and what is no number fails.
 // - Blanks before a step and behind a closing bracket are skipped, and so is a delimiter before a name.
 class _zvJsonPath {
   public:
@@ -34,7 +34,7 @@ class _zvJsonPath {
   private:
     bool memberStep(const char*& path, Create create, Place& place) const;
     bool elementStep(const char*& path, Create create, Place& place) const;
-    int indexOf(const char* text) const;
+    bool readIndex(const char* text, const char* end, int& index) const;
     bool fail(const char* message, const char* message2, const char* dataName, const char* path) const;
 
     _zvJsonDoc& m_doc;

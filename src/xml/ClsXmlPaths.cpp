@@ -1,5 +1,3 @@
-#include <algorithm>
-#include <climits>
 #include <cstring>
 
 #include "core/log/LogNull.h"
@@ -32,10 +30,8 @@ class ClsXml::PathWalker {
         if (const char* bracket = strchr(step, '[')) return takeIndexed(step, bracket);
         if (const char* brace = strchr(step, '{')) return takeByContent(step, brace);
         int index = 0;
-        const bool isIndex = *step >= '0' && *step <= '9' && readNumber(step, index);
-        // "3D" is the element that was created so, if there is one.
-        TreeNode* const child = isIndex && !step[strspn(step, "0123456789 ")] ? nullptr : childWithTag(step, 0);
-        return moveToChild(!child && isIndex ? m_node->getChild(index) : child);
+        const bool isIndex = *step >= '0' && *step <= '9' && zvReadIndex(step, step + strlen(step), index);
+        return moveToChild(isIndex ? m_node->getChild(index) : childWithTag(step, 0));
     }
 
   private:
@@ -122,16 +118,9 @@ class ClsXml::PathWalker {
             default:
                 break;
         }
-        bool isNumber = readNumber(text, index);
+        const bool isNumber = zvReadIndex(text, findCharOrEnd(text, ']'), index);
         if (!isNumber && m_log.m_verboseLogging) m_log.LogError("Invalid array index.");
         return isNumber;
-    }
-
-    static bool readNumber(const char* text, int& number) {
-        long long value = 0;
-        if (!*text || !zvParseDecimalInt64(text, text + strlen(text) - 1, value)) return false;
-        number = static_cast<int>(std::clamp<long long>(value, INT_MIN, INT_MAX));
-        return true;
     }
 
     bool takeByContent(const char* step, const char* brace) {

@@ -16,6 +16,23 @@ namespace {
 
 constexpr int kNone = XmlSigMap::kNone;
 
+// Of the elements that XML signatures and the XAdES properties in them consist of.
+constexpr char kNamesInSignatures[] =
+    " Signature SignedInfo CanonicalizationMethod InclusiveNamespaces SignatureMethod HMACOutputLength Reference "
+    "Transforms Transform XPath DigestMethod DigestValue SignatureValue KeyInfo KeyName KeyValue RSAKeyValue Modulus "
+    "Exponent DSAKeyValue P Q G Y ECKeyValue NamedCurve PublicKey X509Data X509IssuerSerial X509IssuerName "
+    "X509SerialNumber X509SKI X509SubjectName X509Certificate X509CRL X509Digest Object "
+    "QualifyingProperties SignedProperties SignedSignatureProperties SigningTime SigningCertificate "
+    "SigningCertificateV2 Cert CertDigest IssuerSerial IssuerSerialV2 SignaturePolicyIdentifier SignaturePolicyId "
+    "SignaturePolicyImplied SigPolicyId SigPolicyHash SigPolicyQualifiers SigPolicyQualifier SPURI Identifier "
+    "Description SignatureProductionPlace SignatureProductionPlaceV2 City StreetAddress StateOrProvince PostalCode "
+    "CountryName SignerRole SignerRoleV2 ClaimedRoles ClaimedRole CertifiedRoles CertifiedRole "
+    "SignedDataObjectProperties DataObjectFormat ObjectIdentifier MimeType Encoding CommitmentTypeIndication "
+    "CommitmentTypeId ObjectReference AllSignedDataObjects UnsignedProperties UnsignedSignatureProperties "
+    "SignatureTimeStamp EncapsulatedTimeStamp CertificateValues EncapsulatedX509Certificate RevocationValues CRLValues "
+    "EncapsulatedCRLValue OCSPValues EncapsulatedOCSPValue CompleteCertificateRefs CertRefs CompleteRevocationRefs "
+    "CRLRefs CRLRef DigestAlgAndValue CRLIdentifier Issuer IssueTime Number ";
+
 // Whatever a decoder would skip could be added to signed data, so there must be none of it.
 bool isOnlyBase64(const StringBuffer& text) {
     const char* p = text.getString();
@@ -69,6 +86,7 @@ bool SignedText::load(const StringBuffer& text, LogBase& log) {
     m_lastDte = kNone;
     m_cutsByXPath.clear();
     m_digests.clear();
+    m_following.clear();
     const bool ok = m_map.scan(text, log);
     m_doda = m_quirks.m_dodaFragment ? findSingle("doda", '>') : Single();
     m_cmaDocument = m_quirks.m_cmaStpDocument ? findSingle("Document", ' ') : Single();
@@ -153,15 +171,41 @@ SignedText::Reason SignedText::findTargets(const StringBuffer& fragment, const S
 
 // ---- What its transforms leave out ----
 
+// Whether nothing else hides in it: elements, or text beside them, that a reader could take for the document's.
+bool SignedText::isOnlySignature(int signature) const {
+    constexpr int kMaxDepth = 64;
+    StringBuffer text;
+    for (int element = signature; m_map.contains(signature, element); ++element) {
+        int depth = 0;
+        for (int around = element; around != kNone; around = m_map.parent(around)) {
+            if (++depth > kMaxDepth) return false;
+            m_work += m_map[around].contentBegin - m_map[around].begin;
+        }
+        const XmlSlice name = m_map.name(element);
+        const std::string word = " " + std::string(name.localName().begin, name.end) + " ";
+        const bool mayHaveText = m_map.firstChild(element) == kNone && word != " Object ";
+        if (m_work >= m_workLimit || !strstr(kNamesInSignatures, word.c_str()) ||
+            !m_map.namespaceOf(element, name.prefix(), text) ||
+            !(text.beginsWith("http://www.w3.org/") || text.beginsWith("http://uri.etsi.org/01903/")) ||
+            (!mayHaveText && m_map.content(element, text)))
+            return false;
+    }
+    return true;
+}
+
 // Signatures that were added later, right behind this one, weren't there when it was made.
-std::vector<int> SignedText::signatureAndFollowing(int signature) const {
+const std::vector<int>& SignedText::signatureAndFollowing(int signature) {
     constexpr size_t kMaxFollowing = 100;
+    const auto known = m_following.find(signature);
+    if (known != m_following.end()) return known->second;
     const std::vector<int>& signatures = m_map.signatures();
-    std::vector<int> cuts;
+    std::vector<int>& cuts = m_following[signature];
     // Siblings stand side by side in that list.
     for (auto at = std::find(signatures.begin(), signatures.end(), signature);
          at != signatures.end() && cuts.size() <= kMaxFollowing; ++at) {
-        if (!cuts.empty() && m_map[*at].begin != m_map[cuts.back()].end) break;
+        if (!cuts.empty() &&
+            (m_map[*at].begin != m_map[cuts.back()].end || m_map.hasInternalSubset() || !isOnlySignature(*at)))
+            break;
         cuts.push_back(*at);
     }
     return cuts;
@@ -215,8 +259,10 @@ bool SignedText::plan(const DSigReference& reference, const StringBuffer& fragme
     }
     plan.namesCuts = !plan.cuts.empty();
     if (isWhole && !isEnveloped) plan.cuts.push_back({&plan.ownSignatures, true});
-    if ((isWhole || isEnveloped) && owner.signature != kNone)
-        plan.ownSignatures = signatureAndFollowing(owner.signature);
+    if ((isWhole || isEnveloped) && owner.signature != kNone) {
+        plan.ownSignatures = {owner.signature};
+        if (m_quirks.m_leavesOutFollowing) plan.ownSignatures = signatureAndFollowing(owner.signature);
+    }
     if (plan.methods.empty()) plan.methods.emplace_back();
     // Only a whole XPointer selects comments.
     if (!m_quirks.m_formerForm && !fragment.beginsWith("xpointer(")) plan.methods[0].withComments = false;
@@ -340,7 +386,8 @@ SignedText::Reason SignedText::digest(const DSigReference& reference, const Owne
 
     const std::string key = keyOf({&fragment, &reference.m_transformsXml, &reference.m_digestMethod}) +
                             (m_quirks.sortsByName() ? "n" : "u") + (m_quirks.m_formerForm ? "f" : "") +
-                            (isOrdinary ? "o" : "") + std::to_string(owner.signature);
+                            (m_quirks.m_leavesOutFollowing ? "l" : "") + (isOrdinary ? "o" : "") +
+                            std::to_string(owner.signature);
     const auto known = m_digests.find(key);
     if (known != m_digests.end()) return out.setString(known->second.c_str()) ? kOk : kOtherFailure;
 

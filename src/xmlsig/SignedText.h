@@ -38,6 +38,9 @@ class SignedText {
     // have gone through many times the document.
     void limitWork();
 
+    // Whether the enveloped-signature transform has two readings.
+    bool hasFollowing(int signature) { return signatureAndFollowing(signature).size() > 1; }
+
     // The element that stands for the document around one in a SignedInfo; kNone for the document itself. A DTE counts
     // once a reference has led into it.
     int topAround(int element) const;
@@ -77,7 +80,8 @@ class SignedText {
     bool plan(const DSigReference& reference, const StringBuffer& fragment, const Owner& owner, Plan& plan,
               LogBase& log);
     const std::vector<int>* cutsOfXPath(const DSigReference::Transform& transform, const Owner& owner, LogBase& log);
-    std::vector<int> signatureAndFollowing(int signature) const;
+    bool isOnlySignature(int signature) const;
+    const std::vector<int>& signatureAndFollowing(int signature);
     bool cutsInside(int element, const Plan& plan, std::vector<int>& cuts) const;
     Reason digestTargets(const std::vector<Target>& targets, const Plan& plan, const Owner& owner, int hashId,
                          StringBuffer& out, LogBase& log) const;
@@ -94,6 +98,7 @@ class SignedText {
     Single m_doda, m_cmaDocument;
     int m_lastDte = XmlSigMap::kNone;
     std::map<std::string, std::vector<int>> m_cutsByXPath;
+    std::map<int, std::vector<int>> m_following;   // by signature, which comes first
     std::map<std::string, std::string> m_digests;  // of equal references
     mutable uint64_t m_work = 0;                   // bytes read and written
     uint64_t m_workLimit = UINT64_MAX;

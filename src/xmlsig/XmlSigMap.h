@@ -79,6 +79,7 @@ class XmlSigMap {
     std::vector<int> withId(const char* id) const;
     // How many a reader finds who applies the DTD; -1 when that fails.
     int countIdWithDtd(const char* id, LogBase& log) const;
+    bool hasInternalSubset() const { return m_docType.contains("["); }
     bool attributeOrdersMayDiffer() const { return m_hasPrefixedAttributes || hasInternalSubset(); }
 
     // What stands before the content of an element and gives it its meaning: the DOCTYPE, and the start tags of the
@@ -96,7 +97,6 @@ class XmlSigMap {
 
     int firstNamed(int sibling, const char* name) const;
     bool isSignature(int element) const;
-    bool hasInternalSubset() const { return m_docType.contains("["); }
 
     const StringBuffer* m_text = nullptr;
     Element* m_elements = nullptr;  // from malloc

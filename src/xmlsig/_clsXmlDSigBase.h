@@ -14,6 +14,9 @@ struct XmlSigQuirks {
     bool m_attrSortingBug = false;  // attributes are sorted by their names as written
     bool m_attrSortingBugAlways = false;
     bool m_formerForm = false;  // signed when this library had a canonical form of its own
+    // The next signatures came later, and the enveloped-signature transform, which should take away only its own, takes
+    // them away, too.
+    bool m_leavesOutFollowing = false;
 
     bool sortsByName() const { return m_attrSortingBug || m_attrSortingBugAlways; }
 };

@@ -152,6 +152,14 @@ TEST(XmlSigning, SignaturesSideBySideAreVerifiedEachForItself) {
     EXPECT_TRUE(verifier.accepts(5));
     EXPECT_EQ(verifier.get_Selector(), 1);
     EXPECT_TRUE(Ref<ClsXml>(verifier.GetKeyInfo()));
+
+    Signer xades;  // a second signature may have properties, and nothing else
+    xades.AddObject(X(), X(kXadesTemplate), X(), X());
+    EXPECT_TRUE(Verifier(xades.cover("").sign(Signer().cover("").sign(kDoc))).accepts(0));
+    Signer before;
+    before.put_SigLocation(X("r|ds:Signature"));
+    before.put_SigLocationMod(2);
+    EXPECT_TRUE(Verifier(before.cover("").sign(Signer().cover("").sign(kDoc))).accepts(0));
 }
 
 TEST(XmlSigning, AnotherPrefixOrNone) {
@@ -210,6 +218,10 @@ TEST(XmlVerifying, RefusesForgeries) {
     const std::string evil = Signer().cover("x").sign(replaced(kDoc, "good", "evil")), endTag = "</ds:Signature>";
     const std::string evilDigest = piece(evil, "<ds:DigestValue>", "=").substr(16);
     const std::string reference = piece(two, "<ds:Reference URI=\"#x\"", "</ds:Reference>");
+    const auto forgedBehind = [](const std::string& content) {
+        return "<ds:Signature xmlns:ds=\"http://www.w3.org/2000/09/xmldsig#\"><ds:SignedInfo/><ds:SignatureValue/>" +
+               content + "</ds:Signature>";
+    };
     const std::pair<const char*, std::string> attacks[] = {
         {"a twin before", replaced(byId, "<a ", "<a Id=\"x\">evil</a><a ")},
         {"a twin in the signature", replaced(byId, endTag, "<a Id=\"x\">evil</a>" + endTag)},
@@ -231,6 +243,14 @@ TEST(XmlVerifying, RefusesForgeries) {
         {"a comment in DigestValue",
          replaced(replaced(byId, "good", "evil"), "<ds:DigestValue>", "<ds:DigestValue><!--" + evilDigest + "-->")},
         {"SignatureX", replaced(whole, endTag, endTag + "<SignatureX/>evil<Signature></Signature>")},
+        {"a document in a second signature",
+         replaced(whole, endTag, endTag + forgedBehind("<ds:Object><a>evil</a></ds:Object>"))},
+        {"by the name of a property",
+         replaced(whole, endTag, endTag + forgedBehind("<ds:Object><City xmlns=''>evil</City></ds:Object>"))},
+        {"text in a second signature", replaced(whole, endTag, endTag + forgedBehind("<ds:Object>evil</ds:Object>"))},
+        {"an entity in a second signature",
+         "<!DOCTYPE r [<!ENTITY e '<a>evil</a>'>]>" +
+             replaced(whole, endTag, endTag + forgedBehind("<ds:KeyInfo>&e;</ds:KeyInfo>"))},
         {"LAU", replaced(whole, "good", "good<LAU>urn:swift:saa:xsd:saa.2.0 evil</LAU>")},
         {"LAU around the signature",
          replaced(whole, signatureIn(whole), "<LAU>urn:swift:saa:xsd:saa.2.0 evil" + signatureIn(whole) + "</LAU>")},

@@ -212,25 +212,27 @@ int ClsXmlDSig::verifyReferenceDigest2(int index, bool& externalMissing) {
     return digest.equals(reference->m_digestValue) ? SignedText::kOk : SignedText::kMismatch;
 }
 
-// Some signers sort attributes by their names as written, and this library once had a canonical form of its own. What
-// fits stays for the rest of the document.
+// Some signers sort attributes by their names as written, this library once had a canonical form of its own, and a
+// document may have been signed again. What fits stays for the rest of the document.
 bool ClsXmlDSig::retryReferenceDigest(int index) {
     const XmlSigQuirks first = *this;
     const bool mayResort = !m_attrSortingBugAlways && m_state->document.map().attributeOrdersMayDiffer() &&
                            (!m_dtePreprocess || m_attrSortingBug);
-    for (const bool otherForm : {false, true}) {
-        for (const bool otherOrder : {false, true}) {
-            if ((!otherForm && !otherOrder) || (otherOrder && !mayResort)) continue;
-            m_formerForm = first.m_formerForm != otherForm;
-            m_attrSortingBug = first.m_attrSortingBug != otherOrder;
-            m_log.LogInfo(m_formerForm ? "Retry with the former canonical form..." : "Retry with the standard form...");
-            if (otherOrder) m_log.LogDataBool("attributeSortingBug", m_attrSortingBug);
-            bool externalMissing;
-            if (verifyReferenceDigest2(index, externalMissing) != SignedText::kOk) continue;
-            if (m_attrSortingBug)
-                m_log.LogInfo("This signature was produced by software having the attribute sorting bug.");
-            return true;
-        }
+    const bool mayBeSignedAgain = m_state->document.hasFollowing(selected());
+    enum { kOtherForm = 1, kOtherOrder = 2, kSignedAgain = 4, kAll = 7 };
+    for (int changes = 1; changes <= kAll; ++changes) {
+        if ((changes & kOtherOrder && !mayResort) || (changes & kSignedAgain && !mayBeSignedAgain)) continue;
+        m_formerForm = first.m_formerForm != !!(changes & kOtherForm);
+        m_attrSortingBug = first.m_attrSortingBug != !!(changes & kOtherOrder);
+        m_leavesOutFollowing = first.m_leavesOutFollowing != !!(changes & kSignedAgain);
+        m_log.LogInfo(m_formerForm ? "Retry with the former canonical form..." : "Retry with the standard form...");
+        if (changes & kOtherOrder) m_log.LogDataBool("attributeSortingBug", m_attrSortingBug);
+        if (changes & kSignedAgain) m_log.LogDataBool("withoutFollowingSignatures", m_leavesOutFollowing);
+        bool externalMissing;
+        if (verifyReferenceDigest2(index, externalMissing) != SignedText::kOk) continue;
+        if (m_attrSortingBug)
+            m_log.LogInfo("This signature was produced by software having the attribute sorting bug.");
+        return true;
     }
     static_cast<XmlSigQuirks&>(*this) = first;
     return false;

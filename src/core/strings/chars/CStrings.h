@@ -96,6 +96,9 @@ bool _validOctal(const char* s, int n);
 // when there is no number.
 const char* zvParseDecimalUInt32(const char* p, const char* last, unsigned int& value);
 const char* zvParseDecimalInt64(const char* p, const char* last, long long& value);
+// The whole text up to `end` must be a number, with blanks around it at most. One that is too large becomes the
+// largest.
+bool zvReadIndex(const char* text, const char* end, int& index);
 
 // n hex digits to bytes; an odd first digit makes a byte of its own. The digits aren't checked.
 bool zv_hexStringToBinary(const char* hex, unsigned int n, unsigned char* out);

@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <climits>
+#include <cstddef>
 #include <cstdlib>
 
 #include "core/strings/chars/CStrings.h"
@@ -136,6 +139,19 @@ const char* zvParseDecimalInt64(const char* p, const char* last, long long& valu
     for (; p <= last && isDigit(*p); ++p) sum = sum * 10 + static_cast<unsigned int>(*p - '0');
     value = static_cast<long long>(negative ? 0 - sum : sum);
     return p;
+}
+
+bool zvReadIndex(const char* text, const char* end, int& index) {
+    constexpr ptrdiff_t kMaxDigits = 18;  // that fit in 64 bits
+    long long value;
+    const char* p = text == end ? nullptr : zvParseDecimalInt64(text, end - 1, value);
+    if (!p) return false;
+    const char* digits = p;
+    while (digits != text && isDigit(digits[-1])) --digits;
+    const bool isNegative = digits != text && digits[-1] == '-';
+    if (p - digits > kMaxDigits) value = isNegative ? INT_MIN : INT_MAX;
+    index = static_cast<int>(std::clamp<long long>(value, INT_MIN, INT_MAX));
+    return skipWhite(p, end - 1) == end;
 }
 
 static unsigned int hexDigit(char c) {
