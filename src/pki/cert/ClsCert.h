@@ -231,6 +231,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     Certificate* m_cert = nullptr;          // one reference
     ClsCertChain* m_cachedChain = nullptr;  // of the last VerifySignature; one reference
     bool m_cachedVerified = false;
+    unsigned int m_cachedRoots = 0;  // stands for the trusted roots that it went by
     std::atomic<bool> m_avoidWindowsPkAccess{false};
     bool m_smartCardNoDialog = false;
     XBurnAfterUsing m_smartCardPin;

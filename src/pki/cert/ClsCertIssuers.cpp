@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "core/base/_clsOwner.h"
 #include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
@@ -5,6 +7,7 @@
 #include "pki/cert/ClsCertChain.h"
 #include "pki/keystore/ClsXmlCertVault.h"
 #include "pki/store/SystemCerts.h"
+#include "pki/store/TrustedRoots.h"
 #include "pki/system/SystemStores.h"
 #include "zelvane/ZvSettings.h"
 
@@ -82,6 +85,8 @@ bool ClsCert::constructCertChain(bool mustReachRoot, bool includeRoot, ExtPtrArr
 bool ClsCert::VerifySignature() {
     const Call cert(*this, "VerifySignature");
     if (!cert) return cert.finish(false);
+    const unsigned int roots = 2 * TrustedRoots::m_numChanges + ZvSettings::m_trustSystemCaRoots;
+    if (std::exchange(m_cachedRoots, roots) != roots) dropCachedChain();
     if (m_cachedChain && !zvStrStr(m_log.uncommonOptions(), "NoCachedVerify")) {
         m_log.LogInfo("Cert chain previously built and signatures previously verified.  Using the cached result.");
     } else {

@@ -14,6 +14,9 @@
 #include "pki/x509/ZelvaneX509.h"
 #include "pki/x509/ZelvaneX509Holder.h"
 
+std::atomic<bool> TrustedRoots::m_strongValidation{false};
+std::atomic<unsigned int> TrustedRoots::m_numChanges{0};
+
 namespace {
 
 // Those of one name.
@@ -90,6 +93,7 @@ bool RootSet::take(ObjectOwner& roots) {
     CritSecExitor lock(this);
     if (m_gone) return false;
     roots.m_object = std::exchange(m_roots, static_cast<_zvHashMap*>(roots.m_object));
+    ++TrustedRoots::m_numChanges;
     return true;
 }
 
@@ -141,8 +145,6 @@ RootSet& setOf() {
 }  // namespace
 
 // ---- The application's ----
-
-std::atomic<bool> TrustedRoots::m_strongValidation{false};
 
 bool TrustedRoots::isTrustedRoot(const char* subjectDN, DataBuffer& der, bool& notListed) {
     if (!subjectDN) return false;

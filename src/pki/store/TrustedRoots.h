@@ -22,7 +22,8 @@ class TrustedRoots {
     static bool setTrustedRoots(const ExtPtrArray& roots, LogBase& log);  // copies of these UnparsedCerts
     static void cleanupMemory();
 
-    static std::atomic<bool> m_strongValidation;  // an empty set trusts nothing
+    static std::atomic<bool> m_strongValidation;    // an empty set trusts nothing
+    static std::atomic<unsigned int> m_numChanges;  // of either set: a verdict from before may be out of date
 };
 
 // Those of the operating system.

@@ -249,6 +249,13 @@ TEST(CertPeer, AVerdictIsNeverThatOfAnEarlierCertificate) {
     ClsCert cert;
     loadChain(cert, {&ca.ecLeaf(), &ca.intermediate(), &ca.root()});
     EXPECT_TRUE(cert.VerifySignature() && cert.VerifySignature());
+    CertOrder stranger;
+    stranger.selfSigned = true;
+    {
+        const ActiveRoot other(ca.issue(stranger));
+        EXPECT_FALSE(cert.VerifySignature());
+    }
+    EXPECT_TRUE(cert.VerifySignature());
     EXPECT_FALSE(cert.get_TrustedRoot());
     EXPECT_EQ(derOf(Ref<ClsCert>(cert.FindIssuer())->getCertificateDoNotDelete()), ca.intermediate().der());
 
