@@ -68,8 +68,8 @@ bool Asn1::DecodeInner(bool decodeNested, LogBase& log) {
 bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int maxCount, bool decodeNested,
                            unsigned int& consumed, Decoding& state) {
     consumed = 0;
-    if (!data) return state.fail("null reference passed to BER decoder");
-    if (length < 2) return state.fail("invalid length passed to BER decoder");
+    if (!data) return state.fail("There are no ASN.1 data.");
+    if (length < 2) return state.fail("The data end within an ASN.1 element, or are no ASN.1.");
     if (state.level == kMostLevels) return state.giveUp("ASN.1 is nested too deeply.");
     for (int count = 1;; ++count) {
         BerHeader header;
@@ -87,7 +87,7 @@ bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int m
         }
         if (header.contentLength > length - start) {
             if (state.reported) return false;
-            state.fail("premature end of BER encoding (F2)");
+            state.fail("The data end within an ASN.1 element, or are no ASN.1.");
             state.log.LogDataUint32("length", header.contentLength);
             state.log.LogDataUint32("numBytesLeft", length - start);
             return false;

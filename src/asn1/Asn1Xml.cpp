@@ -116,7 +116,7 @@ static Asn1* convert(const TreeNode& element, int level, bool& tooDeep, LogBase&
 Asn1* Asn1::xml_to_asn(const TreeNode& element, LogBase& log) {
     bool tooDeep = false;
     Asn1* node = convert(element, 1, tooDeep, log);
-    if (tooDeep) log.LogError("ASN.1 is nested too deeply.");
+    if (!node) log.LogError(tooDeep ? "ASN.1 is nested too deeply." : "This XML doesn't stand for ASN.1.");
     return node;
 }
 
@@ -125,5 +125,6 @@ Asn1* Asn1::xmlStr_to_asn(const StringBuffer& xml, LogBase& log) {
     options.trim = false;  // blanks at the ends of names count
     TreeNode* root = TreeNode::customParseString(xml, options);
     const TreeOwner owner(root);
+    if (!root) log.LogError("There is no XML: the text is empty.");
     return root ? xml_to_asn(*root, log) : nullptr;
 }

@@ -20,7 +20,7 @@ bool BerHeader::parseAsnHeader(const unsigned char* data, unsigned int n) {
         return false;
     };
     if (data[0] == 0) {
-        if (n < 2) return fail("premature end of ASN encoding (A)");
+        if (n < 2) return fail("The data end within an ASN.1 element, or are no ASN.1.");
         if (data[1] != 0) return fail("Error in BER encoding: tag is zero but length is not.");
         endOfContents = true;
         headerLength = 2;
@@ -31,16 +31,16 @@ bool BerHeader::parseAsnHeader(const unsigned char* data, unsigned int n) {
     tag = data[0] & kLongTag;
     unsigned int at = 1;
     if (tag == kLongTag) {
-        if (n < 2) return fail("premature end of BER encoding (A)");
+        if (n < 2) return fail("The data end within an ASN.1 element, or are no ASN.1.");
         tag = 0;
         do {
             if (at > kMostTagOctets) return fail("cannot parse BER tag > 4 octets");
-            if (at == n) return fail("premature end of BER encoding (B)");
+            if (at == n) return fail("The data end within an ASN.1 element, or are no ASN.1.");
             tag = tag << 7 | (data[at] & 0x7F);
         } while (data[at++] & kMore);
     }
 
-    if (at == n) return fail("premature end of BER encoding (C)");
+    if (at == n) return fail("The data end within an ASN.1 element, or are no ASN.1.");
     const unsigned char first = data[at++];
     if (first == kMore) {
         indefinite = true;
@@ -49,11 +49,11 @@ bool BerHeader::parseAsnHeader(const unsigned char* data, unsigned int n) {
     } else {
         const unsigned int octets = first & 0x7Fu;
         if (octets > kMostLengthOctets) return fail(kLengthTooLong);
-        if (octets > n - at) return fail("premature end of BER encoding (D)");
+        if (octets > n - at) return fail("The data end within an ASN.1 element, or are no ASN.1.");
         longForm = true;
         for (unsigned int i = 0; i < octets; ++i) contentLength = contentLength << 8 | data[at++];
     }
-    if (contentLength && at == n) return fail("premature end of BER encoding (E)");
+    if (contentLength && at == n) return fail("The data end within an ASN.1 element, or are no ASN.1.");
     headerLength = at;
     return true;
 }

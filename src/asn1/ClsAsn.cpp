@@ -193,17 +193,21 @@ bool ClsAsn::moveToLastPart() {
 
 ClsAsn* ClsAsn::GetSubItem(int index) {
     MethodCall call(*this, "GetSubItem");
-    return newHandleOn(index);
+    ClsAsn* const item = newHandleOn(index);
+    if (!item) notFoundAt(m_log, "item", index);
+    return item;
 }
 
 ClsAsn* ClsAsn::GetLastSubItem() {
     MethodCall call(*this, "GetLastSubItem");
-    return newHandleOn(get_NumSubItems() - 1);
+    ClsAsn* const item = newHandleOn(get_NumSubItems() - 1);
+    if (!item) m_log.LogError("There are no items in this one.");
+    return item;
 }
 
 bool ClsAsn::DeleteSubItem(int index) {
     MethodCall call(*this, "DeleteSubItem");
-    return get_Constructed() && m_node->deletePart(index);
+    return (get_Constructed() && m_node->deletePart(index)) || notFoundAt(m_log, "item", index);
 }
 
 // ---- Appending ----
@@ -277,15 +281,17 @@ bool ClsAsn::AppendTime(const XString& timeType, const XString& dateTime) {
     return append(Asn1::newUtcTime2(value.getString()));
 }
 
+static bool isTag(int tag, LogBase& log) { return tag >= 0 || failWith(log, "The number of a tag isn't negative."); }
+
 bool ClsAsn::AppendContextConstructed(int tag) {
     MethodCall call(*this, "AppendContextConstructed");
-    return tag >= 0 && append(Asn1::newContextSpecificContructed(static_cast<unsigned int>(tag)));
+    return isTag(tag, m_log) && append(Asn1::newContextSpecificContructed(static_cast<unsigned int>(tag)));
 }
 
 bool ClsAsn::AppendContextPrimitive(int tag, const XString& encoded, const XString& encoding) {
     MethodCall call(*this, "AppendContextPrimitive");
     SecretBytes bytes;
-    if (tag < 0 || !decode(encoded, encoding, bytes, m_log)) return false;
+    if (!isTag(tag, m_log) || !decode(encoded, encoding, bytes, m_log)) return false;
     Asn1* part = Asn1::newContextSpecificPrimitive(static_cast<unsigned int>(tag), nullptr);
     if (part) part->replaceAsnContent(bytes.getData2(), bytes.getSize());
     return append(part);
@@ -365,7 +371,9 @@ bool ClsAsn::LoadAsnXml(const XString& xml) {
 
 // ---- Writing ----
 
-bool ClsAsn::appendDer(DataBuffer& out) { return m_node && m_node->EncodeToDer(out, false, m_log); }
+bool ClsAsn::appendDer(DataBuffer& out) {
+    return m_node ? m_node->EncodeToDer(out, false, m_log) : failWith(m_log, "There is no ASN.1 item in this object.");
+}
 
 bool ClsAsn::GetBinaryDer(DataBuffer& out) {
     MethodCall call(*this, "GetBinaryDer");

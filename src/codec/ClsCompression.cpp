@@ -144,7 +144,8 @@ bool ClsCompression::decompress(const char* method, Step step, Input in, Output 
     if (in.bytes) {
         m_log.LogDataUint32("InSize", in.bytes->getSize());
     } else if (step == kWhole) {
-        ok = decodeExactly(text, decoded, m_log) && (text.isEmpty() || !decoded.empty());
+        ok = decodeExactly(text, decoded, m_log) &&
+             (text.isEmpty() || !decoded.empty() || failWith(m_log, "The text isn't in the encoding of EncodingMode."));
     } else {
         ok = m_decoded.decode(*this, text, step == kEnd, decoded, m_log);
     }

@@ -93,7 +93,9 @@ bool ClsJws::SetUnprotectedHeader(int index, ClsJsonObject& header) {
 }
 
 ClsJsonObject* ClsJws::copyOfHeader(const Table<Header>& headers, int index) {
-    return checkIndex(index, m_log) && headers.at(index) ? headers.at(index)->Clone() : nullptr;
+    if (!checkIndex(index, m_log)) return nullptr;
+    if (!headers.at(index)) notFoundAt(m_log, "header", index);
+    return headers.at(index) ? headers.at(index)->Clone() : nullptr;
 }
 
 ClsJsonObject* ClsJws::GetProtectedHeader(int index) {

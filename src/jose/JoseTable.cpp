@@ -9,7 +9,7 @@ namespace jose {
 
 bool checkIndex(int index, LogBase& log) {
     if (index >= 0 && index <= kMaxIndex) return true;
-    log.LogError("invalid index");
+    log.LogError("The index is negative or too large.");
     log.LogDataLong("index", index);
     return false;
 }

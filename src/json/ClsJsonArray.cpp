@@ -7,6 +7,7 @@
 #include "core/base/_clsPairLock.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
@@ -76,6 +77,7 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
             loaded = attach(doc, doc->nodeOf(value));
         } else {
             log.LogError("Unable to get array at index 0.");
+            log.LogData("cause", "The text is no JSON array.");
         }
     }
     doc->decRefCount();
@@ -161,7 +163,8 @@ bool ClsJsonArray::DateAt(int index, ClsDateTime& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "DateAt");
     StringBuffer text;
-    return sbAt(index, text) && out.loadAnyFormat(true, text);
+    if (!sbAt(index, text)) return notFoundAt(m_log, "value", index);
+    return out.loadAnyFormat(true, text) || failWith(m_log, "The value is no date.");
 }
 
 bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& out) {
@@ -169,7 +172,8 @@ bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& out) {
     LogContextExitor context(*this, "DtAt");
     StringBuffer text;
     ZelvaneSysTime time;
-    if (!sbAt(index, text) || !time.loadAnyFormat(local, text)) return false;
+    if (!sbAt(index, text)) return notFoundAt(m_log, "value", index);
+    if (!time.loadAnyFormat(local, text)) return failWith(m_log, "The value is no date.");
     ClsDateTime::sysTimeToDtObj(time, local, out);
     return true;
 }
@@ -179,7 +183,10 @@ ClsJsonObject* ClsJsonArray::ObjectAt(int index) {
     LogContextExitor context(*this, "ObjectAt");
     _zvJsonLock json(*this);
     _zvJsonValue* value = json.valueAt(index);
-    if (!value || value->kind() != _zvJsonValue::kObject) return nullptr;
+    if (!value || value->kind() != _zvJsonValue::kObject) {
+        notFoundAt(m_log, "object", index);
+        return nullptr;
+    }
     return handleOn<ClsJsonObject>(json.m_doc, json.m_doc->nodeOf(*value));
 }
 
@@ -188,7 +195,10 @@ ClsJsonArray* ClsJsonArray::ArrayAt(int index) {
     LogContextExitor context(*this, "ArrayAt");
     _zvJsonLock json(*this);
     _zvJsonValue* value = json.valueAt(index);
-    if (!value || value->kind() != _zvJsonValue::kArray) return nullptr;
+    if (!value || value->kind() != _zvJsonValue::kArray) {
+        notFoundAt(m_log, "array", index);
+        return nullptr;
+    }
     return handleOn<ClsJsonArray>(json.m_doc, json.m_doc->nodeOf(*value));
 }
 
@@ -306,8 +316,8 @@ bool ClsJsonArray::setElement(const char* method, int index, const char* text, b
     _zvJsonLock json(*this);
     _zvJsonValue* place = json.valueAt(index);
     _zvJsonValue value;
-    if (!place || place->kind() == _zvJsonValue::kObject || !json.m_doc->makeText(text, isString, value, m_log))
-        return false;
+    if (!place || place->kind() == _zvJsonValue::kObject) return notFoundAt(m_log, "value", index);
+    if (!json.m_doc->makeText(text, isString, value, m_log)) return false;
     json.m_doc->replace(*place, value);
     return true;
 }
@@ -336,7 +346,7 @@ bool ClsJsonArray::DeleteAt(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "DeleteAt");
     _zvJsonLock json(*this);
-    if (!json.valueAt(index)) return false;
+    if (!json.valueAt(index)) return notFoundAt(m_log, "value", index);
     json.m_doc->remove(json.m_node, static_cast<unsigned int>(index));
     return true;
 }
@@ -345,7 +355,7 @@ bool ClsJsonArray::Swap(int index1, int index2) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Swap");
     _zvJsonLock json(*this);
-    if (!json.m_node) return false;
+    if (!json.m_node) return failWith(m_log, "The array is empty.");
     if (json.valueAt(index1) && json.valueAt(index2)) {
         json.m_doc->swap(json.m_node, static_cast<unsigned int>(index1), static_cast<unsigned int>(index2));
     }

@@ -6,6 +6,7 @@
 #include "core/base/_clsPairLock.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
@@ -97,7 +98,10 @@ bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) {
         }
     }
     if (result == _zvJsonDoc::kParsed) return true;
-    if (result == _zvJsonDoc::kNoObject) log.LogError("No top JSON object.");
+    if (result == _zvJsonDoc::kNoObject) {
+        log.LogError("No top JSON object.");
+        log.LogData("cause", "The text is no JSON object.");
+    }
     if (result == _zvJsonDoc::kTooDeep) log.LogError("The JSON is nested too deeply.");
     clearJson();
     return false;
@@ -157,7 +161,8 @@ bool ClsJsonObject::LoadPredefined(const XString& name) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "LoadPredefined");
     StringBuffer text;
-    if (!PredefinedJson::getPredefinedJson(name.getUtf8(), text)) return false;
+    if (!PredefinedJson::getPredefinedJson(name.getUtf8(), text))
+        return notFound(m_log, "predefined JSON", name.getUtf8());
     DataBuffer bytes;
     bytes.takeString(text);
     return loadJson(bytes, m_log);
@@ -318,6 +323,7 @@ ClsJsonObject* ClsJsonObject::GetDocRoot() {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "GetDocRoot");
     _zvJsonLock json(*this);
+    if (!json.m_node) m_log.LogError("The JSON object is empty.");
     return json.m_node ? handleOn<ClsJsonObject>(json.m_doc, json.m_doc->root()) : nullptr;
 }
 
@@ -328,6 +334,7 @@ ClsJsonObject* ClsJsonObject::FindObjectWithMember(const XString& name) {
     _zvJsonLock json(*this);
     if (!json.m_node) return nullptr;
     const StringBuffer& text = name.getUtf8Sb();
-    return handleOn<ClsJsonObject>(json.m_doc,
-                                   json.m_doc->findObjectWithMember(json.m_node, text.getString(), text.getSize()));
+    _zvJsonNode* found = json.m_doc->findObjectWithMember(json.m_node, text.getString(), text.getSize());
+    if (!found) notFound(m_log, "object with a member", name.getUtf8());
+    return handleOn<ClsJsonObject>(json.m_doc, found);
 }

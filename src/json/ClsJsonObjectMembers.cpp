@@ -1,4 +1,7 @@
+#include <algorithm>
+
 #include "core/base/_clsPairLock.h"
+#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/ClsJsonArray.h"
@@ -34,13 +37,17 @@ ClsJsonArray* ClsJsonObject::arrayAt(const _zvJsonLock& json, int index) const {
 ClsJsonObject* ClsJsonObject::ObjectAt(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ObjectAt");
-    return objectAt(_zvJsonLock(*this), index);
+    ClsJsonObject* const object = objectAt(_zvJsonLock(*this), index);
+    if (!object) notFoundAt(m_log, "object", index);
+    return object;
 }
 
 ClsJsonArray* ClsJsonObject::ArrayAt(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "ArrayAt");
-    return arrayAt(_zvJsonLock(*this), index);
+    ClsJsonArray* const array = arrayAt(_zvJsonLock(*this), index);
+    if (!array) notFoundAt(m_log, "array", index);
+    return array;
 }
 
 // ---- Reading ----
@@ -59,7 +66,7 @@ bool ClsJsonObject::NameAt(int index, XString& out) {
     LogContextExitor context(*this, "NameAt");
     out.clear();
     _zvJsonLock json(*this);
-    if (!json.valueAt(index)) return false;
+    if (!json.valueAt(index)) return notFoundAt(m_log, "member", index);
     StringBuffer name;
     return json.m_doc->appendText(json.m_node->nameAt(static_cast<unsigned int>(index)), name) &&
            out.takeFromUtf8Sb(name);
@@ -91,7 +98,8 @@ bool ClsJsonObject::setMember(const char* method, int index, const char* text, b
     LogContextExitor context(*this, method);
     _zvJsonLock json(*this);
     _zvJsonValue value;
-    if (!json.valueAt(index) || !json.m_doc->makeText(text, isString, value, m_log)) return false;
+    if (!json.valueAt(index)) return notFoundAt(m_log, "member", index);
+    if (!json.m_doc->makeText(text, isString, value, m_log)) return false;
     json.m_doc->setValue(json.m_node, static_cast<unsigned int>(index), value);
     return true;
 }
@@ -317,13 +325,14 @@ bool ClsJsonObject::Rename(const XString& oldName, const XString& newName) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Rename");
     const _zvJsonLock json(*this, _zvJsonLock::kByName);
-    return renameAt(json, indexOfName(json, oldName.getUtf8()), newName.getUtf8());
+    return renameAt(json, indexOfName(json, oldName.getUtf8()), newName.getUtf8()) ||
+           notFound(m_log, "member", oldName.getUtf8());
 }
 
 bool ClsJsonObject::RenameAt(int index, const XString& newName) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "RenameAt");
-    return renameAt(_zvJsonLock(*this), index, newName.getUtf8());
+    return renameAt(_zvJsonLock(*this), index, newName.getUtf8()) || notFoundAt(m_log, "member", index);
 }
 
 bool ClsJsonObject::deleteMember(const char* name, LogBase& /*log*/) {
@@ -338,14 +347,14 @@ bool ClsJsonObject::deleteMember(const char* name, LogBase& /*log*/) {
 bool ClsJsonObject::Delete(const XString& name) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Delete");
-    return deleteMember(name.getUtf8(), m_log);
+    return deleteMember(name.getUtf8(), m_log) || notFound(m_log, "member", name.getUtf8());
 }
 
 bool ClsJsonObject::DeleteAt(int index) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "DeleteAt");
     _zvJsonLock json(*this);
-    if (!json.m_node) return false;
+    if (!json.m_node) return notFoundAt(m_log, "member", index);
     if (json.valueAt(index)) json.m_doc->remove(json.m_node, static_cast<unsigned int>(index));
     return true;
 }
@@ -355,7 +364,7 @@ bool ClsJsonObject::MoveMember(int from, int to) {
     LogContextExitor context(*this, "MoveMember");
     _zvJsonLock json(*this);
     if (json.m_node && to < 0) to = static_cast<int>(json.m_node->m_count) - 1;
-    if (!json.valueAt(from) || !json.valueAt(to)) return false;
+    if (!json.valueAt(from) || !json.valueAt(to)) return notFoundAt(m_log, "member", json.valueAt(from) ? to : from);
     json.m_doc->move(json.m_node, static_cast<unsigned int>(from), static_cast<unsigned int>(to));
     return true;
 }
@@ -364,9 +373,10 @@ bool ClsJsonObject::Swap(int index1, int index2) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "Swap");
     _zvJsonLock json(*this);
-    if (!json.m_node || !(json.m_node->m_bits & _zvJsonNode::kHadMembers) || index1 < 0 || index2 < 0) return false;
+    const bool hadMembers = json.m_node && json.m_node->m_bits & _zvJsonNode::kHadMembers;
+    if (!hadMembers || index1 < 0 || index2 < 0) return notFoundAt(m_log, "member", std::min(index1, index2));
     if (index1 == index2) return true;
-    if (!json.valueAt(index1) || !json.valueAt(index2)) return false;
+    if (!json.valueAt(index1) || !json.valueAt(index2)) return notFoundAt(m_log, "member", std::max(index1, index2));
     json.m_doc->swap(json.m_node, static_cast<unsigned int>(index1), static_cast<unsigned int>(index2));
     return true;
 }

@@ -1,3 +1,4 @@
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
@@ -17,6 +18,10 @@ _zvJsonPath ClsJsonObject::pathFinder(_zvJsonDoc& doc, LogBase& log) const {
 
 // ---- Reading, for engines ----
 
+static bool hasNode(const _zvJsonLock& json, LogBase& log) {
+    return json.m_node || failWith(log, "The JSON object is empty.");
+}
+
 bool ClsJsonObject::hasMember(const char* path, LogBase& log) {
     CritSecExitor lock(this);
     _zvJsonLock json(*this, _zvJsonLock::kByName);
@@ -28,7 +33,8 @@ bool ClsJsonObject::sbOfPathUtf8_inOut(const char* path, StringBuffer& out, LogB
     CritSecExitor lock(this);
     _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonPath::Place place;
-    if (!json.m_node || !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
+    if (!hasNode(json, log) ||
+        !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
         return false;
     }
     if (place.value().kind() != _zvJsonValue::kObject) return json.m_doc->appendText(place.value(), out);
@@ -66,7 +72,8 @@ int ClsJsonObject::sizeOfArray(const char* path, LogBase& log) {
     CritSecExitor lock(this);
     _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonPath::Place place;
-    if (!json.m_node || !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
+    if (!hasNode(json, log) ||
+        !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
         return -1;
     }
     const _zvJsonValue& value = place.value();
@@ -80,7 +87,8 @@ ClsJsonObject* ClsJsonObject::objectOf(const char* path, LogBase& log) {
     LogContextExitor context(log, "objectOf");
     _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonPath::Place place;
-    if (!json.m_node || !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
+    if (!hasNode(json, log) ||
+        !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
         return nullptr;
     }
     if (place.value().kind() == _zvJsonValue::kObject) {
@@ -173,11 +181,12 @@ ClsJsonArray* ClsJsonObject::ArrayOf(const XString& path) {
     _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonPath::Place place;
     ClsJsonArray* array = nullptr;
-    if (json.m_node &&
+    if (hasNode(json, m_log) &&
         pathFinder(*json.m_doc, m_log).navigate(json.m_node, FullPath(*this, path), _zvJsonPath::kNothing, place)) {
         _zvJsonValue& value = place.value();
-        if (value.kind() == _zvJsonValue::kObject) m_log.LogError("Path did not end at a JSON array.");
-        if (value.kind() == _zvJsonValue::kArray) array = newArray(json.m_doc, json.m_doc->nodeOf(value));
+        const bool isArray = value.kind() == _zvJsonValue::kArray;
+        if (!isArray) m_log.LogError("Path did not end at a JSON array.");
+        if (isArray) array = newArray(json.m_doc, json.m_doc->nodeOf(value));
     }
     logSuccessFailure(array != nullptr);
     return array;
@@ -187,9 +196,8 @@ bool ClsJsonObject::DateOf(const XString& path, ClsDateTime& out) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "DateOf");
     StringBuffer text;
-    if (sbOfPath(path, text, m_log)) return out.loadAnyFormat(true, text);
-    m_log.LogError("Invalid path.");
-    return false;
+    if (!sbOfPath(path, text, m_log)) return failWith(m_log, "Invalid path.");
+    return out.loadAnyFormat(true, text) || failWith(m_log, "The value is no date.");
 }
 
 bool ClsJsonObject::DtOf(const XString& path, bool local, ClsDtObj& out) {
@@ -197,7 +205,8 @@ bool ClsJsonObject::DtOf(const XString& path, bool local, ClsDtObj& out) {
     LogContextExitor context(*this, "DtOf");
     StringBuffer text;
     ZelvaneSysTime time;
-    if (!sbOfPath(path, text, m_log) || !time.loadAnyFormat(local, text)) return false;
+    if (!sbOfPath(path, text, m_log)) return false;
+    if (!time.loadAnyFormat(local, text)) return failWith(m_log, "The value is no date.");
     ClsDateTime::sysTimeToDtObj(time, local, out);
     return true;
 }
@@ -208,7 +217,8 @@ bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBin
     StringBuffer text, name(encoding.getUtf8());
     name.trim2();
     if (!sbOfPath(path, text, m_log)) return false;
-    return name.getSize() ? out.m_data.appendEncoded(text.getString(), name.getString()) : out.m_data.append(text);
+    return name.getSize() ? out.m_data.appendEncoded(text.getString(), name.getString(), m_log)
+                          : out.m_data.append(text);
 }
 
 // ---- Writing ----

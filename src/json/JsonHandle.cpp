@@ -1,5 +1,6 @@
 #include "json/JsonHandle.h"
 
+#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 
@@ -20,7 +21,7 @@ bool JsonHandle::StringAt(int index, XString& out) {
     LogContextExitor context(*this, "StringAt");
     out.clear();
     StringBuffer text;
-    return sbAt(index, text) && out.takeFromUtf8Sb(text);
+    return (sbAt(index, text) || notFoundAt(m_log, "value", index)) && out.takeFromUtf8Sb(text);
 }
 
 int JsonHandle::IntAt(int index) {

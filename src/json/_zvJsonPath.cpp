@@ -48,7 +48,7 @@ bool _zvJsonPath::readIndex(const char* text, const char* end, int& index) const
 bool _zvJsonPath::memberStep(const char*& path, Create create, Place& place) const {
     const char* step = path = skipBlanks(path);
     if (*path && *path == m_delimiter) ++path;
-    if (!*path) return false;
+    if (!*path) return fail("The JSON path names no member.", nullptr, "jsonPath2", step);
 
     const char* name = path;
     const char* end;

@@ -1,6 +1,7 @@
 // HTML documents and character references.
 #include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
@@ -22,7 +23,7 @@ static bool declaredCharset(const DataBuffer& html, StringBuffer& charset) {
 bool ClsCharset::GetHtmlCharset(const DataBuffer& html, XString& out) {
     MethodCall call(*this, "GetHtmlCharset");
     StringBuffer charset;
-    const bool found = declaredCharset(html, charset);
+    const bool found = declaredCharset(html, charset) || failWith(m_log, "The HTML names no charset.");
     return out.takeFromUtf8Sb(charset) && found;
 }
 
@@ -30,7 +31,8 @@ bool ClsCharset::GetHtmlFileCharset(const XString& path, XString& out) {
     MethodCall call(*this, "GetHtmlFileCharset");
     DataBuffer html;
     StringBuffer charset;
-    const bool found = html.loadFileX(path, m_log) && declaredCharset(html, charset);
+    const bool found = html.loadFileX(path, m_log) &&
+                       (declaredCharset(html, charset) || failWith(m_log, "The HTML names no charset."));
     m_log.LogDataSb("charset", charset);
     return out.takeFromUtf8Sb(charset) && found;
 }

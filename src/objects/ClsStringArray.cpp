@@ -10,6 +10,7 @@
 #include "core/containers/ItemIndex.h"
 #include "core/containers/KeyedHash.h"
 #include "core/containers/StringSeen.h"
+#include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 
@@ -319,7 +320,7 @@ bool ClsStringArray::removeAt(int index) {
 
 bool ClsStringArray::RemoveAt(int index) {
     MethodCall call(*this, "RemoveAt");
-    return removeAt(index);
+    return removeAt(index) || notFoundAt(m_log, "string", index);
 }
 
 bool ClsStringArray::clearSa() {
@@ -370,22 +371,24 @@ bool ClsStringArray::lastString(XString& out) const {
 
 bool ClsStringArray::GetString(int index, XString& out) {
     MethodCall call(*this, "GetString");
-    return m_strings.getStringX(slotOf(index), out);
+    return m_strings.getStringX(slotOf(index), out) || notFoundAt(m_log, "string", index);
 }
 
 bool ClsStringArray::StrAt(int index, XString& out) {
     MethodCall call(*this, "StrAt");
-    return m_strings.getStringX(slotOf(index), out);
+    return m_strings.getStringX(slotOf(index), out) || notFoundAt(m_log, "string", index);
 }
+
+static constexpr char kEmpty[] = "There are no strings.";
 
 bool ClsStringArray::LastString(XString& out) {
     MethodCall call(*this, "LastString");
-    return lastString(out);
+    return lastString(out) || failWith(m_log, kEmpty);
 }
 
 bool ClsStringArray::Pop(XString& out) {
     MethodCall call(*this, "Pop");
-    return lastString(out) && removeAt(get_Count() - 1);
+    return (lastString(out) || failWith(m_log, kEmpty)) && removeAt(get_Count() - 1);
 }
 
 int ClsStringArray::GetStringLen(int index) {

@@ -5,6 +5,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/FileText.h"
@@ -153,7 +154,7 @@ bool ClsStringArray::SaveToFile(const XString& path) {
 bool ClsStringArray::SaveNthToFile(int index, const XString& path) {
     MethodCall call(*this, "SaveNthToFile");
     const StringBuffer* s = at(index);
-    return s && s->saveToFileUtf8(path.getUtf8(), &m_log);
+    return (s || notFoundAt(m_log, "string", index)) && s->saveToFileUtf8(path.getUtf8(), &m_log);
 }
 
 // ---- The serialised form ----

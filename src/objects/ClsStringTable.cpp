@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/parse/FieldDelimiter.h"
 #include "core/strings/XString.h"
@@ -61,7 +63,7 @@ bool ClsStringTable::AppendFromSb(const ClsStringBuilder& text) {
 bool ClsStringTable::AppendFromFile(int maxLineLength, const XString& charset, const XString& path) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "AppendFromFile");
-    return maxLineLength > 0 &&
+    return (maxLineLength > 0 || failWith(m_log, "Lines have at least one character.")) &&
            m_table.appendStFromFile(static_cast<unsigned int>(maxLineLength), charset.getUtf8(), path, m_log);
 }
 
@@ -81,7 +83,9 @@ void ClsStringTable::Clear() {
 bool ClsStringTable::StringAt(int index, XString& out) {
     CritSecExitor lock(this);
     StringBuffer s;
-    return index >= 0 && m_table.getStringUtf8(static_cast<unsigned int>(index), s) && out.appendSbUtf8(s);
+    const bool found = index >= 0 && m_table.getStringUtf8(static_cast<unsigned int>(index), s);
+    if (!found) injectError("StringAt", "There is no string at this index.");
+    return found && out.appendSbUtf8(s);
 }
 
 int ClsStringTable::IntAt(int index) {

@@ -169,11 +169,15 @@ bool ClsPdf::GetUnsignedSigFields(ClsJsonObject& out) {
     return call.ends(m_pdf.hasKey(m_log) && m_signatures.getUnsignedSigFields(out, m_log));
 }
 
+static bool isLoaded(const _zvPdf& pdf, LogBase& log) {
+    return !pdf.image().empty() || failWith(log, "No PDF has been loaded.");
+}
+
 bool ClsPdf::GetDss(ClsJsonObject& out) {
     MethodCall call(*this, "GetDss");
     out.clear(m_log);
     StringBuffer text;
-    return call.ends(m_pdf.hasKey(m_log) && _zvPdfDss::getDssJson(m_pdf, text, m_log) &&
+    return call.ends(isLoaded(m_pdf, m_log) && m_pdf.hasKey(m_log) && _zvPdfDss::getDssJson(m_pdf, text, m_log) &&
                      out.load(text.getString(), text.getSize(), m_log));
 }
 
@@ -234,7 +238,7 @@ bool ClsPdf::SignPdf(ClsJsonObject& options, const XString& outPath, ProgressEve
 bool ClsPdf::signPdf(const PdfSigningOptions& options, const XString& outPath, ProgressEvent* progress) {
     SystemCerts* repository = getSystemCertsPtr();
     if (!repository) return failWith(m_log, "Internal error: No syscerts");
-    if (m_pdf.image().empty()) return failWith(m_log, "No PDF has been loaded.");
+    if (!isLoaded(m_pdf, m_log)) return false;
     _zvPdfPage page;
     if (!options.areReadable(m_log) || !findPageToSign(options, page)) return false;
 

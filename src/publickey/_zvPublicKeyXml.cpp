@@ -104,8 +104,9 @@ bool _zvPublicKey::readXml(const TreeNode& root, LogBase& log) {
 
 bool _zvPublicKey::loadAnyXml(const StringBuffer& xml, LogBase& log) {
     clearPublicKey();
-    TreeNode* root = TreeNode::customParseString(xml, TreeNode::ParseOptions());
+    TreeNode* root = TreeNode::customParseString(xml, {});
     const TreeOwner owner(root);
+    if (!root) log.LogError("There is no XML: the text is empty.");
     if (root && readXml(*root, log)) return true;
     clearPublicKey();
     return false;

@@ -247,7 +247,7 @@ bool ClsXml::toBytes(DataBuffer& out, LogBase& log) const {
     bool found = false;
     if (!call || !call->checkSetDocEncoding("utf-8") || !call->getDocEncoding(encoding, found)) return false;
     if (encoding.getSize() > 0 && !isCharset(encoding.getString())) {
-        log.LogError("The encoding is unknown. The XML is written as utf-8, and says so.");
+        log.LogInfo("The encoding is unknown. The XML is written as utf-8, and says so.");
         log.LogDataSb("encoding", encoding);
         encoding.setString("utf-8");
         call->setDocEncoding("utf-8");

@@ -44,7 +44,8 @@ bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
 
 bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
     Call call(*this, "UpdateAttributeInt");
-    return call && !name.isEmpty() && add(*call.node(), name.getUtf8(), decimal(value).getString());
+    return call && (!name.isEmpty() || failWith(m_log, "The attribute needs a name.")) &&
+           add(*call.node(), name.getUtf8(), decimal(value).getString());
 }
 
 bool ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
@@ -122,7 +123,7 @@ int ClsXml::getAttrValueInt(const char* name) const {
 bool ClsXml::GetAttrValue(const XString& name, XString& out) {
     Call call(*this, "GetAttrValue");
     const char* value = call ? call->attributeValue(trimmed(name).getString()) : nullptr;
-    return out.setFromUtf8(value) && value;
+    return out.setFromUtf8(value) && orNotFound(value, m_log);
 }
 
 int ClsXml::GetAttrValueInt(const XString& name) {
@@ -150,7 +151,7 @@ bool ClsXml::GetAttributeName(int index, XString& out) {
 bool ClsXml::GetAttributeValue(int index, XString& out) {
     Call call(*this, "GetAttributeValue");
     StringBuffer value;
-    bool found = call && call->getAttributeValue(index, value);
+    bool found = call && orNotFound(call->getAttributeValue(index, value), m_log);
     return out.takeFromUtf8Sb(value) && found;
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/base/_clsPairLock.h"
+#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "xml/ClsXml.h"
 #include "xml/tree/TreeLock.h"
@@ -108,6 +109,13 @@ inline TreeNode* withLegalTags(TreeNode* node, const TreeNode* from) {
     for (TreeNode* at = node; at && at != from; at = at->getParent())
         if (!at->ensureLegalTag()) return nullptr;
     return node;
+}
+
+// For look-ups, which pass on what was found.
+template <class Found>
+Found orNotFound(Found found, LogBase& log) {
+    if (!found) log.LogError("There is no such element or attribute.");
+    return found;
 }
 
 // ---- Texts that several members need ----

@@ -76,7 +76,7 @@ static bool getDecoded(const TreeNode& node, DataBuffer& out) {
 
 bool ClsXml::QEncodeContent(const XString& charset, const DataBuffer& bytes) {
     Call call(*this, "QEncodeContent");
-    if (!call || bytes.empty()) return false;
+    if (!call || bytes.empty()) return call && failWith(m_log, "There are no bytes to encode.");
     StringBuffer word;
     const char* name = charset.isEmpty() ? "utf-8" : charset.getUtf8();
     return ContentCoding().qEncodeData2(bytes.getData2(), bytes.getSize(), name, word) &&
@@ -85,7 +85,7 @@ bool ClsXml::QEncodeContent(const XString& charset, const DataBuffer& bytes) {
 
 bool ClsXml::BEncodeContent(const XString& charset, const DataBuffer& bytes) {
     Call call(*this, "BEncodeContent");
-    if (!call || bytes.empty()) return false;
+    if (!call || bytes.empty()) return call && failWith(m_log, "There are no bytes to encode.");
     StringBuffer word;
     return ContentCoding::bEncodeData2(bytes.getData2(), bytes.getSize(), charset.getUtf8(), word) &&
            call->setTnContentUtf8(word.getString());

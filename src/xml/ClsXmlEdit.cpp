@@ -134,7 +134,7 @@ ClsXml* ClsXml::extract(TreeNode* node) const {
 
 ClsXml* ClsXml::ExtractChildByIndex(int index) {
     RemovingCall call(*this, "ExtractChildByIndex");
-    return call ? extract(call->getChild(index)) : nullptr;
+    return call ? extract(orNotFound(call->getChild(index), m_log)) : nullptr;
 }
 
 ClsXml* ClsXml::ExtractChildByName(const XString& tagPath, const XString& name, const XString& pattern) {
@@ -145,11 +145,12 @@ ClsXml* ClsXml::ExtractChildByName(const XString& tagPath, const XString& name, 
     bool anyAttribute = attribute.getSize() == 0;
     if (end.isElement) {
         bool fits = anyAttribute || end.node->hasAttribute(attribute.getString());
-        return fits ? extract(end.node) : nullptr;
+        return orNotFound(fits, m_log) ? extract(end.node) : nullptr;
     }
     const char* tag = end.tag.getString();
-    if (anyAttribute) return extract(end.node->getChild(tag));
-    return extract(end.node->searchForAttribute(nullptr, tag, attribute.getString(), true, pattern.getUtf8()));
+    if (anyAttribute) return extract(orNotFound(end.node->getChild(tag), m_log));
+    return extract(
+        orNotFound(end.node->searchForAttribute(nullptr, tag, attribute.getString(), true, pattern.getUtf8()), m_log));
 }
 
 // ---- Moving ----

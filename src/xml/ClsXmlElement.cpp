@@ -219,7 +219,7 @@ bool ClsXml::TagContent(const XString& tag, XString& out) {
     out.clear();
     const TreeNode* found = call ? call->searchForTag(nullptr, tag.getUtf8()) : nullptr;
     StringBuffer text;
-    return found && found->copyDecodeContent(text) && out.takeFromUtf8Sb(text);
+    return orNotFound(found, m_log) && found->copyDecodeContent(text) && out.takeFromUtf8Sb(text);
 }
 
 bool ClsXml::DecodeEntities(const XString& text, XString& out) {

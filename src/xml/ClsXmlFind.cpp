@@ -13,7 +13,7 @@ ClsXml* ClsXml::findChild(const char* tagPath) const {
 
 ClsXml* ClsXml::FindChild(const XString& tagPath) {
     Call call(*this, "FindChild");
-    return call ? createFromTn(getAtTagPath(tagPath.getUtf8(), m_log)) : nullptr;
+    return call ? createFromTn(orNotFound(getAtTagPath(tagPath.getUtf8(), m_log), m_log)) : nullptr;
 }
 
 bool ClsXml::findChild2(const char* tagPath) {
@@ -24,7 +24,7 @@ bool ClsXml::findChild2(const char* tagPath) {
 
 bool ClsXml::FindChild2(const XString& tagPath) {
     Call call(*this, "FindChild2");
-    return call && moveTo(getAtTagPath(tagPath.getUtf8(), m_log));
+    return call && moveTo(orNotFound(getAtTagPath(tagPath.getUtf8(), m_log), m_log));
 }
 
 ClsXml* ClsXml::FindOrAddNewChild(const XString& tagPath) {
@@ -64,12 +64,12 @@ ClsXml* ClsXml::getNthChildWithTagUtf8(const char* tagPath, int index) const {
 
 ClsXml* ClsXml::GetNthChildWithTag(const XString& tagPath, int index) {
     Call call(*this, "GetNthChildWithTag");
-    return call ? createFromTn(nthChildWithTag(tagPath.getUtf8(), index, m_log)) : nullptr;
+    return call ? createFromTn(orNotFound(nthChildWithTag(tagPath.getUtf8(), index, m_log), m_log)) : nullptr;
 }
 
 bool ClsXml::GetNthChildWithTag2(const XString& tag, int index) {
     Call call(*this, "GetNthChildWithTag2");
-    return call && moveTo(call->getNthChildWithTag(index, tag.getUtf8()));
+    return call && moveTo(orNotFound(call->getNthChildWithTag(index, tag.getUtf8()), m_log));
 }
 
 int ClsXml::numChildrenHavingTag(const char* tagPath, LogBase& log) const {
@@ -125,14 +125,16 @@ ClsXml* ClsXml::getChildWithAttr(const char* tagPath, const char* name, const ch
 
 ClsXml* ClsXml::GetChildWithAttr(const XString& tagPath, const XString& name, const XString& pattern) {
     Call call(*this, "GetChildWithAttr");
-    return call ? createFromTn(childWithAttr(tagPath.getUtf8(), name.getUtf8(), pattern.getUtf8(), m_log)) : nullptr;
+    return call ? createFromTn(
+                      orNotFound(childWithAttr(tagPath.getUtf8(), name.getUtf8(), pattern.getUtf8(), m_log), m_log))
+                : nullptr;
 }
 
 ClsXml* ClsXml::FindNextRecord(const XString& tagPath, const XString& pattern) {
     Call call(*this, "FindNextRecord");
     PathEnd end;
     if (!call || !dereferenceTagPath(tagPath.getUtf8(), end, m_log) || end.isElement) return nullptr;
-    return createFromTn(end.node->nextMatchingRecord(end.tag.getString(), pattern.getUtf8()));
+    return createFromTn(orNotFound(end.node->nextMatchingRecord(end.tag.getString(), pattern.getUtf8()), m_log));
 }
 
 // ---- Children by content, without a path ----
@@ -144,12 +146,13 @@ ClsXml* ClsXml::getChildWithContent(const char* content) const {
 
 ClsXml* ClsXml::GetChildWithContent(const XString& content) {
     Call call(*this, "GetChildWithContent");
-    return call ? createFromTn(call->getNthChildWithContent(0, content.getUtf8())) : nullptr;
+    return call ? createFromTn(orNotFound(call->getNthChildWithContent(0, content.getUtf8()), m_log)) : nullptr;
 }
 
 ClsXml* ClsXml::GetChildExact(const XString& tag, const XString& content) {
     Call call(*this, "GetChildExact");
-    return call ? createFromTn(call->getNthChildExact(0, tag.getUtf8(), content.getUtf8())) : nullptr;
+    return call ? createFromTn(orNotFound(call->getNthChildExact(0, tag.getUtf8(), content.getUtf8()), m_log))
+                : nullptr;
 }
 
 bool ClsXml::HasChildWithContent(const XString& content) {
@@ -190,7 +193,7 @@ bool ClsXml::GetChildTag(int index, XString& out) {
 bool ClsXml::GetChildContentByIndex(int index, XString& out) {
     Frame frame(*this, "GetChildContentByIndex");
     StringBuffer text;
-    bool found = frame && getChildContentByIndex(index, text);
+    bool found = frame && orNotFound(getChildContentByIndex(index, text), m_log);
     return out.takeFromUtf8Sb(text) && found;
 }
 

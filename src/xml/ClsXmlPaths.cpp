@@ -231,8 +231,7 @@ bool ClsXml::zelvanePath(const char* path, StringBuffer& out, LogBase& log) {
         case '(':
             break;
         default:
-            if (log.m_verboseLogging) log.LogError("Invalid return command in Zelvane XML path.");
-            return false;
+            return failWith(log, "Invalid return command in Zelvane XML path.");
     }
     command.chopAtFirstChar(')');
     const char* name = command.getString() + 1;
@@ -248,7 +247,7 @@ bool ClsXml::zelvanePath(const char* path, StringBuffer& out, LogBase& log) {
 bool ClsXml::ZelvanePath(const XString& path, XString& out) {
     Frame frame(*this, "ZelvanePath");
     StringBuffer result;
-    bool ok = frame && zelvanePath(path.getUtf8(), result, m_log);
+    bool ok = frame && orNotFound(zelvanePath(path.getUtf8(), result, m_log), m_log);
     return out.takeFromUtf8Sb(result) && ok;
 }
 
@@ -263,7 +262,7 @@ bool ClsXml::getChildContentUtf8(const char* tagPath, StringBuffer& out, bool ap
 
 bool ClsXml::GetChildContent(const XString& tagPath, XString& out) {
     Call call(*this, "GetChildContent");
-    const TreeNode* node = call ? findAtPath(tagPath.getUtf8()) : nullptr;
+    const TreeNode* node = call ? orNotFound(findAtPath(tagPath.getUtf8()), m_log) : nullptr;
     if (node && node->contentIsPlain())
         return out.setFromUtf8N(node->getContentPtr(), static_cast<int>(node->getContentSize()));
     StringBuffer text;
@@ -274,7 +273,8 @@ bool ClsXml::GetChildContent(const XString& tagPath, XString& out) {
 bool ClsXml::GetChildContentSb(const XString& tagPath, ClsStringBuilder& out) {
     Frame frame(*this, "GetChildContentSb");
     StringBuffer text;
-    return frame && getChildContentUtf8(tagPath.getUtf8(), text, true) && out.m_str.appendSbUtf8(text);
+    return frame && orNotFound(getChildContentUtf8(tagPath.getUtf8(), text, true), m_log) &&
+           out.m_str.appendSbUtf8(text);
 }
 
 int ClsXml::getChildIntValue(const char* tagPath) const {
@@ -303,7 +303,7 @@ bool ClsXml::GetChildAttrValue(const XString& tagPath, const XString& name, XStr
     Call call(*this, "GetChildAttrValue");
     const TreeNode* node = call ? findAtPath(tagPath.getUtf8()) : nullptr;
     const char* value = node ? node->attributeValue(name.getUtf8()) : nullptr;
-    return out.setFromUtf8(value) && value;
+    return out.setFromUtf8(value) && orNotFound(value, m_log);
 }
 
 int ClsXml::NumChildrenAt(const XString& tagPath) {

@@ -13,32 +13,32 @@ ClsXml* ClsXml::getChild(int index) const {
 
 ClsXml* ClsXml::GetChild(int index) {
     Call call(*this, "GetChild");
-    return call ? createFromTn(call->getChild(index)) : nullptr;
+    return call ? createFromTn(orNotFound(call->getChild(index), m_log)) : nullptr;
 }
 
 ClsXml* ClsXml::FirstChild() {
     Call call(*this, "FirstChild");
-    return call ? createFromTn(call->getFirstChild()) : nullptr;
+    return call ? createFromTn(orNotFound(call->getFirstChild(), m_log)) : nullptr;
 }
 
 ClsXml* ClsXml::LastChild() {
     Call call(*this, "LastChild");
-    return call ? createFromTn(call->getLastChild()) : nullptr;
+    return call ? createFromTn(orNotFound(call->getLastChild(), m_log)) : nullptr;
 }
 
 ClsXml* ClsXml::NextSibling() {
     Call call(*this, "NextSibling");
-    return call ? createFromTn(call->getNextSibling()) : nullptr;
+    return call ? createFromTn(orNotFound(call->getNextSibling(), m_log)) : nullptr;
 }
 
 ClsXml* ClsXml::PreviousSibling() {
     Call call(*this, "PreviousSibling");
-    return call ? createFromTn(call->getPrevSibling()) : nullptr;
+    return call ? createFromTn(orNotFound(call->getPrevSibling(), m_log)) : nullptr;
 }
 
 ClsXml* ClsXml::GetParent() {
     Call call(*this, "GetParent");
-    return call ? createFromTn(call->getParent()) : nullptr;
+    return call ? createFromTn(orNotFound(call->getParent(), m_log)) : nullptr;
 }
 
 ClsXml* ClsXml::GetRoot() {
@@ -60,27 +60,27 @@ bool ClsXml::getChild2(int index) {
 
 bool ClsXml::GetChild2(int index) {
     Call call(*this, "GetChild2");
-    return call && moveTo(call->getChild(index));
+    return call && moveTo(orNotFound(call->getChild(index), m_log));
 }
 
 bool ClsXml::FirstChild2() {
     Call call(*this, "FirstChild2");
-    return call && moveTo(call->getFirstChild());
+    return call && moveTo(orNotFound(call->getFirstChild(), m_log));
 }
 
 bool ClsXml::LastChild2() {
     Call call(*this, "LastChild2");
-    return call && moveTo(call->getLastChild());
+    return call && moveTo(orNotFound(call->getLastChild(), m_log));
 }
 
 bool ClsXml::NextSibling2() {
     Call call(*this, "NextSibling2");
-    return call && moveTo(call->getNextSibling());
+    return call && moveTo(orNotFound(call->getNextSibling(), m_log));
 }
 
 bool ClsXml::PreviousSibling2() {
     Call call(*this, "PreviousSibling2");
-    return call && moveTo(call->getPrevSibling());
+    return call && moveTo(orNotFound(call->getPrevSibling(), m_log));
 }
 
 bool ClsXml::getParent2() {
@@ -90,7 +90,7 @@ bool ClsXml::getParent2() {
 
 bool ClsXml::GetParent2() {
     Call call(*this, "GetParent2");
-    return call && moveTo(call->getParent());
+    return call && moveTo(orNotFound(call->getParent(), m_log));
 }
 
 void ClsXml::GetRoot2() {

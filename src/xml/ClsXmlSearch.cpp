@@ -11,12 +11,12 @@ ClsXml* ClsXml::searchForTag(const ClsXml* after, const char* tag) const {
 
 ClsXml* ClsXml::SearchForTag(const ClsXml* after, const XString& tag) {
     PairCall call(*this, after, "SearchForTag");
-    return call ? createFromTn(call->searchForTag(call.other(), trimmed(tag).getString())) : nullptr;
+    return call ? createFromTn(orNotFound(call->searchForTag(call.other(), trimmed(tag).getString()), m_log)) : nullptr;
 }
 
 bool ClsXml::SearchForTag2(const ClsXml* after, const XString& tag) {
     PairCall call(*this, after, "SearchForTag2");
-    return call && moveTo(call->searchForTag(call.other(), trimmed(tag).getString()));
+    return call && moveTo(orNotFound(call->searchForTag(call.other(), trimmed(tag).getString()), m_log));
 }
 
 // ---- By attribute ----
@@ -39,12 +39,13 @@ ClsXml* ClsXml::searchForAttribute(const ClsXml* after, const char* tag, const c
 ClsXml* ClsXml::SearchForAttribute(const ClsXml* after, const XString& tag, const XString& name,
                                    const XString& pattern) {
     PairCall call(*this, after, "SearchForAttribute");
-    return call ? createFromTn(findAttribute(*call.node(), call.other(), tag, name, pattern)) : nullptr;
+    return call ? createFromTn(orNotFound(findAttribute(*call.node(), call.other(), tag, name, pattern), m_log))
+                : nullptr;
 }
 
 bool ClsXml::SearchForAttribute2(const ClsXml* after, const XString& tag, const XString& name, const XString& pattern) {
     PairCall call(*this, after, "SearchForAttribute2");
-    return call && moveTo(findAttribute(*call.node(), call.other(), tag, name, pattern));
+    return call && moveTo(orNotFound(findAttribute(*call.node(), call.other(), tag, name, pattern), m_log));
 }
 
 // ---- By content ----
@@ -55,22 +56,23 @@ static TreeNode* findContent(TreeNode& start, const TreeNode* after, const XStri
 
 ClsXml* ClsXml::SearchForContent(const ClsXml* after, const XString& tag, const XString& pattern) {
     PairCall call(*this, after, "SearchForContent");
-    return call ? createFromTn(findContent(*call.node(), call.other(), tag, pattern)) : nullptr;
+    return call ? createFromTn(orNotFound(findContent(*call.node(), call.other(), tag, pattern), m_log)) : nullptr;
 }
 
 bool ClsXml::SearchForContent2(const ClsXml* after, const XString& tag, const XString& pattern) {
     PairCall call(*this, after, "SearchForContent2");
-    return call && moveTo(findContent(*call.node(), call.other(), tag, pattern));
+    return call && moveTo(orNotFound(findContent(*call.node(), call.other(), tag, pattern), m_log));
 }
 
 ClsXml* ClsXml::SearchAllForContent(const ClsXml* after, const XString& pattern) {
     PairCall call(*this, after, "SearchAllForContent");
-    return call ? createFromTn(call->searchAllForMatchingNode(call.other(), pattern.getUtf8())) : nullptr;
+    return call ? createFromTn(orNotFound(call->searchAllForMatchingNode(call.other(), pattern.getUtf8()), m_log))
+                : nullptr;
 }
 
 bool ClsXml::SearchAllForContent2(const ClsXml* after, const XString& pattern) {
     PairCall call(*this, after, "SearchAllForContent2");
-    return call && moveTo(call->searchAllForMatchingNode(call.other(), pattern.getUtf8()));
+    return call && moveTo(orNotFound(call->searchAllForMatchingNode(call.other(), pattern.getUtf8()), m_log));
 }
 
 // ---- Signatures ----

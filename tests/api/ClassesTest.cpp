@@ -22,6 +22,7 @@
 #include "zelvane/c/ZvTrustedRootsU.h"
 #include "zelvane/c/ZvZipCrcU.h"
 #include "zelvane/ZvByteData.h"
+#include "zelvane/ZvCacheU.h"
 #include "zelvane/ZvCompressionU.h"
 #include "zelvane/ZvCrypt2U.h"
 #include "zelvane/ZvDateTimeU.h"
@@ -32,6 +33,7 @@
 #include "zelvane/ZvHttpU.h"
 #include "zelvane/ZvPfxU.h"
 #include "zelvane/ZvRadiZivU.h"
+#include "zelvane/ZvRsaU.h"
 #include "zelvane/ZvRssU.h"
 #include "zelvane/ZvSocketU.h"
 #include "zelvane/ZvStreamU.h"
@@ -42,6 +44,7 @@
 #include "zelvane/ZvTaskU.h"
 #include "zelvane/ZvText.h"
 #include "zelvane/ZvXmlCertVaultU.h"
+#include "zelvane/ZvXmlU.h"
 #include "zelvane/ZvZipCrcU.h"
 
 #ifdef _WIN32
@@ -264,6 +267,16 @@ TEST(Classes, FailuresNameTheirCause) {
         {"There is no element named title at index 2.", {}, on<ZvRssU>([](auto& rss, int) {
              ZvString title;
              return rss.MGetString(Text("title"), 2, title);
+         })},
+        {"Failed to open file: the path is empty.", {}, on<ZvXmlU>([](auto& xml, int) {
+             return xml.LoadXmlFile(Text(""));
+         })},
+        {"No RSA key has been imported.", {}, on<ZvRsaU>([](auto& rsa, int) {
+             ZvString encrypted;
+             return rsa.EncryptStringENC(kSecret, false, encrypted);
+         })},
+        {"The text is no date such as ", {}, on<ZvCacheU>([](auto& cache, int) {
+             return cache.UpdateExpirationStr(kHost, Text("soon"));
          })},
         {"The vault is empty.", {}, on<ZvPfxU>([](auto& pfx, int) {
              ZvXmlCertVaultU vault;

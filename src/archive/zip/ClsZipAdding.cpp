@@ -317,7 +317,8 @@ ClsZipEntry* ClsZip::AppendNew(const XString& name) {
 
 ClsZipEntry* ClsZip::InsertNew(const XString& name, int) {
     Call call(*this, "InsertNew");
-    return call.addedEntry(name.isEmpty() ? failWith(m_log, "empty filename") : appendData2(name, nullptr, 0, m_log));
+    return call.addedEntry(name.isEmpty() ? failWith(m_log, "The name is empty.")
+                                          : appendData2(name, nullptr, 0, m_log));
 }
 
 ClsZipEntry* ClsZip::AppendNewDir(const XString& name) {

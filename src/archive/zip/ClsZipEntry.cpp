@@ -8,6 +8,7 @@
 #include "archive/zip/ZipExtractor.h"
 #include "archive/zip/ZipSystem.h"
 #include "core/base/CritSecExitor.h"
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
@@ -178,17 +179,23 @@ void ClsZipEntry::put_FileDateTimeStr(const XString& text) {
 }
 
 ClsDateTime* ClsZipEntry::GetDt() {
-    const Found entry(this);
-    ClsDateTime* const time = entry ? ClsDateTime::createNewCls() : nullptr;
-    if (time) entry->dosTime().toLocal(*time->getZelvaneSysTime());
+    ClsDateTime* time = nullptr;
+    if (const Found entry{this}) {
+        time = ClsDateTime::createNewCls();
+        if (time) entry->dosTime().toLocal(*time->getZelvaneSysTime());
+    }
+    if (!time) injectError("GetDt", "The entry is no longer in its archive, or that is closed.");
     return time;
 }
 
 void ClsZipEntry::SetDt(ClsDateTime& time) { put_FileDateTime(*time.getZelvaneSysTime()); }
 
 ClsZipEntry* ClsZipEntry::NextMatchingEntry(const XString& pattern) {
-    const Found entry(this);
-    return entry ? createNewZipEntry(*m_system, m_system->findMatching(pattern.getUtf8(), m_index + 1)) : nullptr;
+    ClsZipEntry* next = nullptr;
+    if (const Found entry{this})
+        next = createNewZipEntry(*m_system, m_system->findMatching(pattern.getUtf8(), m_index + 1));
+    if (!next) injectError("NextMatchingEntry", "There is no further entry.");
+    return next;
 }
 
 // ---- The content ----

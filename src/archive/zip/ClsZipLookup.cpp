@@ -38,7 +38,7 @@ ClsZipEntry* ClsZip::GetEntryByName(const XString& name) {
     if (m_system->zipEntryAt(index))
         m_log.LogInfo("Found entry and returning ZipEntry object...");
     else
-        m_log.LogError(name.isEmpty() ? "null parameter" : "File not found in zip archive");
+        m_log.LogError(name.isEmpty() ? "The name is empty." : "File not found in zip archive");
     return call.entryAt(index);
 }
 
@@ -52,7 +52,7 @@ ClsZipEntry* ClsZip::FirstMatchingEntry(const XString& pattern) {
     if (const ZipEntryBase* const entry = m_system->zipEntryAt(index))
         m_log.LogData("match", entry->_get_FileNameUtf8().c_str());
     else
-        m_log.LogError(pattern.isEmpty() ? "null parameter" : "Matching file not found in zip archive.");
+        m_log.LogError(pattern.isEmpty() ? "The name is empty." : "Matching file not found in zip archive.");
     return call.entryAt(index);
 }
 

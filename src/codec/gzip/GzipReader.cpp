@@ -79,7 +79,7 @@ GzipReader::Search GzipReader::findHeader(GzipHeader& header) {
         if (signature == Signature::kHere && problem != GzipHeader::kBadId) return kFailed;
     }
     if (m_isFirst && signature != Signature::kZip && !m_reader.hasFailed()) {
-        if (m_startSize > 1) m_log.LogData("cause", "The data aren't in gzip format.");
+        m_log.LogData("cause", m_startSize ? "The data aren't in gzip format." : "There are no data to unpack.");
         logKnownFormat(m_start, m_startSize, m_log);
     }
     return m_isFirst || m_reader.hasFailed() ? kFailed : kEnd;

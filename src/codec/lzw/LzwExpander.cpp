@@ -112,7 +112,7 @@ bool Expander::readHeader(bool withMagic) {
     unsigned int magic[2], flags = 0;
     if (withMagic) {
         if (!nextByte(magic[0]) || !nextByte(magic[1])) {
-            m_log.LogError("Failed to read header.");
+            m_log.LogError("The data end within the header.");
             return false;
         }
         if (magic[0] != kMagic[0] || magic[1] != kMagic[1]) {
@@ -122,7 +122,7 @@ bool Expander::readHeader(bool withMagic) {
         }
     }
     if (!nextByte(flags)) {
-        m_log.LogError("Failed to read header.");
+        m_log.LogError("The data end within the header.");
         return false;
     }
     m_maxWidth = flags & kWidthBits;

@@ -6,10 +6,11 @@
 #include "core/log/LogBase.h"
 #include "core/streams/_zvIoParams.h"
 
+static constexpr char kNotBegun[] = "Nothing has been begun that could go on: call a Begin member first.";
+
 bool PpmdDriver::start(Run run, LogBase& log) {
     m_run = kNone;
-    m_started = m_model.start();
-    if (!m_started) {
+    if (!m_model.start()) {
         log.LogError("Failed to prepare coding");
         return false;
     }
@@ -93,7 +94,7 @@ bool PpmdDriver::MoreCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams
     CritSecExitor lock(this);
     if (in.empty()) return true;
     if (m_run != kEncoding) {
-        log.LogError(m_started ? "No min context!" : "Sub-allocator not yet started.");
+        log.LogError(kNotBegun);
         return false;
     }
     BufferToBuffer ends(in, out);
@@ -103,7 +104,7 @@ bool PpmdDriver::MoreCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams
 bool PpmdDriver::EndCompress(DataBuffer& out, _zvIoParams& params, LogBase& log) {
     CritSecExitor lock(this);
     if (m_run != kEncoding) {
-        log.LogError("PPMD EncodeStreamingEnd - no min context!");
+        log.LogError(kNotBegun);
         return false;
     }
     BufferToBuffer ends(nullptr, 0, out);
@@ -123,7 +124,7 @@ bool PpmdDriver::MoreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoPara
     CritSecExitor lock(this);
     if (in.empty()) return true;
     if (m_run != kDecoding) {
-        log.LogError("PPM decode stream not yet begun, or already finished.");
+        log.LogError(kNotBegun);
         return false;
     }
     BufferToBuffer ends(in, out);

@@ -41,6 +41,5 @@ class PpmdDriver : public ZelvaneCritSec {
     PpmdState m_model;
     PpmdRangeEncoder m_encoder;
     PpmdRangeDecoder m_decoder;
-    bool m_started = false;  // the model has its memory
-    Run m_run = kNone;       // in pieces
+    Run m_run = kNone;  // in pieces
 };

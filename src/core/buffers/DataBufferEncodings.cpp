@@ -5,6 +5,7 @@
 #include "core/codings/BinaryEncoding.h"
 #include "core/codings/ContentCoding.h"
 #include "core/codings/Uu.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/CharsetNaming.h"
@@ -89,8 +90,17 @@ bool DataBuffer::encodeDB(const char* encodingName, StringBuffer& out) const {
     return encodeDB2(encodingName, m_data, m_size, out);
 }
 
+// Always false. A name that is known has met what can't be encoded so, or no memory.
+static bool failWithEncoding(const char* name, const char* otherwise, LogBase& log) {
+    StringBuffer given(name);
+    given.trim2();
+    if (given.getSize() == 0) return failWith(log, "The name of the encoding is empty.");
+    return isBinaryEncoding(name, log) && failWith(log, otherwise);
+}
+
 bool DataBuffer::encodeDB(const char* encodingName, StringBuffer& out, LogBase& log) const {
-    return encodeDB(encodingName, out) || (isBinaryEncoding(encodingName, log) && false);
+    return encodeDB(encodingName, out) ||
+           failWithEncoding(encodingName, "The bytes can't be written in this encoding.", log);
 }
 
 bool DataBuffer::getEncodedRange(const char* encodingName, unsigned int start, unsigned int n,
@@ -123,7 +133,8 @@ bool DataBuffer::appendEncoded(const char* text, const char* encodingName) {
 }
 
 bool DataBuffer::appendEncoded(const char* text, const char* encodingName, LogBase& log) {
-    return appendEncoded(text, encodingName) || (isBinaryEncoding(encodingName, log) && false);
+    return appendEncoded(text, encodingName) ||
+           failWithEncoding(encodingName, "The text isn't in the encoding that is named.", log);
 }
 
 bool DataBuffer::appendEncodedById(const char* text, int id) {

@@ -31,7 +31,10 @@ void CF::cfCloseHandle(ZelvaneHandle& handle, LogBase* log) {
 }
 
 bool FileAccess::openFileUtf8(const char* path, LogBase* log) {
-    if (!path || !*path) return false;
+    if (!path || !*path) {
+        if (log) log->LogError("The path is empty.");
+        return false;
+    }
     close();
     int code = 0;
     XString name(path);

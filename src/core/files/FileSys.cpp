@@ -45,8 +45,12 @@ void SystemFiles::logFailure(const char* error, const char* pathName, const XStr
     log.LogDataX(pathName, path);
     if (path.getSecureX()) return;
     if (cause.lastChar() == '.') cause.shorten(1);
-    cause.append3(": ", path.getUtf8(), ": ");
-    cause.append(reason);
+    if (path.isEmpty()) {
+        cause.append(": the path is empty.");
+    } else {
+        cause.append3(": ", path.getUtf8(), ": ");
+        cause.append(reason);
+    }
     log.LogDataSb("cause", cause);
 }
 
@@ -192,8 +196,12 @@ static bool logFailure(const char* error, const XString& from, const XString& to
     log.LogDataX("fromPath", from);
     log.LogDataX("toPath", to);
     if (from.getSecureX() || to.getSecureX()) return false;
-    cause.append3(": ", from.getUtf8(), " to ");
-    cause.append3(to.getUtf8(), ": ", reason.getString());
+    if (from.isEmpty() || to.isEmpty()) {
+        cause.append(": one of the paths is empty.");
+    } else {
+        cause.append3(": ", from.getUtf8(), " to ");
+        cause.append3(to.getUtf8(), ": ", reason.getString());
+    }
     log.LogDataSb("cause", cause);
     return false;
 }
@@ -317,8 +325,7 @@ bool FileSys::setFileTimeGmt(const XString& path, const ZelvaneFileTime& t, LogB
     if (Psdk::zv_utimes(path.getUtf8(), t.toUnixTime64(), t.toUnixTime64()) == 0) return true;
     if (log) {
         LogContextExitor context(*log, "setFileTimeGmt");
-        log->LogLastErrorOS();
-        log->LogDataX("utimes_path", path);
+        SystemFiles::logFailure("Failed to set file times.", "path", path, *log);
     }
     return false;
 }
@@ -339,7 +346,8 @@ bool FileSys::symlinkCreate(const XString& target, const XString& linkPath, LogB
         log.LogDataX("targetPath", target);
         log.LogDataX("linkPath", linkPath);
     }
-    return Psdk::zv_symlink(target.getUtf8(), linkPath.getUtf8(), log);
+    return Psdk::zv_symlink(target.getUtf8(), linkPath.getUtf8(), log) ||
+           fail(&log, "Failed to create the link.", "linkPath", linkPath.getUtf8());
 }
 
 bool FileSys::symlinkTarget(const XString& linkPath, XString& out, LogBase& log) {

@@ -20,7 +20,7 @@ static bool failToFind(LogBase& log, const char* what, const char* name, const i
     if (log.isDiscarding()) return false;
     StringBuffer sentence;
     sentence.append2("There is no ", what);
-    if (name) sentence.append2(" named ", name);
+    if (name) sentence.append2(" named ", *name ? name : "\"\"");
     if (index) {
         sentence.append(" at index ");
         sentence.append(*index);

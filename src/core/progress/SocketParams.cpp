@@ -40,4 +40,8 @@ void SocketParams::logSocketResults(const char* tag, LogBase& log) const {
     };
     for (const auto& outcome : outcomes)
         if (outcome.set) log.LogData(tag, outcome.text);
+    if (m_connectionClosed)
+        log.LogError("The other side has closed the connection.");
+    else if (m_timedOut && m_logTimeouts && !m_aborted)
+        log.LogError("Timed out while waiting for the other side.");
 }

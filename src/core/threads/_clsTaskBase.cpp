@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "core/base/Lasting.h"
+#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/threads/_zvThreadPool.h"
 
@@ -117,7 +118,8 @@ bool _clsTaskBase::waitForEnd(int maxWaitMs, LogBase& log) const {
     constexpr int kTenMinutes = 600000;
     if (maxWaitMs < 0) maxWaitMs = kTenMinutes;
     logTaskStatus("initialTaskStatus", getTaskStatus(), log);
-    if (get_Inert() || (get_Live() && !awaitEnd(static_cast<unsigned int>(maxWaitMs)))) return false;
+    if (get_Inert()) return failWith(log, "Nothing has been started that could end.");
+    if (get_Live() && !awaitEnd(static_cast<unsigned int>(maxWaitMs))) return failWith(log, "It hasn't ended in time.");
     logTaskStatus("endingTaskStatus", getTaskStatus(), log);
     return true;
 }

@@ -119,7 +119,10 @@ void ZelvaneSysTime::fromDosDateTime(unsigned short date, unsigned short time) {
 }
 
 bool ZelvaneSysTime::setFromRfc822String(const char* text, LogBase& log) {
-    if (!_zvDateParser::parseRFC822Date(text, *this, log)) return false;
+    if (!_zvDateParser::parseRFC822Date(text, *this, log)) {
+        log.LogData("cause", "The text is no date such as \"Mon, 28 Dec 2026 09:30:00 GMT\".");
+        return false;
+    }
     if (!m_unknownZone) return true;
     log.LogData("date", text);
     return failWith(log, "The time zone's name isn't known. Write its offset, such as +0100.");

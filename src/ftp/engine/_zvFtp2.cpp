@@ -184,8 +184,8 @@ bool _zvFtp2::readNextResponseLine(StringBuffer& line, unsigned int timeoutMs, c
     DataBuffer bytes;
     const bool ok = socket.receiveUntilMatchDb("\n", nullptr, bytes, timeoutMs, io.params, io.log, kMostOfALine);
     if (!ok) {
-        io.log.LogError("Failed to read FTP control channel reply.");
         io.params.logSocketResults("readFtpReply", io.log);
+        io.log.LogError("Failed to read FTP control channel reply.");
         // The beginning of a reply that is only late stays, for whoever collects it.
         bytes.clear();
         if (socket.copyRumBuffered(bytes) && !bytes.empty())

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/chars/AsciiText.h"
@@ -136,7 +137,8 @@ int ClsFtp2::get_ProgressMonSize() const {
 bool ClsFtp2::SetOption(const XString& keyword) {
     Call call(*this, "SetOption");
     const bool on = keyword.equalsIgnoreCaseUsAscii("Microsoft-TLS-1.2-Workaround");
-    if (!on && !keyword.equalsIgnoreCaseUsAscii("No-Microsoft-TLS-1.2-Workaround")) return false;
+    if (!on && !keyword.equalsIgnoreCaseUsAscii("No-Microsoft-TLS-1.2-Workaround"))
+        return failWithName(call.log, keyword.getUtf8(), "option");
     m_ftp.m_tls12Workaround = on;
     return true;
 }

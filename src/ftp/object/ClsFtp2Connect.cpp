@@ -224,5 +224,5 @@ bool ClsFtp2::DetermineSettings(XString& out, ProgressEvent* event) {
              Trial::kNoEpsv});
     report.append("</FtpSettingsReport>\r\n");
     m_ftp.m_sessionLog.setString(sessionLog);
-    return out.setFromSbUtf8(report) && !call.io.isAborted();
+    return call.finish(out.setFromSbUtf8(report) && !call.io.isAborted());
 }

@@ -29,6 +29,7 @@ ClsPfx* ClsAuthGoogle::GetP12() {
     MethodCall call(*this, "GetP12");
     auto* const pfx = static_cast<ClsPfx*>(m_p12.getClsBasePtr());
     if (pfx) pfx->incRefCount();
+    if (!pfx) m_log.LogError("No PFX has been set.");
     return pfx;
 }
 

@@ -58,7 +58,7 @@ bool ClsOAuth1::RemoveParam(const XString& name) {
 
 bool ClsOAuth1::GenNonce(int numBytes) {
     MethodCall call(*this, "GenNonce");
-    return m_params.genNonce(numBytes);
+    return m_params.genNonce(numBytes) || (numBytes <= 0 && failWith(m_log, "A nonce has at least one byte."));
 }
 
 bool ClsOAuth1::regenNonce(LogBase&) {

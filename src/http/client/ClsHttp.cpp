@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/base/MethodCall.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/time/_zvDateParser.h"
 #include "http/client/ClsHttpResponse.h"
@@ -167,7 +168,8 @@ bool ClsHttp::HasRequestHeader(const XString& name) {
 
 bool ClsHttp::GetRequestHeader(const XString& name, XString& out) {
     MethodCall call(*this, "GetRequestHeader");
-    return m_control.requestHeaders.getMimeFieldUtf8(name.getUtf8(), emptiedText(out));
+    return m_control.requestHeaders.getMimeFieldUtf8(name.getUtf8(), emptiedText(out)) ||
+           notFound(m_log, "header field", name.getUtf8());
 }
 
 void ClsHttp::ClearHeaders() {

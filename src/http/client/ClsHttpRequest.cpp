@@ -165,17 +165,18 @@ bool ClsHttpRequest::RemoveHeader(const XString& name) {
 
 bool ClsHttpRequest::GetHeaderField(const XString& name, XString& out) {
     MethodCall call(*this, "GetHeaderField");
-    return m_request.getHeaderFieldUtf8(name.getUtf8(), emptiedText(out)) && !out.isEmpty();
+    return (m_request.getHeaderFieldUtf8(name.getUtf8(), emptiedText(out)) && !out.isEmpty()) ||
+           notFound(m_log, "header field", name.getUtf8());
 }
 
 bool ClsHttpRequest::GetHeaderName(int index, XString& out) {
     MethodCall call(*this, "GetHeaderName");
-    return m_request.getHeaderName(index, emptiedText(out));
+    return m_request.getHeaderName(index, emptiedText(out)) || notFoundAt(m_log, "header field", index);
 }
 
 bool ClsHttpRequest::GetHeaderValue(int index, XString& out) {
     MethodCall call(*this, "GetHeaderValue");
-    return m_request.getHeaderValue(index, emptiedText(out));
+    return m_request.getHeaderValue(index, emptiedText(out)) || notFoundAt(m_log, "header field", index);
 }
 
 void ClsHttpRequest::AddFirefoxFields() {
@@ -241,19 +242,19 @@ void ClsHttpRequest::RemoveAllParams() {
 
 bool ClsHttpRequest::GetParam(const XString& name, XString& out) {
     MethodCall call(*this, "GetParam");
-    return m_request.getParamUtf8(name.getUtf8(), emptiedText(out));
+    return m_request.getParamUtf8(name.getUtf8(), emptiedText(out)) || notFound(m_log, "parameter", name.getUtf8());
 }
 
 bool ClsHttpRequest::GetParamName(int index, XString& out) {
     MethodCall call(*this, "GetParamName");
     out.clear();
-    return m_request.getParamName(index, out);
+    return m_request.getParamName(index, out) || notFoundAt(m_log, "parameter", index);
 }
 
 bool ClsHttpRequest::GetParamValue(int index, XString& out) {
     MethodCall call(*this, "GetParamValue");
     out.clear();
-    return m_request.getParamValue(index, out);
+    return m_request.getParamValue(index, out) || notFoundAt(m_log, "parameter", index);
 }
 
 bool ClsHttpRequest::GetUrlEncodedParams(XString& out) {

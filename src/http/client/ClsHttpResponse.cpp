@@ -67,18 +67,26 @@ void ClsHttpResponse::get_Header(XString& out) {
     getHeaderText(out, m_log);
 }
 
-bool ClsHttpResponse::GetHeaderName(int index, XString& out) { return header().GetHeaderName(index, emptiedText(out)); }
+static bool orMissing(bool found, ClsHttpResponse& response, const char* methodName) {
+    if (!found) response.injectError(methodName, "There is no such header field.");
+    return found;
+}
+
+bool ClsHttpResponse::GetHeaderName(int index, XString& out) {
+    return orMissing(header().GetHeaderName(index, emptiedText(out)), *this, "GetHeaderName");
+}
 
 bool ClsHttpResponse::GetHeaderValue(int index, XString& out) {
-    return header().GetHeaderValue(index, emptiedText(out));
+    return orMissing(header().GetHeaderValue(index, emptiedText(out)), *this, "GetHeaderValue");
 }
 
 bool ClsHttpResponse::GetHeaderField(const XString& name, XString& out) {
-    return header().getHeaderFieldUtf8(name.getUtf8(), emptiedText(out));
+    return orMissing(header().getHeaderFieldUtf8(name.getUtf8(), emptiedText(out)), *this, "GetHeaderField");
 }
 
 bool ClsHttpResponse::GetHeaderFieldAttr(const XString& name, const XString& attrName, XString& out) {
-    return header().getHeaderSubFieldUtf8(name.getUtf8(), attrName.getUtf8(), emptiedText(out));
+    return orMissing(header().getHeaderSubFieldUtf8(name.getUtf8(), attrName.getUtf8(), emptiedText(out)), *this,
+                     "GetHeaderFieldAttr");
 }
 
 void ClsHttpResponse::get_Charset(XString& out) const {
@@ -199,7 +207,7 @@ bool ClsHttpResponse::UrlEncParamValue(const XString& encoded, const XString& na
         _zvUrlEncode::urlDecodeSb(pair.value);
         return out.takeFromUtf8Sb(pair.value);
     }
-    return false;
+    return notFound(m_log, "parameter", name.getUtf8());
 }
 
 // ---- Cookies ----
@@ -229,7 +237,7 @@ bool ClsHttpResponse::getCookieText(const char* methodName, int index, StringBuf
     MethodCall call(*this, methodName);
     out.clear();
     const _zvCookie* const cookie = cookieAt(index);
-    return cookie && out.setFromSbUtf8(cookie->*field);
+    return cookie ? out.setFromSbUtf8(cookie->*field) : notFoundAt(m_log, "cookie", index);
 }
 
 bool ClsHttpResponse::GetCookieName(int index, XString& out) {
@@ -258,12 +266,12 @@ bool ClsHttpResponse::GetCookieValueByName(const XString& name, XString& out) {
     for (int i = 0; const _zvCookie* const cookie = cookieAt(i); ++i) {
         if (!name.isEmpty() && cookie->Name.equalsIgnoreCase(name.getUtf8())) return out.setFromSbUtf8(cookie->Value);
     }
-    return false;
+    return notFound(m_log, "cookie", name.getUtf8());
 }
 
 bool ClsHttpResponse::GetCookieExpires(int index, ZelvaneSysTime& out) {
     MethodCall call(*this, "GetCookieExpires");
     const _zvCookie* const cookie = cookieAt(index);
     if (cookie) parseDate(cookie->Expire, out, m_log);
-    return cookie != nullptr;
+    return cookie || notFoundAt(m_log, "cookie", index);
 }

@@ -35,7 +35,8 @@ bool ClsHttp::GetCookieXml(const XString& domain, XString& out) {
     if (!getCookieFilename(domain, name)) return call.ends(false);
     const char* const directory = m_control.CookieDir.getString();
     if (CookieMgr::isMemory(directory, &m_control.inMemoryCookies))
-        return call.ends(m_control.inMemoryCookies.hashLookupString(name.getString(), out.getUtf8Sb_rw()));
+        return call.ends(m_control.inMemoryCookies.hashLookupString(name.getString(), out.getUtf8Sb_rw()) ||
+                         failWith(m_log, "There are no cookies of this domain."));
     return call.ends(CookieMgr::GetFullCookieFilename(directory, domain.getUtf8(), name) &&
                      out.loadFileUtf8(name.getString(), "utf-8", &m_log));
 }
@@ -91,7 +92,7 @@ bool ClsHttp::ExtractMetaRefreshUrl(const XString& html, XString& out) {
     out.clear();
     const bool found = _zvHtmlHelp::GetMetaRefreshUrl(html, out);
     if (found) m_log.LogDataUrl("url", out.getUtf8());
-    return call.ends(found);
+    return call.ends(found || failWith(m_log, "The page names no URL to go on to."));
 }
 
 bool ClsHttp::SetUrlVar(const XString& name, const XString& value) {

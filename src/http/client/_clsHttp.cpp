@@ -134,7 +134,11 @@ void _clsHttp::put_BandwidthThrottleDown(int limit) {
 void _clsHttp::AddCacheRoot(const XString& dir) {
     if (m_control.cache) m_control.cache->AddRoot(dir);
 }
-bool _clsHttp::GetCacheRoot(int index, XString& out) { return m_control.cache && m_control.cache->GetRoot(index, out); }
+bool _clsHttp::GetCacheRoot(int index, XString& out) {
+    if (m_control.cache && m_control.cache->GetRoot(index, out)) return true;
+    injectError("GetCacheRoot", "There is no cache directory at this index.");
+    return false;
+}
 int _clsHttp::get_NumCacheRoots() const { return m_control.cache ? m_control.cache->get_NumRoots() : 0; }
 int _clsHttp::get_NumCacheLevels() const { return m_control.cache ? m_control.cache->get_Level() : 0; }
 void _clsHttp::put_NumCacheLevels(int n) {

@@ -66,7 +66,8 @@ bool ClsOAuth2::AddAuthQueryParam(const XString& name, const XString& value) {
 
 bool ClsOAuth2::GetRedirectRequestParam(const XString& name, XString& out) {
     MethodCall call(*this, "GetRedirectRequestParam");
-    return m_redirectRequest.getParamUtf8(name.getUtf8(), emptiedText(out));
+    return m_redirectRequest.getParamUtf8(name.getUtf8(), emptiedText(out)) ||
+           notFound(m_log, "parameter", name.getUtf8());
 }
 
 bool ClsOAuth2::isEndpointOf(ServiceHosts::Service service, const XString& endpoint) {

@@ -128,8 +128,7 @@ bool HttpRequestData::getParamByNameUtf8(const char* name, StringBuffer& out) co
 }
 
 bool HttpRequestData::setSubHeaderFieldUtf8(int i, const char* name, const char* value, bool allowEmpty, LogBase& log) {
-    if (i < 0 || i > 1000 || !name) return false;
-    HttpRequestItem* const item = getHttpRequestItem(i);
+    HttpRequestItem* const item = i < 0 || i > 1000 || !name ? nullptr : getHttpRequestItem(i);
     if (!item) return failWith(log, "No HTTP request part at the specified index.");
     item->subHeader.replaceMimeFieldUtf8_a(name, value ? value : "", false, allowEmpty, log);
     return true;

@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/containers/StringSeen.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
@@ -82,10 +83,10 @@ int ClsSpider::get_NumAvoidPatterns() const {
     return m_avoidPatterns.getSize();
 }
 
-bool ClsSpider::GetAvoidPattern(int index, XString& out) const {
-    CritSecExitor lock(this);
+bool ClsSpider::GetAvoidPattern(int index, XString& out) {
+    MethodCall call(*this, "GetAvoidPattern");
     out.clear();
-    return m_avoidPatterns.getStringX(index, out);
+    return m_avoidPatterns.getStringX(index, out) || notFoundAt(m_log, "pattern", index);
 }
 
 // ---- The lists ----
@@ -95,10 +96,10 @@ int ClsSpider::sizeOf(const UrlList& list) const {
     return list.size();
 }
 
-bool ClsSpider::getUrl(const UrlList& list, int index, XString& out) const {
-    CritSecExitor lock(this);
+bool ClsSpider::getUrl(const char* methodName, const UrlList& list, int index, XString& out) {
+    MethodCall call(*this, methodName);
     out.clear();
-    return list.at(index) && out.setFromUtf8(list.at(index));
+    return list.at(index) ? out.setFromUtf8(list.at(index)) : notFoundAt(m_log, "URL", index);
 }
 
 void ClsSpider::SkipUnspidered(int index) {
@@ -362,12 +363,12 @@ bool ClsSpider::GetBaseDomain(const XString& domain, XString& out) {
     EventCall call(*this, "GetBaseDomain");
     StringBuffer result;
     ZelvaneUrl::GetDomainBase(domain.getUtf8Sb(), result);
-    return call.end(out.setFromSbUtf8(result) && !out.isEmpty());
+    return call.end(out.setFromSbUtf8(result) && (!out.isEmpty() || failWith(call.log, "This is no domain.")));
 }
 
 bool ClsSpider::GetUrlDomain(const XString& url, XString& out) {
     EventCall call(*this, "GetUrlDomain");
     StringBuffer result;
     ZelvaneUrl::getHttpUrlHostname(url.getUtf8(), result);
-    return call.end(out.setFromSbUtf8(result) && !out.isEmpty());
+    return call.end(out.setFromSbUtf8(result) && (!out.isEmpty() || failWith(call.log, "The URL names no host.")));
 }

@@ -30,7 +30,7 @@ class ClsSpider : public _clsHttp {
     void AddAvoidOutboundLinkPattern(const XString& pattern) { addPattern(m_avoidOutboundPatterns, pattern); }
     void AddMustMatchPattern(const XString& pattern) { addPattern(m_mustMatchPatterns, pattern); }
     int get_NumAvoidPatterns() const;
-    bool GetAvoidPattern(int index, XString& out) const;
+    bool GetAvoidPattern(int index, XString& out);
 
     // ---- Crawling ----
     void Initialize(const XString& urlOrDomain);  // keeps the patterns
@@ -46,10 +46,10 @@ class ClsSpider : public _clsHttp {
     int get_NumSpidered() const { return sizeOf(m_spidered); }
     int get_NumFailed() const { return sizeOf(m_failed); }
     int get_NumOutboundLinks() const { return sizeOf(m_outbound); }
-    bool GetUnspideredUrl(int index, XString& out) const { return getUrl(m_unspidered, index, out); }
-    bool GetSpideredUrl(int index, XString& out) const { return getUrl(m_spidered, index, out); }
-    bool GetFailedUrl(int index, XString& out) const { return getUrl(m_failed, index, out); }
-    bool GetOutboundLink(int index, XString& out) const { return getUrl(m_outbound, index, out); }
+    bool GetUnspideredUrl(int index, XString& out) { return getUrl("GetUnspideredUrl", m_unspidered, index, out); }
+    bool GetSpideredUrl(int index, XString& out) { return getUrl("GetSpideredUrl", m_spidered, index, out); }
+    bool GetFailedUrl(int index, XString& out) { return getUrl("GetFailedUrl", m_failed, index, out); }
+    bool GetOutboundLink(int index, XString& out) { return getUrl("GetOutboundLink", m_outbound, index, out); }
     void SkipUnspidered(int index);
     void ClearSpideredUrls();
     void ClearFailedUrls();
@@ -77,7 +77,7 @@ class ClsSpider : public _clsHttp {
     ClsSpider();
     void addPattern(ExtPtrArraySb& patterns, const XString& pattern);
     int sizeOf(const UrlList& list) const;
-    bool getUrl(const UrlList& list, int index, XString& out) const;
+    bool getUrl(const char* methodName, const UrlList& list, int index, XString& out);
     void describe(void (*find)(const XString&, XString&), XString& out) const;
     void clearLists();
     void forgetLastPage();

@@ -29,8 +29,8 @@ bool ClsRadiZiv::sendBatches(SmtpSend& send, int numBatches, bool goesOnAfterRef
         ok = sendMimeInner(send, params);
         m_log.popNullLogging();
         if (ok) continue;
-        LogContextExitor context(m_log, "failedBatch");
-        m_log.LogDataLong("index", i);
+        // In no context of its own, which would hide the cause.
+        m_log.LogDataLong("failedBatch", i);
         m_log.LogData("reason", m_smtp.m_failReason);
         m_log.LogDataSb("lastResponse", m_smtp.m_lastSmtpStatusMsg);
         if (m_smtp.failedFor("NoValidRecipients")) continue;

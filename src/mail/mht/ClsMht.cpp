@@ -135,7 +135,9 @@ void ClsMht::AddCacheRoot(const XString& dir) {
 
 bool ClsMht::GetCacheRoot(int index, XString& out) {
     out.clear();
-    return m_mhtml.m_http.cache && m_mhtml.m_http.cache->GetRoot(index, out);
+    if (m_mhtml.m_http.cache && m_mhtml.m_http.cache->GetRoot(index, out)) return true;
+    injectError("GetCacheRoot", "There is no cache directory at this index.");
+    return false;
 }
 
 void ClsMht::logPropSettings() {

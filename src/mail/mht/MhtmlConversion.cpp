@@ -1,6 +1,7 @@
 // Getting the page, the steps of one document, and the message.
 #include "mail/mht/MhtmlConversion.h"
 
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
 #include "core/time/_zvDateParser.h"
@@ -141,6 +142,7 @@ bool MhtmlConversion::loadFile(const char* given, MhtmlContext& page) {
     m_log.LogData("filename", given);
     StringBuffer path(given);
     path.trim2();
+    if (path.getSize() == 0) return failWith(m_log, "Neither a URL nor a path is given.");
     path.replaceCharAnsi('\\', '/');
     Fetched fetched;
     if (!getFile(path.getString(), StringBuffer(), fetched)) return false;

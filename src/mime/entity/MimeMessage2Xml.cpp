@@ -174,8 +174,9 @@ MimeMessage2* XmlReader::build(const ClsXml& header, const ClsXml& body, ExtPtrA
     return m_failed ? nullptr : entity.release();
 }
 
-Element load(const StringBuffer& xml) {
+Element load(const StringBuffer& xml, LogBase& log) {
     Element root(ClsXml::createNewCls());
+    if (xml.getSize() == 0) log.LogError("There is no XML: the text is empty.");
     if (root && !root->loadXml(xml, false)) root.reset();
     return root;
 }
@@ -188,14 +189,14 @@ MimeMessage2* MimeMessage2::createMimeFromTree(const ClsXml& element, bool withP
 
 MimeMessage2* MimeMessage2::createMimeFromXml(const StringBuffer& xml, const char* tag, bool withPreamble,
                                               LogBase& log) {
-    const Element root = load(xml);
+    const Element root = load(xml, log);
     const Element element(root ? root->searchForTag(nullptr, tag ? tag : kEntityTag) : nullptr);
     return element ? createMimeFromTree(*element, withPreamble, log) : nullptr;
 }
 
 bool MimeMessage2::createMultipleFromXml(const StringBuffer& xml, const char* tag, ExtPtrArray& list, bool withPreamble,
                                          LogBase& log) {
-    const Element cursor = load(xml);
+    const Element cursor = load(xml, log);
     if (!cursor) return false;
     std::vector<int> nextChild{0};  // of each element from the root down to the cursor
     while (!nextChild.empty()) {

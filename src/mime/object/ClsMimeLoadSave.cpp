@@ -171,7 +171,7 @@ bool ClsMime::loadXml(const StringBuffer& xml) {
     const std::unique_ptr<MimeMessage2> loaded(
         entity ? MimeMessage2::createMimeFromXml(xml, "mime_message", entity->getUseMmMessage(), m_log) : nullptr);
     if (!loaded) {
-        m_log.LogError("Failed to create MIME from XML");
+        m_log.LogError("The XML holds no e-mail or MIME entity.");
         return false;
     }
     entity.reshaped().takeMimeMessage(*loaded);

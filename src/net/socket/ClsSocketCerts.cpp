@@ -60,6 +60,7 @@ bool ClsSocket::initSslServer(ClsCert& cert, LogBase& log) {
 ClsCert* ClsSocket::wrapCertificate(Call& call, Certificate* certificate) {
     ClsCert* const cert = certificate ? ClsCert::createFromCert(certificate, call.log) : nullptr;
     if (cert) cert->setSystemCerts(getSystemCertsPtr());
+    if (!cert) call.log.LogError("The connection has no such certificate: perhaps it has no TLS.");
     return call.finish(cert);
 }
 

@@ -1,6 +1,7 @@
 // Starting, ending and renewing TLS.
 #include "core/base/BusyFlag.h"
 #include "core/log/DataLog.h"
+#include "core/log/FailWith.h"
 #include "net/socket/ClsSocketCall.h"
 
 unsigned int ClsSocket::handshakeWaitMs() const { return sendIdleMs() ? sendIdleMs() : answerWaitMs(); }
@@ -75,7 +76,7 @@ bool ClsSocket::GetSslAcceptableClientCaDn(int index, XString& out) {
     out.clear();
     const Held<Socket2> held = connection();
     if (!held) call.log.LogError("Not connected.");
-    return held && held->GetSslAcceptableClientCaDn(index, out);
+    return held && (held->GetSslAcceptableClientCaDn(index, out) || notFoundAt(call.log, "name", index));
 }
 
 int ClsSocket::get_NumReceivedClientCerts() {

@@ -4,6 +4,7 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/log/DataLog.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
@@ -106,9 +107,8 @@ bool SocketReader::receiveN(unsigned int n, DataBuffer& out) {
         const unsigned int most =
             n < m_settings.packetSize ? m_settings.packetSize : std::min(missing, ZelvaneSocket::kLargestChunk);
         if (!m_connection.receiveSome(out, most, m_settings.idleMs, m_params, m_log)) {
-            m_log.LogError("Failed status...");
             m_params.logSocketResults("receiveN", m_log);
-            return false;
+            return failWith(m_log, "Failed status...");
         }
         const unsigned int surplus = out.getSize() - before - std::min(missing, out.getSize() - before);
         if (surplus > 0 && !m_buffer.append(out.getDataAt2(before + missing), surplus)) return false;

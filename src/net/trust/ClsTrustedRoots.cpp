@@ -80,7 +80,7 @@ bool ClsTrustedRoots::addJavaKeyStore(ClsJavaKeyStore& keyStore, ProgressMonitor
         owner.m_object = cert;
         if (!cert || !addCert(*cert, monitor, log)) return false;
     }
-    return count > 0;
+    return count > 0 || failWith(log, "The key store has no trusted certificates.");
 }
 
 bool ClsTrustedRoots::loadCaCertsPem(const XString& path, ProgressMonitor* monitor, LogBase& log) {

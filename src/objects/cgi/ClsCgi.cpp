@@ -12,6 +12,7 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/WindowsNames.h"
+#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "objects/cgi/FormPart.h"
@@ -191,14 +192,14 @@ int ClsCgi::get_NumParams() const {
 
 bool ClsCgi::GetParamName(int index, XString& out) {
     MethodCall call(*this, "GetParamName");
-    if (!m_paramNames.getStringX(index, out)) return false;
+    if (!m_paramNames.getStringX(index, out)) return notFoundAt(m_log, "parameter", index);
     m_log.LogDataQP("paramNameUtf8_QP", out.getUtf8());
     return true;
 }
 
 bool ClsCgi::GetParamValue(int index, XString& out) {
     MethodCall call(*this, "GetParamValue");
-    if (!m_paramValues.getStringX(index, out)) return false;
+    if (!m_paramValues.getStringX(index, out)) return notFoundAt(m_log, "parameter", index);
     m_log.LogDataUint32("paramValueUtf8_QP", out.getSizeUtf8());
     return true;
 }
@@ -309,10 +310,11 @@ bool ClsCgi::SaveNthToUploadDir(int index) {
 
 bool ClsCgi::GetEnv(const XString& name, XString& out) {
     CritSecExitor lock(this);
-    m_log.ClearLog();
+    LogContextExitor context(*this, "GetEnv");
     out.clear();
     StringBuffer value;
-    return zvGetEnv(name.getUtf8(), value) && out.setFromAnsi(value.getString());
+    return (zvGetEnv(name.getUtf8(), value) || notFound(m_log, "variable", name.getUtf8())) &&
+           out.setFromAnsi(value.getString());
 }
 
 void ClsCgi::SleepMs(int ms) { Psdk::sleepMs(ms); }

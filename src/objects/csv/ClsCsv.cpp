@@ -5,6 +5,7 @@
 #include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/strings/FileText.h"
 #include "core/strings/XString.h"
 
@@ -87,9 +88,11 @@ int ClsCsv::get_NumColumns() const {
 
 // ---- Cells ----
 
+static constexpr char kNoCell[] = "There is no such cell.";
+
 bool ClsCsv::GetCell(int row, int col, XString& out) {
     MethodCall call(*this, "GetCell");
-    return m_grid.getCell(row, col, out.getUtf8Sb_rw());
+    return m_grid.getCell(row, col, out.getUtf8Sb_rw()) || failWith(m_log, kNoCell);
 }
 
 bool ClsCsv::SetCell(int row, int col, const XString& value) {
@@ -108,7 +111,9 @@ bool ClsCsv::GetCellByName(int row, const XString& columnName, XString& out) {
     int col = 0;
     const bool known = columnOf(columnName, col);  // the name may be in the output's string
     out.weakClear();
-    return call.ends(known && m_grid.getCell(row, col, out.getUtf8Sb_rw()));
+    const bool ok = known && (m_grid.getCell(row, col, out.getUtf8Sb_rw()) || failWith(m_log, kNoCell));
+    logSuccessFailure(ok);
+    return ok;
 }
 
 bool ClsCsv::SetCellByName(int row, const XString& columnName, const XString& value) {
@@ -143,17 +148,17 @@ int ClsCsv::GetNumCols(int row) {
 
 bool ClsCsv::DeleteRow(int row) {
     MethodCall call(*this, "DeleteRow");
-    return m_grid.deleteRow(row);
+    return m_grid.deleteRow(row) || notFoundAt(m_log, "row", row);
 }
 
 bool ClsCsv::InsertColumn(int col) {
     MethodCall call(*this, "InsertColumn");
-    return m_grid.insertColumn(col);
+    return col >= 0 ? m_grid.insertColumn(col) : failWith(m_log, "No table has a column at that place.");
 }
 
 bool ClsCsv::DeleteColumn(int col) {
     MethodCall call(*this, "DeleteColumn");
-    return m_grid.deleteColumn(col);
+    return m_grid.deleteColumn(col) || notFoundAt(m_log, "column", col);
 }
 
 bool ClsCsv::DeleteColumnByName(const XString& columnName) {

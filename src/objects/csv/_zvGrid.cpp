@@ -8,6 +8,7 @@
 #include "core/base/MemoryWatch.h"
 #include "core/base/ZelvaneInt.h"
 #include "core/buffers/DataBuffer.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
 #include "objects/csv/Separators.h"
@@ -320,7 +321,8 @@ bool _zvGrid::prepareCell(const StringBuffer& value, StringBuffer& out, LogBase&
 
 bool _zvGrid::setCell(int row, int col, const StringBuffer& value, LogBase& log) {
     StringBuffer cell;
-    if (row < 0 || col < 0 || col > kMaxColumn || !prepareCell(value, cell, log)) return false;
+    if (row < 0 || col < 0 || col > kMaxColumn) return failWith(log, "No table has a cell at that place.");
+    if (!prepareCell(value, cell, log)) return false;
     if (row >= m_numRows) closeGap();
     if (!reserveRows(static_cast<unsigned int>(row) + 1)) return false;
     while (m_numRows <= row) m_rows[m_numRows++] = {nullptr, 0, 0};
@@ -433,7 +435,8 @@ void _zvGrid::buildColumnIndex() {
 
 bool _zvGrid::setColumnName(int col, const StringBuffer& name, LogBase& log) {
     StringBuffer cell;
-    if (col < 0 || col > kMaxColumn || !prepareCell(name, cell, log)) return false;
+    if (col < 0 || col > kMaxColumn) return failWith(log, "No table has a column at that place.");
+    if (!prepareCell(name, cell, log)) return false;
     const auto n = static_cast<unsigned int>(col);
     if (!m_columnNames.setNthDelimited(n, m_delimiter.byte(), m_quotes, m_escapes, cell)) return false;
     m_hasColumnNames = true;

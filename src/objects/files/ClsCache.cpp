@@ -10,6 +10,7 @@
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Portable.h"
 #include "core/strings/chars/CStrings.h"
@@ -150,10 +151,7 @@ int ClsCache::get_NumRoots() const {
 bool ClsCache::GetRoot(int index, XString& out) {
     MethodCall call(*this, "GetRoot");
     out.clear();
-    if (m_roots.getStringX(index, out)) return true;
-    m_log.LogError("Failed to get root at index");
-    m_log.LogDataLong("index", index);
-    return false;
+    return m_roots.getStringX(index, out) || notFoundAt(m_log, "directory", index);
 }
 
 bool ClsCache::getFilenameUtf8(const char* key, XString& out, LogBase& log) const {
@@ -299,9 +297,11 @@ bool ClsCache::fetchFromCache(const XString& key, DataBuffer& out, LogBase& log)
     return true;
 }
 
+static constexpr char kNotCached[] = "Nothing is cached for this key.";
+
 bool ClsCache::FetchFromCache(const XString& key, DataBuffer& out) {
     MethodCall call(*this, "FetchFromCache");
-    return fetchFromCache(key, out, m_log);
+    return fetchFromCache(key, out, m_log) || failWith(m_log, kNotCached);
 }
 
 bool ClsCache::fetchText(const XString& key, XString& out, LogBase& log) {
@@ -314,7 +314,7 @@ bool ClsCache::fetchText(const XString& key, XString& out, LogBase& log) {
 
 bool ClsCache::FetchText(const XString& key, XString& out) {
     MethodCall call(*this, "FetchText");
-    return fetchText(key, out, m_log);
+    return fetchText(key, out, m_log) || failWith(m_log, kNotCached);
 }
 
 bool ClsCache::get_LastKeyFetched(XString& out) const {

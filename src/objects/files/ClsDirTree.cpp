@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/files/_zvFilePath.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 
 ClsDirTree::ClsDirTree() { _zvFilePath::GetFullPathname(XString("."), m_baseDir); }
@@ -51,7 +52,7 @@ bool ClsDirTree::BeginIterate() {
 bool ClsDirTree::AdvancePosition() {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "AdvancePosition");
-    return advancePosition(m_log);
+    return advancePosition(m_log) || failWith(m_log, "There is nothing further in the directory.");
 }
 
 bool ClsDirTree::beginIterate(LogBase& log) {
@@ -62,7 +63,8 @@ bool ClsDirTree::beginIterate(LogBase& log) {
     m_reader.closeDirectory();
     m_rootLength = m_baseDir.getSizeUtf8();
     m_done = m_ranOutOfMemory = false;
-    return push(StringBuffer::createNewSB(m_baseDir.getUtf8Sb())) && advancePosition(log);
+    return push(StringBuffer::createNewSB(m_baseDir.getUtf8Sb())) &&
+           (advancePosition(log) || failWith(log, "There is nothing in the directory."));
 }
 
 // Takes over the path of a directory that is to be read. An iteration that can't keep one ends.

@@ -165,12 +165,14 @@ bool ClsFileAccess::GenBlockId(int index, int length, const XString& encoding, X
     CritSecExitor lock(this);
     LogContextExitor context(*this, "GenBlockId");
     out.clear();
-    StringBuffer digits, id, text;
+    StringBuffer digits, text;
     digits.append(index);
+    DataBuffer id;
     const auto wanted = static_cast<unsigned int>(std::max(length, 0));
-    if (digits.getSize() <= wanted && id.appendCharN('0', wanted - digits.getSize()) && id.append(digits) &&
-        id.getSize() == wanted && DataBuffer::encodeDB2(encoding.getUtf8(), id.getString(), id.getSize(), text) &&
-        text.getSize() != 0) {
+    const bool fits = digits.getSize() <= wanted;
+    if (!fits) m_log.LogError("The number is longer than the text that is to hold it.");
+    if (fits && id.appendCharN('0', wanted - digits.getSize()) && id.append(digits) &&
+        id.encodeDB(encoding.getUtf8(), text, m_log)) {
         return out.takeFromUtf8Sb(text);
     }
     m_log.LogDataLong("index", index);
@@ -335,7 +337,7 @@ int ClsFileAccess::replaceStrings(const XString& path, const XString& charsetNam
     charset.setByName(charsetName.getUtf8());
     if (const int codePage = codePageOfMark(text)) charset.setByCodePage(codePage);
     const char* problem = !existing.getConverted(charset, from)    ? "Unable to get str1 in specified charset."
-                          : from.empty()                           ? "str1 is empty."
+                          : from.empty()                           ? "The text to replace is empty."
                           : !replacement.getConverted(charset, to) ? "Unable to get str2 in specified charset."
                                                                    : nullptr;
     if (problem) {

@@ -8,6 +8,7 @@
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
 #include "core/platform/Portable.h"
+#include "core/platform/SystemFiles.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "objects/ClsDateTime.h"
 #include "objects/files/_zvShortcutInfo.h"
@@ -252,8 +253,7 @@ void ClsFileAccess::get_CurrentDir(XString& out) const {
 bool ClsFileAccess::SetCurrentDir(const XString& path) {
     if (FileSys::setCurrentDir(path)) return true;
     MethodCall call(*this, "SetCurrentDir");
-    m_log.LogLastErrorOS();
-    m_log.LogDataX("path", path);
+    SystemFiles::logFailure("Failed to change to the directory.", "path", path, m_log);
     return false;
 }
 

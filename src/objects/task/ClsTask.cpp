@@ -7,6 +7,7 @@
 #include "core/base/MemoryWatch.h"
 #include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
+#include "core/log/FailWith.h"
 #include "objects/stream/ClsStream.h"
 
 ClsTask* ClsTask::createNewCls() { return new (std::nothrow) ClsTask; }
@@ -311,7 +312,7 @@ bool ClsTask::Cancel() {
     if (!isUsable()) return false;
     LogContextExitor context(*this, "Cancel");
     logTaskStatus("currentTaskStatus", getTaskStatus(), m_log);
-    if (!cancelQueued() && getTaskStatus() != kRunning) return false;
+    if (!cancelQueued() && getTaskStatus() != kRunning) return failWith(m_log, "The task isn't waiting or running.");
     m_wasCanceled = true;
     m_progress.m_abortRequested = true;
     return true;
@@ -385,23 +386,27 @@ bool ClsTask::GetResultString(XString& out) {
     if (invalidText(out)) return false;
     Reading reading(*this, "GetResultString");
     out.clear();
-    return m_result.getText() && out.copyFromX(*m_result.getText());
+    return m_result.getText() ? out.copyFromX(*m_result.getText()) : failWith(m_log, "The result is no text.");
 }
+
+static constexpr char kNoBytes[] = "The result isn't bytes.";
 
 bool ClsTask::GetResultBytes(DataBuffer& out) {
     if (!isTaskAlive()) return false;
     Reading reading(*this, "GetResultBytes");
     out.clear();
-    if (!m_result.getBytes()) return false;
+    if (!m_result.getBytes()) return failWith(m_log, kNoBytes);
     out.takeData(*m_result.getBytes());
-    return m_resultOk;
+    return m_resultOk || failWith(m_log, "The method has failed: ResultErrorText says why.");
 }
 
 bool ClsTask::CopyResultBytes(DataBuffer& out) {
     if (!isTaskAlive()) return false;
     Reading reading(*this, "CopyResultBytes");
     out.clear();
-    return m_result.getBytes() && out.append(*m_result.getBytes()) && m_resultOk;
+    if (!m_result.getBytes()) return failWith(m_log, kNoBytes);
+    return out.append(*m_result.getBytes()) &&
+           (m_resultOk || failWith(m_log, "The method has failed: ResultErrorText says why."));
 }
 
 static ClsBase* ifOfType(ClsBase* object, unsigned int classType) {

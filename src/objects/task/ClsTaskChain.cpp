@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
+#include "core/log/FailWith.h"
 #include "objects/task/ClsTask.h"
 
 ClsTaskChain* ClsTaskChain::createNewCls() { return new (std::nothrow) ClsTaskChain; }
@@ -42,7 +43,9 @@ int ClsTaskChain::get_NumTasks() {
 ClsTask* ClsTaskChain::GetTask(int index) {
     CritSecExitor lock(this);
     LightContext context(*this, "GetTask");
-    return takeTask(index);
+    ClsTask* const task = takeTask(index);
+    if (!task) notFoundAt(m_log, "task", index);
+    return task;
 }
 
 void ClsTaskChain::get_Status(XString& out) {
@@ -79,7 +82,7 @@ bool ClsTaskChain::Wait(int maxWaitMs) {
 bool ClsTaskChain::Cancel() {
     LogContextExitor context(*this, "Cancel");
     logTaskStatus("initialTaskStatus", getTaskStatus(), m_log);
-    if (!get_Live()) return false;
+    if (!get_Live()) return failWith(m_log, "The chain isn't waiting or running.");
     ClsTask* task = takeTask(m_currentIndex);
     if (!task) return true;
     bool canceled = task->Cancel();

@@ -115,6 +115,7 @@ class ClsRsa : public _clsEncode, public ClsBase {
     struct Blocks;
     // What a token is to do with the bytes that it gets.
     enum TokenPadding { kBare, kDigestInfo, kPss };
+    static constexpr char kNoKey[] = "No RSA key has been imported.";
 
     bool takeKey(const _zvPublicKey& key, bool withPrivatePart, LogBase& log);
     bool copyKeyTo(_zvPublicKey& out) const;

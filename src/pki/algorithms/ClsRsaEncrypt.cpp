@@ -28,6 +28,7 @@ struct ClsRsa::Blocks {
 unsigned int ClsRsa::Blocks::capacity(LogBase& log) const {
     constexpr unsigned int kPkcs15Overhead = 11;
     const bool isOaep = padding == Rsa2::kOaep;
+    if (!size) log.LogError(kNoKey);
     const unsigned int overhead = isOaep ? 2 * _zvHash::hashLen(oaepHash) + 2 : kPkcs15Overhead;
     if (size > overhead) return size - overhead;
     log.LogError(isOaep ? "key size (modulus) too small for OAEP padding"
@@ -76,7 +77,7 @@ bool ClsRsa::bulkDecrypt(const Blocks& blocks, const DataBuffer& data, DataBuffe
         log.LogDataUint32("modulus_bytelen", blocks.size);
     }
     if (!blocks.size) {
-        log.LogError("Invalid modulus length");
+        log.LogError(kNoKey);
         return false;
     }
     // Whoever took the ciphertext for a number has dropped a zero in front.

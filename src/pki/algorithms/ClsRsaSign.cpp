@@ -259,6 +259,7 @@ bool ClsRsa::openSslUnsignBytes(const DataBuffer& signature, DataBuffer& out, Lo
     out.clear();
     const bool littleEndian = m_littleEndian;
     if (littleEndian && log.m_verboseLogging) log.LogInfo("Byte swapping to little-endian.");
+    if (!m_key.getModulusByteLen()) return failWith(log, kNoKey);
     DataBuffer block;
     return block.appendReverse(signature.getData2(), signature.getSize(), littleEndian) &&
            Rsa2::openSslUnsign(block.getData2(), block.getSize(), out, m_key, kPublicExponent, log);

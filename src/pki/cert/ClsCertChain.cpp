@@ -217,7 +217,7 @@ bool ClsCertChain::verifyCertSignatures(bool checkExpiry, LogBase& log) const {
         path.push_back(&cert->x509());
     }
     const PathFault fault = findPathFault(path, false, log);
-    if (!fault.what) return !path.empty();
+    if (!fault.what) return !path.empty() || failWith(log, "There are no certificates in the chain.");
     XString subject;
     fault.cert->getDN(true, true, subject, log);
     StringBuffer cause("The certificate ");

@@ -119,7 +119,7 @@ bool ClsCert::getHashedPart(const XString& part, DataBuffer& out) {
     if (part.equalsIgnoreCaseUtf8("IssuerDN")) return m_cert->getPartDer(Certificate::kIssuerName, out, m_log);
     if (part.equalsIgnoreCaseUtf8("SubjectDN")) return m_cert->getPartDer(Certificate::kSubjectName, out, m_log);
     if (part.equalsIgnoreCaseUtf8("SubjectPublicKey")) return m_cert->getPublicKeyBits(out);
-    if (!part.equalsIgnoreCaseUtf8("IssuerPublicKey")) return false;
+    if (!part.equalsIgnoreCaseUtf8("IssuerPublicKey")) return failWithName(m_log, part.getUtf8(), "part to hash");
     const Certificate* issuer = findIssuerCertificate(m_cert, m_log);
     return issuer ? issuer->getPublicKeyBits(out) : failWith(m_log, "Failed to get issuer cert.");
 }
@@ -135,14 +135,16 @@ bool ClsCert::HashOf(const XString& part, const XString& hashAlg, const XString&
 bool ClsCert::GetExtensionAsXml(const XString& oid, XString& out) {
     const Call cert(*this, "GetExtensionAsXml", out);
     m_log.LogDataX("oid", oid);
-    return cert.finish(cert && cert->getExtensionXml(oid.getUtf8(), out.getUtf8Sb_rw(), m_log));
+    return cert.finish(cert && (cert->getExtensionXml(oid.getUtf8(), out.getUtf8Sb_rw(), m_log) ||
+                                notFound(m_log, "extension", oid.getUtf8())));
 }
 
 bool ClsCert::GetExtensionAsText(const XString& oid, XString& out) {
     const Call cert(*this, "GetExtensionAsText", out);
     m_log.LogDataX("oid", oid);
     StringBuffer text;
-    if (!cert || !cert->getExtensionText(oid.getUtf8(), text)) return cert.finish(false);
+    if (!cert || !cert->getExtensionText(oid.getUtf8(), text))
+        return cert.finish(cert && notFound(m_log, "extension", oid.getUtf8()));
     const auto* const bytes = reinterpret_cast<const unsigned char*>(text.getString());
     const bool isText = !memchr(bytes, 0, text.getSize()) && _zvUtf::isValidUtf8(bytes, text.getSize(), text.getSize());
     if (!isText) m_log.LogError("This extension is no text. GetExtensionAsXml shows what is in it.");

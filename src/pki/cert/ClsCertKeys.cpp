@@ -77,7 +77,10 @@ bool ClsCert::SetPrivateKey(ClsPrivateKey& key) {
 bool ClsCert::SetPrivateKeyPem(const XString& pem) {
     const Call cert(*this, "SetPrivateKeyPem");
     _zvPublicKey key;
-    if (cert && pem.isEmpty()) return cert.finish(cert->setPrivateKeyFromObj(key, m_log));  // false, and none is left
+    if (cert && pem.isEmpty()) {
+        cert->setPrivateKeyFromObj(key, m_log);  // none is left
+        return cert.finish(failWith(m_log, "There is no key in an empty text."));
+    }
     return cert.finish(cert && key.loadPem(true, pem, m_log) && setPrivateKey(key, m_log));
 }
 

@@ -198,7 +198,8 @@ bool ClsCsr::getExtensionNames(const char* oid, XString& out) {
 
 bool ClsCsr::GetSubjectField(const XString& oid, XString& out) {
     MethodCall call(*this, "GetSubjectField");
-    return getField(oid.getUtf8(), out) || getExtensionNames(oid.getUtf8(), out);
+    return getField(oid.getUtf8(), out) || getExtensionNames(oid.getUtf8(), out) ||
+           notFound(m_log, "field", oid.getUtf8());
 }
 
 bool ClsCsr::AddSan(const XString& type, const XString& value) {

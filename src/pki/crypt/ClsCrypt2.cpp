@@ -191,7 +191,7 @@ bool ClsCrypt2::SetEncodedKey(const XString& encoded, const XString& encoding) {
     SecretBytes key;
     const bool decoded = readSetting(kKey, secret(encoded), encoding, key);
     if (key.empty()) {
-        m_log.LogInfo("Key not set, no data provided.");
+        m_log.LogError("Key not set, no data provided.");
         return call.ends(false);
     }
     put_KeyLength(static_cast<int>(key.getSize() * 8));

@@ -105,6 +105,7 @@ bool ClsCrypt2::SetDecryptCert2(ClsCert& cert, ClsPrivateKey& key) {
 ClsCert* ClsCrypt2::GetDecryptCert() {
     MethodCall call(*this, "GetDecryptCert");
     Certificate* cert = CertificateHolder::getNthCert(m_lastDecryptCert, 0, m_log);
+    if (!cert) m_log.LogError("No certificate has decrypted anything yet.");
     return call.ends(cert ? sharingRepository(ClsCert::createFromCert(cert, m_log)) : nullptr);
 }
 

@@ -1,6 +1,7 @@
 #include "asn1/BerSlice.h"
 #include "core/base/_clsOwner.h"
 #include "core/base/MethodCall.h"
+#include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
 #include "pki/keys/ClsPem.h"
@@ -50,7 +51,8 @@ bool ClsPem::addP7bCerts(const DataBuffer& der, ProgressMonitor* monitor, LogBas
 
 bool ClsPem::addCert(Certificate* cert, LogBase& log) {
     CritSecExitor lock(this);
-    if (!cert || !CertificateHolder::appendNewCertHolder(cert, m_certs, log)) return false;
+    if (!cert) return failWith(log, "There is no certificate in the object that is given.");
+    if (!CertificateHolder::appendNewCertHolder(cert, m_certs, log)) return false;
     if (SystemCerts* repository = getSystemCertsPtr()) repository->addCertificate(cert, log);
     return true;
 }

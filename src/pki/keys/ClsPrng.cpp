@@ -214,7 +214,7 @@ bool ClsPrng::RandomString(int length, bool digits, bool lowercase, bool upperca
     StringBuffer& text = emptiedSecret(out);
     if (length < 0 || length > kLongest) {
         m_log.LogDataLong("invalidLength", length);
-        return false;
+        return failWith(m_log, "A text has up to 10,000,000 characters.");
     }
     Alphabet alphabet;
     alphabet.allow(kDigits, digits);

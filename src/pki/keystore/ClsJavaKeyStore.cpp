@@ -163,7 +163,7 @@ bool ClsJavaKeyStore::GetPrivateKeyAlias(int index, XString& out) {
 bool ClsJavaKeyStore::GetSecretKeyAlias(int index, XString& out) {
     MethodCall call(*this, "GetSecretKeyAlias");
     m_log.LogDataLong("index", index);
-    return getAlias(secretKeyAt(index), out);
+    return getAlias(secretKeyAt(index), out) || notFoundAt(m_log, "secret key", index);
 }
 
 // ---- Changing ----

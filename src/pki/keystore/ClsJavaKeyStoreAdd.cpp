@@ -201,7 +201,7 @@ bool ClsJavaKeyStore::addClsPem(ClsPem& pem, const XString& alias, const XString
         log.LogDataLong(cert ? "failedToAddTrustedCert" : "failedToGetTrustedCert", i);
         if (cert) return false;
     }
-    return numAdded > 0;
+    return numAdded > 0 || failWith(log, "There are no keys and certificates to add.");
 }
 
 ClsJavaKeyStore* ClsPem::ToJks(const XString& alias, const XString& password) {

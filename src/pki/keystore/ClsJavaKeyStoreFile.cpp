@@ -123,7 +123,8 @@ bool ClsJavaKeyStore::loadJksBinary(const XString& password, const DataBuffer& f
 bool ClsJavaKeyStore::readHeader(const DataBuffer& file, unsigned int& pos, unsigned int& count, LogBase& log) {
     constexpr unsigned int kDerSequence = 0x3082;
     unsigned int magic, version;
-    if (!file.parseUint32(pos, false, magic)) return failWith(log, "Failed to parse magic number.");
+    if (!file.parseUint32(pos, false, magic))
+        return failWith(log, "The data are no Java key store: they are too short.");
     if (!file.parseUint32(pos, false, version)) return failWith(log, "Failed to parse JKS version.");
     log.LogHex("magicNumber", magic);
     if (magic != kJksMagic && magic != kJceksMagic) {

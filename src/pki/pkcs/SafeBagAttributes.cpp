@@ -7,6 +7,7 @@
 #include "asn1/Der.h"
 #include "asn1/OidText.h"
 #include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/XString.h"
 #include "publickey/formats/PemAttributeLines.h"
@@ -64,13 +65,14 @@ static bool meansFriendlyName(const XString& name) {
            name.equalsIgnoreCaseUtf8("keyName");
 }
 
-bool SafeBagAttributes::getSafeBagAttribute(const XString& name, XString& value, LogBase&) const {
+bool SafeBagAttributes::getSafeBagAttribute(const XString& name, XString& value, LogBase& log) const {
     value.clear();
     if (meansFriendlyName(name)) return value.setFromSbUtf8(friendlyName);
     if (name.equalsIgnoreCaseUtf8("storageProvider") || name.equalsIgnoreCaseUtf8("msStorageProvider"))
         return value.setFromSbUtf8(storageProvider);
-    return name.equalsIgnoreCaseUtf8("localKeyId") && localKeyId.getSize() &&
-           localKeyId.encodeDB("decimal", value.getUtf8Sb_rw());
+    return (name.equalsIgnoreCaseUtf8("localKeyId") && localKeyId.getSize() &&
+            localKeyId.encodeDB("decimal", value.getUtf8Sb_rw())) ||
+           notFound(log, "attribute", name.getUtf8());
 }
 
 bool SafeBagAttributes::setSafeBagAttribute(const XString& name, const XString& value, const XString& encoding,
@@ -78,7 +80,7 @@ bool SafeBagAttributes::setSafeBagAttribute(const XString& name, const XString& 
     if (meansFriendlyName(name)) return friendlyName.setString(value.getUtf8());
     if (name.equalsIgnoreCaseUtf8("storageProvider")) return storageProvider.setString(value.getUtf8());
     if (name.equalsIgnoreCaseUtf8("enhancedKeyUsage")) return setEnhancedKeyUsage(value.getUtf8Sb(), log);
-    if (!name.equalsIgnoreCaseUtf8("localKeyId")) return false;
+    if (!name.equalsIgnoreCaseUtf8("localKeyId")) return failWithName(log, name.getUtf8(), "attribute");
     localKeyId.clear();
     if (value.isEmpty() || (localKeyId.appendEncoded(value.getUtf8(), encoding.getUtf8(), log) && localKeyId.getSize()))
         return true;

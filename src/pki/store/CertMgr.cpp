@@ -99,6 +99,7 @@ bool CertMgr::takeDocument(ClsXml& document, LogBase& log) {
 bool CertMgr::loadXml(const XString& xml, LogBase& log) {
     LogContextExitor context(log, "CertMgrLoadXml");
     ClsXml document;
+    if (xml.isEmpty()) return failWith(log, "There is no XML: the text is empty.");
     return document.loadXml(xml.getUtf8Sb(), true) && takeDocument(document, log);
 }
 

@@ -1,6 +1,7 @@
 // What a vault takes from PFX and PEM files.
 
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
 #include "pki/keys/ClsPem.h"
 #include "pki/pkcs/Pkcs12.h"
 #include "pki/store/CertMgrEntry.h"
@@ -80,7 +81,10 @@ bool CertMgr::importPemFile2(const XString& pemOrPath, const char* password, Cer
     XBurnAfterUsing contents;
     const bool isText = pemOrPath.containsSubstringUtf8("-----BEGIN");
     const bool isFile = !isText && contents.loadFileUtf8(pemOrPath.getUtf8(), "utf-8", nullptr);
-    if (importPemText(isFile ? contents.getUtf8() : pemOrPath.getUtf8(), password, primary, log)) return true;
+    LogNull quiet(log);
+    const bool isKnown = isText || isFile;
+    if (importPemText(isFile ? contents.getUtf8() : pemOrPath.getUtf8(), password, primary, isKnown ? log : quiet))
+        return true;
     if (isFile) log.LogDataX("path", pemOrPath);
-    return isText || isFile ? false : failWith(log, "This is neither PEM text nor a file that can be read.");
+    return isKnown ? false : failWith(log, "This is neither PEM text nor a file that can be read.");
 }

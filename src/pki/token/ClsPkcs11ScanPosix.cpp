@@ -1,8 +1,8 @@
+#include "core/log/FailWith.h"
 #include "pki/token/ClsPkcs11.h"
 
 bool ClsPkcs11::locateModule(StringBuffer&) { return true; }
 
 bool ClsPkcs11::scan(ClsJsonObject&, LogBase& log) {
-    log.LogInfo("SharedLibPath is empty...");
-    return false;
+    return failWith(log, "SharedLibPath is empty: it names the driver of the token.");
 }

@@ -3,6 +3,7 @@
 #include "asn1/Asn1.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/bigint/PrimeNumbers.h"
@@ -28,13 +29,13 @@ static bool makePrivateValue(unsigned int groupBytes, dsa_key& key, LogBase& log
     key.groupSize = groupBytes;
     const auto qBits = static_cast<unsigned int>(key.q.bitLength()),
                bits = groupBytes < qBits / 8 ? 8 * groupBytes : qBits;
-    for (int i = 0; i < kMostTries; ++i) {
+    for (int i = 0; bits && i < kMostTries; ++i) {
         if (!PrimeNumbers::randomNumber(static_cast<int>(bits), key.x, log)) return false;
         if (key.x.bitLength() < 2 || ZelvaneMp::mp_cmp(key.x, key.q) >= 0) continue;
         key.isPrivate = true;
         return _zvDsa::computePublic(key, log);
     }
-    return false;
+    return failWith(log, "No private key fits to q, which is no prime of a DSA key.");
 }
 
 // ---- New groups ----
@@ -106,21 +107,23 @@ bool _zvDsa::make_key_from_params(const DataBuffer& der, unsigned int groupBytes
     const bool ok = !error && sequence->getAsnPart(0)->GetMpInt(key.p) && sequence->getAsnPart(1)->GetMpInt(key.q) &&
                     sequence->getAsnPart(2)->GetMpInt(key.g);
     if (sequence) sequence->decRefCount();
-    if (error) log.LogError(error);
+    if (!ok) log.LogError(error ? error : "Invalid ASN.1 for DSA key params...");
     if (ok && makePrivateValue(groupBytes, key, log)) return true;
     key.clearDsaKey();
     return false;
 }
 
-static bool readHex(dsa_key& key, const char* p, const char* q, const char* g) {
+static bool readHex(const char* text, mp_int& number, LogBase& log) {
+    return ZelvaneMp::mpint_from_radix(number, text, 16) == 0 || failWith(log, "The numbers of a DSA key are in hex.");
+}
+static bool readHex(dsa_key& key, const char* p, const char* q, const char* g, LogBase& log) {
     key.clearDsaKey();
-    return ZelvaneMp::mpint_from_radix(key.p, p, 16) == 0 && ZelvaneMp::mpint_from_radix(key.q, q, 16) == 0 &&
-           ZelvaneMp::mpint_from_radix(key.g, g, 16) == 0;
+    return readHex(p, key.p, log) && readHex(q, key.q, log) && readHex(g, key.g, log);
 }
 
 bool _zvDsa::make_key_from_pqg(unsigned int groupBytes, const char* p, const char* q, const char* g, dsa_key& key,
                                LogBase& log) {
-    if (readHex(key, p, q, g) && makePrivateValue(groupBytes, key, log)) return true;
+    if (readHex(key, p, q, g, log) && makePrivateValue(groupBytes, key, log)) return true;
     key.clearDsaKey();
     return false;
 }
@@ -128,7 +131,7 @@ bool _zvDsa::make_key_from_pqg(unsigned int groupBytes, const char* p, const cha
 bool _zvDsa::set_key_hex(unsigned int groupBytes, const char* p, const char* q, const char* g, const char* x,
                          dsa_key& key, LogBase& log) {
     key.groupSize = groupBytes;
-    key.isPrivate = readHex(key, p, q, g) && ZelvaneMp::mpint_from_radix(key.x, x, 16) == 0;
+    key.isPrivate = readHex(key, p, q, g, log) && readHex(x, key.x, log);
     if (key.isPrivate && computePublic(key, log) && verify_key(key, log)) return true;
     key.clearDsaKey();
     return false;
@@ -137,7 +140,7 @@ bool _zvDsa::set_key_hex(unsigned int groupBytes, const char* p, const char* q, 
 bool _zvDsa::set_pubkey_hex(unsigned int groupBytes, const char* p, const char* q, const char* g, const char* y,
                             dsa_key& key, LogBase& log) {
     key.groupSize = groupBytes;
-    return readHex(key, p, q, g) && ZelvaneMp::mpint_from_radix(key.y, y, 16) == 0 && verify_key(key, log);
+    return readHex(key, p, q, g, log) && readHex(y, key.y, log) && verify_key(key, log);
 }
 
 // ---- Checking ----

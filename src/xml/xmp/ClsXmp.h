@@ -77,7 +77,7 @@ class ClsXmp : public ClsBase {
     TreeNode* findDescription(TreeNode& root, const char* name);    // the one that declares the name's prefix
     TreeNode* obtainDescription(TreeNode& root, const char* name);  // likewise; makes it if need be
     // The element that holds a structure's fields.
-    TreeNode* findStructure(TreeNode& root, const char* name, const char* messageIfNone);
+    TreeNode* findStructure(TreeNode& root, const char* name);
     void declareNamespace(TreeNode& node, const char* name);
 
     XmpContainer m_container;

@@ -1,6 +1,7 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
@@ -68,14 +69,17 @@ TreeNode* ClsXmp::findDescription(TreeNode& root, const char* name) {
 }
 
 // A name with nothing before the ":" would make the whole packet unreadable.
-static bool isName(const char* name) { return *name && *name != ':'; }
+static bool isName(const char* name, LogBase& log) {
+    return (*name && *name != ':') || failWith(log, "A name has the form prefix:name, as in dc:format.");
+}
 
 TreeNode* ClsXmp::obtainDescription(TreeNode& root, const char* name) {
-    if (!isName(name)) return nullptr;
+    if (!isName(name, m_log)) return nullptr;
     TreeNode* found = findDescription(root, name);
     if (found) return found;
     TreeNode* rdf = findRdf(root);
-    m_log.LogInfo(rdf ? "Did not find rdf:Description. Adding one.." : "Failed to find 1st child (1a)");
+    if (!rdf) m_log.LogError("This XML is no XMP: it has no rdf:RDF element.");
+    if (rdf) m_log.LogInfo("Did not find rdf:Description. Adding one..");
     TreeNode* added = rdf ? addChild(*rdf, kDescription, nullptr) : nullptr;
     if (!added) return nullptr;
     setAttribute(*added, "rdf:about", "");
@@ -133,7 +137,7 @@ bool ClsXmp::getSimple(const char* methodName, ClsXml& xml, const XString& name,
     const TreeNode* property = description ? description->getChild(name.getUtf8()) : nullptr;
     bool ok = property ? property->copyDecodeContent(out)
                        : description && description->getAttributeValue(name.getUtf8(), out);
-    if (description && !ok) m_log.LogError("No prop name or attribute exists.");
+    if (!ok) notFound(m_log, "property", name.getUtf8());
     if (ok && date) {
         constexpr unsigned int kShown = 100;
         m_log.LogDataSbN("dateTimeStr", out, kShown);
@@ -219,7 +223,7 @@ ClsStringArray* ClsXmp::GetArray(ClsXml& xml, const XString& name) {
     const TreeNode* description = document ? findDescription(*document->getRoot(), name.getUtf8()) : nullptr;
     const TreeNode* property = description ? description->getChild(name.getUtf8()) : nullptr;
     const TreeNode* array = property ? property->getFirstChild() : nullptr;
-    if (!array) m_log.LogError(property ? "Array not found (2)." : "Array not found.");
+    if (!array) notFound(m_log, "array", name.getUtf8());
     ClsStringArray* values = array ? ClsStringArray::createNewCls() : nullptr;
     for (const TreeNode* item = values ? array->getFirstChild() : nullptr; item; item = item->getNextSibling()) {
         StringBuffer text;
@@ -238,10 +242,10 @@ static TreeNode* holderOfFields(TreeNode* structure) {
     return only && only->tagEquals(kDescription) ? only : structure;
 }
 
-TreeNode* ClsXmp::findStructure(TreeNode& root, const char* name, const char* messageIfNone) {
+TreeNode* ClsXmp::findStructure(TreeNode& root, const char* name) {
     TreeNode* description = findDescription(root, name);
     TreeNode* structure = description ? description->getChild(name) : nullptr;
-    if (!structure) m_log.LogError(description ? messageIfNone : "Failed to find Descrip");
+    if (!structure) notFound(m_log, "structure", name);
     return structure ? holderOfFields(structure) : nullptr;
 }
 
@@ -258,7 +262,7 @@ bool ClsXmp::AddStructProp(ClsXml& xml, const XString& structName, const XString
     m_log.LogDataX("propName", field);
     m_log.LogDataX("propVal", value);
     ClsXml::Call document(xml);
-    bool hasField = document && isName(field.getUtf8());
+    bool hasField = document && isName(field.getUtf8(), m_log);
     TreeNode* description = hasField ? obtainDescription(*document->getRoot(), structName.getUtf8()) : nullptr;
     TreeNode* holder = description ? description->getChild(structName.getUtf8()) : nullptr;
     if (holder) {
@@ -285,10 +289,9 @@ bool ClsXmp::GetStructValue(ClsXml& xml, const XString& structName, const XStrin
     m_log.LogDataX("structName", structName);
     m_log.LogDataX("propName", field);
     ClsXml::Call document(xml);
-    const TreeNode* holder =
-        document ? findStructure(*document->getRoot(), structName.getUtf8(), "Struct does not exist.") : nullptr;
+    const TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8()) : nullptr;
     const TreeNode* element = holder ? holder->getChild(field.getUtf8()) : nullptr;
-    if (holder && !element) m_log.LogError("Failed to get child content");
+    if (holder && !element) notFound(m_log, "field", field.getUtf8());
     StringBuffer text;
     bool ok = element && element->copyDecodeContent(text);
     logSuccessFailure(ok);
@@ -300,8 +303,7 @@ ClsStringArray* ClsXmp::GetStructPropNames(ClsXml& xml, const XString& structNam
     LogContextExitor context(*this, "GetStructPropNames");
     m_log.LogDataX("structName", structName);
     ClsXml::Call document(xml);
-    const TreeNode* holder =
-        document ? findStructure(*document->getRoot(), structName.getUtf8(), "struct does not exist.") : nullptr;
+    const TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8()) : nullptr;
     ClsStringArray* names = holder ? ClsStringArray::createNewCls() : nullptr;
     for (const TreeNode* field = names ? holder->getFirstChild() : nullptr; field; field = field->getNextSibling()) {
         names->appendUtf8(field->getTag());
@@ -316,9 +318,8 @@ bool ClsXmp::RemoveStructProp(ClsXml& xml, const XString& structName, const XStr
     m_log.LogDataX("structName", structName);
     m_log.LogDataX("propName", field);
     ClsXml::RemovingCall document(xml);
-    TreeNode* holder =
-        document ? findStructure(*document->getRoot(), structName.getUtf8(), "struct not found.") : nullptr;
-    bool ok = holder && holder->removeChild(field.getUtf8());
+    TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8()) : nullptr;
+    bool ok = holder && (holder->removeChild(field.getUtf8()) || notFound(m_log, "field", field.getUtf8()));
     logSuccessFailure(ok);
     return ok;
 }
@@ -330,7 +331,7 @@ ClsXml* ClsXmp::GetProperty(ClsXml& xml, const XString& name) {
     ClsXml::Call document(xml);
     TreeNode* description = document ? findDescription(*document->getRoot(), name.getUtf8()) : nullptr;
     TreeNode* property = description ? description->getChild(name.getUtf8()) : nullptr;
-    if (!property) m_log.LogError("Failed to find XML child with prop name.");
+    if (!property) notFound(m_log, "property", name.getUtf8());
     logSuccessFailure(property != nullptr);
     return xml.createFromTn(property);
 }

@@ -79,12 +79,12 @@ bool ClsXmlDSig::loadText(const StringBuffer& xml) {
 
 bool ClsXmlDSig::LoadSignature(const XString& xml) {
     Call call(*this, "LoadSignature");
-    return loadText(xml.getUtf8Sb());
+    return call.ends(loadText(xml.getUtf8Sb()));
 }
 
 bool ClsXmlDSig::LoadSignatureSb(const ClsStringBuilder& xml) {
     Call call(*this, "LoadSignatureSb");
-    return loadText(xml.m_str.getUtf8Sb());
+    return call.ends(loadText(xml.m_str.getUtf8Sb()));
 }
 
 bool ClsXmlDSig::LoadSignatureBd(const ClsBinData& data) {
@@ -92,7 +92,7 @@ bool ClsXmlDSig::LoadSignatureBd(const ClsBinData& data) {
     DataBuffer utf8;
     StringBuffer text;
     const bool ok = data.m_data.empty() || (convertIfUnambiguous(data.m_data, utf8, m_log) && text.takeFromDb(utf8));
-    return load(text, m_log) && ok;
+    return call.ends(load(text, m_log) && ok);
 }
 
 int ClsXmlDSig::get_NumSignatures() const {
@@ -249,10 +249,13 @@ bool ClsXmlDSig::UseCertVault(ClsXmlCertVault& vault) {
     return call.ends(addVault(vault.getCertMgr(), m_log));
 }
 
+static constexpr char kNoSignature[] = "No document with a signature has been loaded.";
+
 ClsXml* ClsXmlDSig::GetKeyInfo() {
     Call call(*this, "GetKeyInfo");
     m_log.LogDataLong("numSignatures", get_NumSignatures());
     m_log.LogDataLong("selector", m_selector);
+    if (selected() == kNone) m_log.LogError(kNoSignature);
     if (selected() == kNone) return nullptr;
     ClsRef<ClsXml>& tree = m_state->tree;
     if (!tree) {
@@ -283,6 +286,7 @@ ClsPublicKey* ClsXmlDSig::GetPublicKey() {
     Call call(*this, "GetPublicKey");
     KeyInfoReader keys(m_state->document.map(), getSystemCertsPtr(), m_log);
     readKeyInfoForCaller(keys);
+    if (keys.entries().empty()) m_log.LogError(selected() == kNone ? kNoSignature : "The signature holds no key.");
     return keys.entries().empty() ? nullptr : ClsPublicKey::createFromKey(*keys.entries()[0].key, m_log);
 }
 

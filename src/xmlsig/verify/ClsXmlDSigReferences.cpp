@@ -97,7 +97,7 @@ void ClsXmlDSig::put_ExternalRefDirs(const XString& dirs) {
 
 bool ClsXmlDSig::setExternalData(int index, const DataBuffer* bytes, const XString* path) {
     constexpr int kMaxIndex = 100;
-    if (index < 0 || index > kMaxIndex) return false;
+    if (index < 0 || index > kMaxIndex) return notFoundAt(m_log, "reference", index);
     DSigRefExternalData& data = m_state->externalData[{m_selector, index}];
     data.isFile = path;
     data.m_data.clear();

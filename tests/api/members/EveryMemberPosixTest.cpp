@@ -25,7 +25,16 @@ void sayWhatRan(int signal) {
     _exit(1);
 }
 
-// False when a file outside was to be changed.
+// A log that ends with "Failed." doesn't say why.
+bool namesCauses(const std::string& cls, uintptr_t self) {
+    const std::string getter = cls + "_lastErrorTextW";
+    const std::string log = isExported(getter) ? utf8(reinterpret_cast<const void*>(call(getter, {self}))) : "";
+    if (log.find("\n    Failed.\n  --") == std::string::npos) return true;
+    fprintf(stderr, "%s fails and names no cause:\n%s", running, log.c_str());
+    return false;
+}
+
+// False when a file outside was to be changed, or a failure isn't explained.
 bool tryMember(const Function& f, const Object& self, const Arguments& given) {
     snprintf(running, sizeof running, "%s with %d", f.name.c_str(), static_cast<int>(given.number));
     alarm(120);
@@ -55,9 +64,10 @@ bool tryMember(const Function& f, const Object& self, const Arguments& given) {
         const Object returned(cls, result);
         if (cls == "ZvTaskU") call("ZvTaskU_RunSynchronouslyW", {result});
     }
+    const bool isExplained = namesCauses(f.name.substr(0, f.name.find('_')), words[0]);
     const std::string path = Fence::takeTrespass();
     if (!path.empty()) fprintf(stderr, "%s changes %s\n", running, path.c_str());
-    return path.empty();
+    return path.empty() && isExplained;
 }
 
 // Runs in a process of its own, since some members change what all objects share. The sanitizers look for leaks at its
@@ -87,7 +97,7 @@ bool tryMember(const Function& f, const Object& self, const Arguments& given) {
 
 using SlowEveryMember = testing::TestWithParam<std::string>;
 
-TEST_P(SlowEveryMember, EndsAndKeepsToItsFolder) {
+TEST_P(SlowEveryMember, EndsKeepsToItsFolderAndSaysWhyItFails) {
     const TempDir dir;
     EXPECT_EXIT(tryClass(GetParam(), dir.dir()), testing::ExitedWithCode(0), "");
 }

@@ -70,6 +70,12 @@ uintptr_t call(const std::string& name, const Words& words) {
     return std::apply([&](auto... word) { return callAt(function, word...); }, words);
 }
 
+std::string utf8(const void* text) {
+    std::string out;
+    for (auto* c = static_cast<const uint16_t*>(text); c && *c; ++c) out += *c < 0x80 ? static_cast<char>(*c) : '?';
+    return out;
+}
+
 uintptr_t Object::handle() const {
     if (m_class == "ZvStreamU") {
         call("ZvStreamU_putReadTimeoutMsW", {m_handle, 1});

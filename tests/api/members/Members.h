@@ -31,6 +31,9 @@ using Words = std::array<uintptr_t, 16>;
 bool isExported(const std::string& name);
 uintptr_t call(const std::string& name, const Words& words = {});
 
+// What a member returns as a text, with "?" for what is beyond ASCII; empty for null.
+std::string utf8(const void* text);
+
 class Object {
   public:
     explicit Object(const std::string& cls) : m_class(cls), m_handle(call(named("_Create"))) {}

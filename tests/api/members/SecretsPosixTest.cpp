@@ -87,12 +87,6 @@ void inspect(const std::string& where, const std::string& text) {
         fprintf(stderr, "%s: %s: %s\n", running, where.c_str(), line.c_str());
 }
 
-std::string utf8(const void* text) {
-    std::string out;
-    for (auto* c = static_cast<const uint16_t*>(text); c && *c; ++c) out += *c < 0x80 ? static_cast<char>(*c) : '?';
-    return out;
-}
-
 void onProgress(const uint16_t* name, const uint16_t* value) {
     // This event is the request itself.
     if (utf8(name) != "HttpRequestBegin") inspect("ProgressInfo", utf8(name) + ": " + utf8(value));

@@ -24,7 +24,7 @@ string page(const string& html) {
 }
 
 // The URLs of a list without the server's part.
-string listOf(const Own<ClsSpider>& spider, bool (ClsSpider::*get)(int, XString&) const, const ScriptedServer& server) {
+string listOf(const Own<ClsSpider>& spider, bool (ClsSpider::*get)(int, XString&), const ScriptedServer& server) {
     string all;
     XString url;
     for (int i = 0; ((*spider).*get)(i, url); ++i) {

@@ -1,4 +1,5 @@
 // Sender and recipients.
+#include "core/log/FailWith.h"
 #include "mail/email/object/ClsEmailCall.h"
 
 // ---- The sender ----
@@ -125,7 +126,7 @@ int ClsEmail::get_NumBcc() { return getNumRecipients(Email2::kBcc); }
 
 bool ClsEmail::getRecipientFull(const char* method, Kind kind, int index, XString& out) {
     MethodCall call(*this, method);
-    return m_root->getRecipientFullUtf8(kind, index, emptiedText(out));
+    return m_root->getRecipientFullUtf8(kind, index, emptiedText(out)) || notFoundAt(m_log, "recipient", index);
 }
 
 bool ClsEmail::GetTo(int index, XString& out) { return getRecipientFull("GetTo", Email2::kTo, index, out); }

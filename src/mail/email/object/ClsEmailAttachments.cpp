@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/codings/Uu.h"
+#include "core/log/FailWith.h"
 #include "core/strings/ConvertText.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "objects/ClsBinData.h"
@@ -144,7 +145,8 @@ bool ClsEmail::GetAttachmentHeader(int index, const XString& name, XString& out)
     MethodCall call(*this, "GetAttachmentHeader");
     StringBuffer& value = emptiedText(out);
     const Email2* attachment = findAttachment(index, m_log);
-    return attachment && attachment->getHeaderFieldUtf8(name.getUtf8(), value) && value.getSize();
+    return attachment && ((attachment->getHeaderFieldUtf8(name.getUtf8(), value) && value.getSize()) ||
+                          notFound(m_log, "header field", name.getUtf8()));
 }
 
 bool ClsEmail::getPartAttr(const Email2* part, const XString& name, const XString& attrName, XString& out) {
@@ -152,7 +154,7 @@ bool ClsEmail::getPartAttr(const Email2* part, const XString& name, const XStrin
     if (part && part->header().getSubFieldUtf8(name.getUtf8(), attrName.getUtf8(), value)) return true;
     m_log.LogDataX("fieldName", name);
     m_log.LogDataX("attrName", attrName);
-    return false;
+    return part && notFound(m_log, "such header field with an attribute", attrName.getUtf8());
 }
 
 bool ClsEmail::GetAttachmentAttr(int index, const XString& name, const XString& attrName, XString& out) {
@@ -240,7 +242,7 @@ bool ClsEmail::getAttachmentString(int index, const XString& charset, bool crlf,
     StringBuffer& text = emptiedText(out);
     log.LogDataX("charset", charset);
     const int requested = codePageOf(charset.getUtf8());
-    if (!requested) log.LogError("Unrecognized charset, assuming utf-8.");
+    if (!requested) log.LogInfo("Unrecognized charset, assuming utf-8.");
     DataBuffer bytes;
     StringBuffer type;
     if (!getAttachmentData(index, bytes, type, log) ||

@@ -1,5 +1,6 @@
 // The texts of the message.
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/log/FailWith.h"
 #include "core/strings/ConvertText.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "objects/ClsBinData.h"
@@ -83,7 +84,7 @@ void ClsEmail::get_Body(XString& out) {
 
 bool ClsEmail::GetHtmlBody(XString& out) {
     MethodCall call(*this, "GetHtmlBody");
-    return call.ends(getHtmlBodyUtf8(emptiedText(out), m_log));
+    return call.ends(getHtmlBodyUtf8(emptiedText(out), m_log) || failWith(m_log, "The e-mail has no HTML body."));
 }
 
 bool ClsEmail::GetPlainTextBody(XString& out) {

@@ -114,11 +114,12 @@ void ClsEmail::get_Language(XString& out) {
 
 // ---- Keys ----
 
-static bool makeKey(const StringBuffer& data, const XString& encoding, bool fold, XString& out) {
+static bool makeKey(const StringBuffer& data, const XString& encoding, bool fold, XString& out, LogBase& log) {
     unsigned char digest[16];
     _zvMd5::digestString(data, digest);
     for (int i = 0; fold && i < 8; i++) digest[i] ^= digest[i + 8];
-    return DataBuffer::encodeDB2(encoding.getUtf8(), digest, fold ? 8 : 16, emptiedText(out));
+    DataBuffer key;
+    return key.append(digest, fold ? 8 : 16) && key.encodeDB(encoding.getUtf8(), emptiedText(out), log);
 }
 
 bool ClsEmail::ComputeGlobalKey(const XString& encoding, bool fold, XString& out) {
@@ -126,7 +127,7 @@ bool ClsEmail::ComputeGlobalKey(const XString& encoding, bool fold, XString& out
     StringBuffer data;
     for (const char* name : {"Message-ID", "Subject", "From", "Date", "To"}) m_root->getHeaderFieldUtf8(name, data);
     data.removeCharOccurances('|');
-    return makeKey(data, encoding, fold, out);
+    return makeKey(data, encoding, fold, out, m_log);
 }
 
 bool ClsEmail::ComputeGlobalKey2(const XString& encoding, bool fold, XString& out) {
@@ -150,5 +151,5 @@ bool ClsEmail::ComputeGlobalKey2(const XString& encoding, bool fold, XString& ou
     addresses.sortSb(true);
     for (int i = 0; i < addresses.getSize(); i++) data.append2(i ? "," : "", addresses.strAt(i));
     m_log.LogDataSb("dataToHash", data);
-    return makeKey(data, encoding, fold, out);
+    return makeKey(data, encoding, fold, out, m_log);
 }

@@ -129,7 +129,7 @@ bool ClsEmail::LoadEml(const XString& pathOrMime) {
 // Text is unwrapped and has its nesting fixed; a file is taken as it was saved.
 bool ClsEmail::loadXmlText(const StringBuffer& xml, SystemCerts* unwrapWith, LogBase& log) {
     const std::unique_ptr<MimeMessage2> entity(MimeMessage2::createMimeFromXml(xml, "mime_message", false, log));
-    if (!entity) return failWith(log, "Failed to create MIME from XML");
+    if (!entity) return failWith(log, "The XML holds no e-mail or MIME entity.");
     return replaceTree([&](_zvEmailCommon& common) {
         Email2* tree = Email2::createFromMimeObject2(common, *entity, unwrapWith, log);
         if (tree) tree->clearBccFromHeader();

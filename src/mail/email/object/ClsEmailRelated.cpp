@@ -28,6 +28,7 @@ bool ClsEmail::addRelatedData(const char* filename, const DataBuffer& data, XStr
     LogContextExitor context(m_log, "addRelatedData");
     m_log.LogData("path", filename);
     m_log.LogDataUint32("numBytes", data.getSize());
+    if (!*filename) return failWith(m_log, "A related item needs a file name.");
     return addRelated(contentId ? Email2::createRelatedFromDataUtf8(common(), filename, data, m_log)
                                 : Email2::createRelatedFromDataNoCid(common(), filename, data),
                       kContentFailure, contentId);
@@ -55,6 +56,7 @@ bool ClsEmail::AddRelatedBd2(ClsBinData& data, const XString& filename) {
 
 bool ClsEmail::AddRelatedFile(const XString& path, XString& out) {
     MethodCall call(*this, "AddRelatedFile");
+    if (path.isEmpty()) m_log.LogError("The path is empty.");
     return addRelated(Email2::createRelatedFromFileUtf8(common(), path.getUtf8(), m_log), kFileFailure, &out);
 }
 

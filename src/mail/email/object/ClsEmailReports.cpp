@@ -1,5 +1,6 @@
 // Messages inside the message, and reports about delivery and reading.
 #include "core/base/_clsOwner.h"
+#include "core/log/FailWith.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "mime/entity/MimeMessage2.h"
 #include "objects/ClsStringArray.h"
@@ -44,9 +45,10 @@ bool ClsEmail::getAttachedMessageAttr(const char* method, int index, const XStri
     const Email2* part = m_root->getAttachedMessagePart(index);
     const bool isFilename =
         name.equalsIgnoreCaseUtf8("Content-Disposition") && attrName.equalsIgnoreCaseUtf8("filename");
+    if (!part) notFoundAt(m_log, "attached e-mail", index);
     const bool found =
         part && isFilename ? setText(out, part->getStoredFilename()) : getPartAttr(part, name, attrName, out);
-    return call.ends(found && !out.isEmpty());
+    return call.ends(found && (!out.isEmpty() || notFound(m_log, "attribute", attrName.getUtf8())));
 }
 
 bool ClsEmail::GetAttachedMessageAttr(int index, const XString& name, const XString& attrName, XString& out) {

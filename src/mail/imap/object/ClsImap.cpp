@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "mail/common/MailProviders.h"
 #include "mail/imap/object/ClsImapCall.h"
@@ -448,7 +449,8 @@ bool ClsImap::SendRawCommandB(const XString& command, DataBuffer& out, ProgressE
 
 bool ClsImap::SendRawCommandC(const DataBuffer& command, DataBuffer& out, ProgressEvent* event) {
     Call call(*this, "SendRawCommandC", event, true);
-    const bool ok = call.heard(!command.empty() && m_imap.sendRawCommand(viewOf(command), call.io));
+    const bool ok = call.heard((!command.empty() || failWith(call.log, "The command is empty.")) &&
+                               m_imap.sendRawCommand(viewOf(command), call.io));
     out.clear();
     return call.finish(ok && out.append(m_lastResponse));
 }

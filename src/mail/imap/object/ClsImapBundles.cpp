@@ -190,6 +190,7 @@ void ClsImap::Batch::forEach(bool stopsAtFailure, Make make, Add add) {
         if (!ok && wasCut(message.id)) break;
         (ok ? m_fetched : m_failed).append(static_cast<int>(message.id));
         if (ok) continue;
+        if (!m_imap.m_imap.m_seemsConnected) m_call.log.LogError("Not connected to an IMAP server.");
         m_call.log.LogError("Failed to fetch message.");
         m_call.log.LogDataUint32("msgId", message.id);
         m_wasRefused = m_wasRefused || !m_call.response.hasStatus("OK");
