@@ -2,6 +2,7 @@
 
 #include <initializer_list>
 
+#include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
 #include "http/response/HttpResponseHeader.h"
@@ -15,6 +16,23 @@ void HttpUnfinishedFile::take(const HttpResponseHeader& header) {
     lastModified.clear();
     if (!header.hasHeaderField("Content-Encoding")) header.getHeaderFieldUtf8("ETag", etag);
     header.getHeaderFieldUtf8("Last-Modified", lastModified);
+}
+
+void HttpUnfinishedFile::write(StringBuffer& out) const {
+    for (const StringBuffer* line : {&version, &etag, &lastModified}) out.append2(line->getString(), "\n");
+    out.appendInt64(size);
+    out.append("\n");
+}
+
+bool HttpUnfinishedFile::read(const StringBuffer& text) {
+    ExtPtrArraySb lines;
+    lines.m_ownsObjects = true;
+    constexpr int kNumLines = 4;
+    if (!text.split(lines, '\n', false, false) || lines.getSize() < kNumLines) return false;
+    int next = 0;
+    for (StringBuffer* line : {&version, &etag, &lastModified}) line->setString(*lines.sbAt(next++));
+    size = lines.sbAt(next)->int64Value();
+    return true;
 }
 
 void HttpHop::clear() {

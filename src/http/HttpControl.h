@@ -17,6 +17,8 @@ class HttpResponseHeader;
 // A file that a download has left unfinished, and what its response said of the content's version.
 struct HttpUnfinishedFile {
     void take(const HttpResponseHeader& header);
+    void write(StringBuffer& out) const;  // for another object, without the path and URL
+    bool read(const StringBuffer& text);
 
     StringBuffer path;
     StringBuffer url;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <filesystem>
 
 #include "codec/gzip/Gzip.h"
 #include "core/log/LogNull.h"
@@ -258,9 +259,28 @@ TEST(HttpDownloadPeer, TwoVersionsAreNeverMixed) {
         TestClient client, other;
         EXPECT_FALSE(client.download(server.url(), path));
         EXPECT_EQ(TempDir::read(path + ".part"), "abc");
+        if (!row.knowsVersion) std::filesystem::remove(path + ".part.info");
         EXPECT_TRUE((row.knowsVersion ? client : other).download(server.url(), path, HttpConnectionRc::kResumeFile));
         EXPECT_EQ(TempDir::read(path), row.content) << row.resumed;
         EXPECT_EQ(has(server.received(1), "If-Range: \"1\"\r\n"), row.knowsVersion) << server.received(1);
+    }
+}
+
+// Another object, or program, resumes; the server has an older file now, and doesn't look at If-Range.
+TEST(HttpDownloadPeer, AnotherObjectKnowsTheVersion) {
+    const string former = "Last-Modified: Fri, 02 Jan 1998 00:00:00 GMT\r\n",
+                 older = "Last-Modified: Thu, 01 Jan 1998 00:00:00 GMT\r\n";
+    TempDir dir;
+    const string path = dir.path("f");
+    for (const string& date : {former, older}) {
+        ScriptedServer server(std::vector<ScriptedServer::Script>{
+            ScriptedServer::httpResponses({"HTTP/1.1 200 OK\r\n" + former + "Content-Length: 5\r\n\r\nabc"}),
+            ScriptedServer::httpResponses({response("206 Part", "Content-Range: bytes 3-4/5\r\n" + date, "de")}),
+            ScriptedServer::httpResponses({response("200 OK", "", "whole")})});
+        EXPECT_FALSE(TestClient().download(server.url(), path));
+        EXPECT_TRUE(TestClient().download(server.url(), path, HttpConnectionRc::kResumeFile));
+        EXPECT_EQ(TempDir::read(path), date == former ? "abcde" : "whole");
+        EXPECT_FALSE(std::filesystem::exists(path + ".part.info"));
     }
 }
 

@@ -18,6 +18,11 @@ class PartOutput : public OutputFile {
     // Answers whether all that was written, and the work before, went well, and the file now has its name.
     bool finish(bool ok, LogBase& log);
 
+    // Keeps a text beside the part until that is whole or begun anew, in "name.part.info": which version it is of.
+    // Without a part, nothing is kept.
+    void keepInfo(const StringBuffer& text) const;
+    static bool readInfo(const XString& path, StringBuffer& text);
+
     static void partOf(const XString& path, XString& part);
     // For a download that ended before its file was open: an empty part, so that the next one isn't resumed behind an
     // older file.

@@ -124,7 +124,8 @@ class FullPasses : public HttpPasses {
 
 class FileTarget : public HttpDownloadTarget {
   public:
-    FileTarget(const XString& path, bool appends) : m_appends(appends) {
+    FileTarget(const XString& path, bool appends, const HttpResponseHeader& header)
+        : m_appends(appends), m_header(header) {
         m_path.copyFromX(path);
         m_keepsPacked = path.endsWithUtf8(".gz", true) || path.endsWithUtf8(".tgz", true);
     }
@@ -141,10 +142,24 @@ class FileTarget : public HttpDownloadTarget {
             return m_file.get();
         }
         m_file.reset(m_part = new (std::nothrow) PartOutput);
-        return m_part && m_part->open(m_path, continues ? PartOutput::kGoOn : PartOutput::kAnew, log) ? m_part
-                                                                                                      : nullptr;
+        if (!m_part || !m_part->open(m_path, continues ? PartOutput::kGoOn : PartOutput::kAnew, log)) return nullptr;
+        // This program may end before a long content does.
+        constexpr int64_t kSoonThere = 1 << 20;
+        const int64_t size = m_header.getWholeSize();
+        if (size < 0 || size > kSoonThere) keepVersion();
+        return m_part;
+    }
+    // A partial response may leave out what the first one has said.
+    void keepVersion() const {
+        StringBuffer text;
+        if (PartOutput::readInfo(m_path, text)) return;
+        HttpUnfinishedFile version;
+        version.take(m_header);
+        version.write(text);
+        m_part->keepInfo(text);
     }
     bool closeContent(bool whole, LogBase& log) override {
+        if (m_part && !whole) keepVersion();
         if (m_part) return m_part->finish(whole, log);
         if (m_file->closeHandle(&log) && whole && !m_file->m_failed) return true;
         restoreEnd();
@@ -163,6 +178,7 @@ class FileTarget : public HttpDownloadTarget {
 
     XString m_path;
     const bool m_appends;
+    const HttpResponseHeader& m_header;
     bool m_wasThere = false;
     long long m_formerSize = 0;
     std::unique_ptr<OutputFile> m_file;
@@ -270,12 +286,18 @@ bool HttpConnectionRc::a_httpDownload(const char* url, HttpConnPool& pool, HttpC
         log.LogDataInt64("resumePoint", resumePoint);
     }
     UrlObject parts;
-    FileTarget target(place, mode == kAppendToFile);
+    FileTarget target(place, mode == kAppendToFile, result.responseHeader);
     const HttpCall call{control, options, result, params, log};
     // What is marked as packed then was so before, and not for the journey.
     const Temporarily<bool> allowsGzip(control.AllowGzip, control.AllowGzip && !target.keepsPacked());
     HttpUnfinishedFile& unfinished = control.unfinished;
-    const bool isKnown = resumePoint > 0 && unfinished.path.equals(path) && unfinished.url.equals(url);
+    bool isKnown = resumePoint > 0 && unfinished.path.equals(path) && unfinished.url.equals(url);
+    StringBuffer kept;
+    if (resumePoint > 0 && !isKnown && PartOutput::readInfo(place, kept) && unfinished.read(kept)) {
+        isKnown = true;
+        unfinished.path.setString(path);
+        unfinished.url.setString(url);
+    }
     if (isKnown) control.resumed = &unfinished;
     if (resumePoint > 0) target.beginningWritten = FileSys::fileLastModUnix32(begun, nullptr);
     const bool ok =
