@@ -20,6 +20,14 @@ static bool isOnText(const StringBuffer& value) { return isOneOf(value, {"true",
 
 static bool isOffText(const StringBuffer& value) { return isOneOf(value, {"false", "0", "null", ""}); }
 
+bool refuse(const char* path, const StringBuffer& value, const char* isWhat, LogBase& log) {
+    StringBuffer sentence("The setting \"");
+    sentence.append3(path, "\" is ", isWhat);
+    sentence.appendChar('.');
+    log.LogDataSb("value", value);
+    return failWith(log, sentence.getString());
+}
+
 bool areReadable(ClsJsonObject& settings, std::initializer_list<const char*> switches, LogBase& log) {
     if (settings.hasLosses())
         return failWith(log, "The settings are no valid JSON, and some of them couldn't be read. Names need quotes.");
@@ -35,10 +43,7 @@ bool areReadable(ClsJsonObject& settings, std::initializer_list<const char*> swi
             value.clear();
             if (!settings.sbOfPathUtf8(path, value, quiet) || isOnText(value) || isOffText(value)) continue;
         }
-        log.LogError("This setting is neither true nor false.");
-        log.LogData("setting", path);
-        log.LogDataSb("value", value);
-        return false;
+        return refuse(path, value, "neither true nor false", log);
     }
     return true;
 }

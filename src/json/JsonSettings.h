@@ -4,6 +4,7 @@
 
 class ClsJsonObject;
 class LogBase;
+class StringBuffer;
 
 // Settings that callers give as JSON. One that can't be read has to fail the call: if it were passed over, something
 // else than what was asked for would be done, and called a success.
@@ -12,6 +13,9 @@ namespace jsonSettings {
 // False, with the reason in the log, when the parser has passed over some of the text that they were loaded from, or
 // when a switch that is there is neither on nor off.
 bool areReadable(ClsJsonObject& settings, std::initializer_list<const char*> switches, LogBase& log);
+
+// Answers false, after a sentence such as `The setting "a.b" is neither true nor false.`
+bool refuse(const char* path, const StringBuffer& value, const char* isWhat, LogBase& log);
 
 // On are true and 1, off are false, 0, null and nothing.
 bool isOn(ClsJsonObject& settings, const char* path, bool otherwise = false);

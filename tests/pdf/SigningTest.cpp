@@ -298,8 +298,12 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
     for (const char* options :
          {R"({"unsignedSignatureField":"ж","appearance":{"fillUnsignedSignatureField":true}})",
           R"({"hashAlgorithm":"sha265"})", R"({"signingAlgorithm":"pks"})", R"({timestampToken:{enabled:true}})",
-          R"({"timestampToken":{"enabled":"on"}})", R"({"page":"last"})", R"({"appearance":{"x":"centre"}})"})
+          R"({"timestampToken":{"enabled":"on"}})", R"({"page":"last"})", R"({"appearance":{"x":"centre"}})",
+          R"({"docMPD":{"add":true}})", R"({"docMDP":{"ad":true}})", R"({"ltvOcsp":true})",
+          R"({"appearance":{"image":"logo"}})"})
         EXPECT_EQ(added.sign(options), "") << options;
+    EXPECT_EQ(added.sign(R"({"docMDP":{"accessPermissions":"x"}})"), "");
+    EXPECT_TRUE(contains(added.log(), R"(The setting "docMDP.accessPermissions" is neither)")) << added.log();
     Pdf filled(
         added.sign(R"({"unsignedSignatureField":"Ж","appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));
     EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11<FEFF0416>300");

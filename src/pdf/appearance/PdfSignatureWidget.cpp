@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "core/log/FailWith.h"
 #include "pdf/appearance/PdfAcroForm.h"
 #include "pdf/appearance/PdfIcons.h"
 #include "pdf/document/_zvPdfPage.h"
@@ -222,8 +223,8 @@ bool PdfSignatureWidget::readImage() {
     m_n2.m_icon = PdfIcon::find(name.getString());
     m_n2.m_hasImage = m_n2.m_icon || (name.getSize() && !m_job.jpeg.empty());
     if (name.getSize() && !m_n2.m_hasImage) {
-        m_log.LogInfo("No image is shown: the name is not that of a built-in icon, and no JPEG has been set.");
         m_log.LogDataSb("appearance.image", name);
+        return failWith(m_log, "\"appearance.image\" names no built-in icon, and SetSignatureJpeg has set no picture.");
     }
     m_n2.m_imagePlacement = placement.equalsIgnoreCase("right")    ? _zvPdfN2::kRight
                             : placement.equalsIgnoreCase("center") ? _zvPdfN2::kCenter

@@ -2,6 +2,10 @@
 
 #include <cstring>
 
+#include "core/base/_clsOwner.h"
+#include "core/log/FailWith.h"
+#include "core/strings/XString.h"
+
 // A number may have something behind it, such as "50pt".
 static bool isNumberOrOneOf(const StringBuffer& text, const char* words) {
     if (strspn(text.getString(), "+-.0123456789")) return true;
@@ -9,6 +13,41 @@ static bool isNumberOrOneOf(const StringBuffer& text, const char* words) {
     word.append2(text.getString(), " ");
     word.toLowerCase();
     return strstr(words, word.getString());
+}
+
+// What is misspelt would do nothing, and the call be called a success.
+bool PdfSigningOptions::areNamesKnown(LogBase& log) const {
+    static constexpr const char* kGroups[][2] = {
+        {"",
+         " page reason location contactInfo hashAlgorithm signingAlgorithm legalAttestation stringCharset sigTextLabel "
+         "unsignedSignatureField info SubFilter subfilter subFilter docMDP appearance timestampToken policyId "
+         "contentHint ltvOcsp invisibleSignature lockAfterSigning lockSigAfterSigning embedCertChain includeRootCert "
+         "annotReadOnly annotLockedContents noUpdateMetaData noPropBuild contentType signingTime messageDigest "
+         "cmsAlgorithmProtection signingCertificate signingCertificateV2 sMIMECapabilities microsoftRecipientInfo "
+         "encrypKeyPref "},
+        {"docMDP", " add accessPermissions "},
+        {"appearance",
+         " x y width height text image imagePlacement imageOpacity fontScale margin_x margin_y "
+         "fillUnsignedSignatureField "},
+        {"timestampToken", " enabled tsaUrl policyOid hashAlg requestTsaCert addNonce tsaUsername tsaPassword "},
+    };
+    for (const auto& [group, names] : kGroups) {
+        _clsOwner inner;
+        if (*group) inner.m_object = m_json.objectOf(group, m_quiet);
+        if (*group && !inner.m_object) continue;
+        ClsJsonObject& members = *group ? static_cast<ClsJsonObject&>(*inner.m_object) : m_json;
+        for (int i = 0; i < members.get_Size(); ++i) {
+            XString name;
+            StringBuffer word(" ");
+            if (members.NameAt(i, name) && word.append2(name.getUtf8(), " ") && strstr(names, word.getString()))
+                continue;
+            word.setString(group);
+            if (*group) word.appendChar('.');
+            word.append(name.getUtf8Sb());
+            return failWithName(log, word.getString(), "setting for a signature");
+        }
+    }
+    return true;
 }
 
 bool PdfSigningOptions::areReadable(LogBase& log) const {
@@ -23,15 +62,13 @@ bool PdfSigningOptions::areReadable(LogBase& log) const {
     for (const auto& [path, words] : kNumbers) {
         const StringBuffer value = text(path);
         if (!value.getSize() || isNumberOrOneOf(value, words)) continue;
-        log.LogError("This setting is neither a number nor one of the words that it takes.");
-        log.LogData("setting", path);
-        log.LogDataSb("value", value);
-        return false;
+        return jsonSettings::refuse(path, value, "neither a number nor one of the words that it takes", log);
     }
-    return jsonSettings::areReadable(
-        m_json,
-        {"timestampToken.enabled", "ltvOcsp", "docMDP.add", "invisibleSignature", "lockAfterSigning",
-         "lockSigAfterSigning", "appearance.fillUnsignedSignatureField", "embedCertChain", "includeRootCert",
-         "annotReadOnly", "annotLockedContents", "noUpdateMetaData", "noPropBuild"},
-        log);
+    return areNamesKnown(log) &&
+           jsonSettings::areReadable(
+               m_json,
+               {"timestampToken.enabled", "ltvOcsp", "docMDP.add", "invisibleSignature", "lockAfterSigning",
+                "lockSigAfterSigning", "appearance.fillUnsignedSignatureField", "embedCertChain", "includeRootCert",
+                "annotReadOnly", "annotLockedContents", "noUpdateMetaData", "noPropBuild"},
+               log);
 }

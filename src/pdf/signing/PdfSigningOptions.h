@@ -24,6 +24,8 @@ class PdfSigningOptions {
     bool fillsField() const { return isOn("appearance.fillUnsignedSignatureField"); }
 
   private:
+    bool areNamesKnown(LogBase& log) const;
+
     ClsJsonObject& m_json;
     mutable LogNull m_quiet;
 };
