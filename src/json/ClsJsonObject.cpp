@@ -11,6 +11,7 @@
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
+#include "json/JsonSyntax.h"
 #include "json/PredefinedJson.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsHashtable.h"
@@ -281,7 +282,7 @@ bool ClsJsonObject::WriteFile(const XString& path) {
     CritSecExitor lock(this);
     LogContextExitor context(*this, "WriteFile");
     StringBuffer text;
-    return emitToSb(text, m_log) && text.saveToFileUtf8(path.getUtf8(), &m_log);
+    return emitToSb(text, m_log) && makeStrictJson(text) && text.saveToFileUtf8(path.getUtf8(), &m_log);
 }
 
 bool ClsJsonObject::Predefine(const XString& name) {

@@ -28,14 +28,23 @@ static bool skipMark(const char*& p, char mark) {
     return true;
 }
 
+static bool skipEscape(const char*& p) {
+    if (*p++ != '\\') return false;
+    if (skipOneOf(p, "\"\\/bfnrt")) return true;
+    if (!skipOneOf(p, "u")) return false;
+    for (int digit = 0; digit < 4; ++digit)
+        if (!skipOneOf(p, "0123456789abcdefABCDEF")) return false;
+    return true;
+}
+
 static bool skipString(const char*& p) {
     if (!skipMark(p, '"')) return false;
     while (*p != '"') {
         if (static_cast<unsigned char>(*p) < ' ') return false;
-        if (*p++ != '\\' || skipOneOf(p, "\"\\/bfnrt")) continue;
-        if (!skipOneOf(p, "u")) return false;
-        for (int digit = 0; digit < 4; ++digit)
-            if (!skipOneOf(p, "0123456789abcdefABCDEF")) return false;
+        if (*p != '\\')
+            ++p;
+        else if (!skipEscape(p))
+            return false;
     }
     ++p;
     return true;
@@ -77,6 +86,60 @@ bool isStrictJson(const char* p) {
         if (closers.getSize() == 0) return !*p;
         if (!skipMark(p, ',')) return false;
     }
+}
+
+// The text of a string up to its quote; p moves behind that.
+static bool appendString(const char*& p, StringBuffer& out) {
+    bool ok = out.appendChar('"');
+    for (++p; *p && *p != '"' && ok;) {
+        const char* next = p;
+        if (static_cast<unsigned char>(*p) < ' ') {
+            StringBuffer control;
+            ok = control.appendChar(*p++) && control.jsonEscape() && out.append(control);
+        } else if (*p != '\\') {
+            while (static_cast<unsigned char>(*next) >= ' ' && *next != '"' && *next != '\\') ++next;
+            ok = out.appendN(p, static_cast<unsigned int>(next - p));
+            p = next;
+        } else if (skipEscape(next)) {
+            ok = out.appendN(p, static_cast<unsigned int>(next - p));
+            p = next;
+        } else {
+            ok = out.append("\\\\");
+            ++p;
+        }
+    }
+    if (*p) ++p;
+    return ok && out.appendChar('"');
+}
+
+bool makeStrictJson(StringBuffer& text) {
+    if (isStrictJson(text.getString())) return true;
+    StringBuffer out;
+    out.setSecureBuf(text.getSecureBuf());
+    bool ok = true, needsValue = false;
+    for (const char* p = text.getString(); *p && ok;) {
+        if (*p == '"') {
+            ok = appendString(p, out);
+            needsValue = false;
+        } else if (strchr(" \t\r\n", *p)) {
+            ok = out.appendChar(*p++);
+        } else if (strchr("{}[],:", *p)) {
+            if (needsValue && strchr("},", *p)) ok = out.append("null");
+            needsValue = *p == ':';
+            ok = ok && out.appendChar(*p++);
+        } else {
+            StringBuffer word;
+            const size_t size = strcspn(p, " \t\r\n,]}");
+            ok = word.appendN(p, static_cast<unsigned int>(size));
+            p += size;
+            const bool isValue = isStrictJson(word.getString());
+            ok = ok && (isValue || word.jsonEscape()) &&
+                 out.append3(isValue ? "" : "\"", word.getString(), isValue ? "" : "\"");
+            needsValue = false;
+        }
+    }
+    if (ok) text.takeSb(out);
+    return ok;
 }
 
 bool isCutOffJson(std::string_view text) {

@@ -2,7 +2,12 @@
 
 #include <string_view>
 
+class StringBuffer;
+
 // Whether the text is one JSON value as RFC 8259 has it, and nothing else. The parser itself takes much more.
 bool isStrictJson(const char* text);
+// Makes that of what the parser takes and keeps as it was: control characters in strings are escaped, and words that
+// mean nothing become strings. False when memory is short.
+bool makeStrictJson(StringBuffer& text);
 // Whether the text ends inside an object, an array or a string that it has begun. The parser drops what is cut off.
 bool isCutOffJson(std::string_view text);

@@ -199,6 +199,18 @@ TEST(JsonObject, ReadsOnlyNamedFiles) {
     EXPECT_FALSE(jsonArray("")->loadJsonArray(bytes, log));
 }
 
+TEST(JsonObject, WritesFilesThatOthersCanRead) {
+    const TempDir dir;
+    const std::string path = dir.path("f.json");
+    const std::pair<const char*, const char*> cases[] = {
+        {"{\"a\":tru,\"b\":,\"c\":[01,1.50,null,a\"b]}", R"({"a":"tru","b":null,"c":["01",1.50,null,"a\"b"]})"},
+        {"{\"a\tb\":\"c\nd\x01\\x\\n\\u12\"}", R"({"a\tb":"c\nd\u0001\\x\n\\u12"})"}};
+    for (const auto& [text, written] : cases) {
+        EXPECT_TRUE(jsonObject(text)->WriteFile(x(path.c_str())));
+        EXPECT_EQ(TempDir::read(path), written);
+    }
+}
+
 TEST(JsonObject, ReadsUtf16ByItsMark) {
     const std::string little("\xFF\xFE{\0\"\0a\0\"\0:\0\"\0\xAC\x20\"\0}\0", 20), big("\xFE\xFF\0[\0{\0}\0]", 10);
     const TempDir dir;
