@@ -68,6 +68,53 @@ bool bindsAPrefixTwice(const _zvXmlTag& tag) {
            }) != all.end();
 }
 
+// Outside of CDATA sections.
+bool hasBareCdataEnd(const char* p, const char* end) {
+    constexpr char kBegin[] = "<![CDATA[", kEnd[] = "]]>";
+    for (;;) {
+        const auto* const close = static_cast<const char*>(findBytes(p, static_cast<size_t>(end - p), kEnd, 3));
+        if (!close) return false;
+        if (!findBytes(p, static_cast<size_t>(close - p), kBegin, sizeof kBegin - 1)) return true;
+        p = close + 3;
+    }
+}
+
+// What only lenient readers take, this one among them.
+class StrictReader : public _zvXmlSax {
+  public:
+    bool takes(const StringBuffer& text, LogBase& log) {
+        m_mayHaveEnds = text.containsSubstring("]]>");
+        _zvXmlDtd dtd;
+        return saxParse(text, dtd, log) && !stoppedAtError() && !m_refused;
+    }
+
+  private:
+    bool startElement(unsigned int, const _zvXmlTag& tag, LogBase& log) override {
+        return !(isTwice(tag.m_attributes) || isTwice(tag.m_declarations)) ||
+               refuse("The XML has an attribute twice in one tag.", log);
+    }
+    bool characters(unsigned int, const char* text, unsigned int size, LogBase& log) override {
+        return !(m_mayHaveEnds && hasBareCdataEnd(text, text + size)) ||
+               refuse("The XML has \"]]>\" in a text. There it has to be \"]]&gt;\".", log);
+    }
+    bool isTwice(const _zvXmlTag::List& list) {
+        if (list.size() < 2) return false;
+        m_names.clear();
+        for (const _zvXmlTag::Attribute& attribute : list) m_names.push_back(attribute.name);
+        std::sort(m_names.begin(), m_names.end(), [](const auto& a, const auto& b) { return a.compare(b) < 0; });
+        return std::adjacent_find(m_names.begin(), m_names.end(),
+                                  [](const auto& a, const auto& b) { return a.equals(b); }) != m_names.end();
+    }
+    bool refuse(const char* why, LogBase& log) {
+        m_refused = true;
+        return failWith(log, why);
+    }
+
+    std::vector<XmlSlice> m_names;
+    bool m_mayHaveEnds = false;
+    bool m_refused = false;
+};
+
 // A start tag of the text, read again.
 struct StartTag : _zvXmlTag {
     StartTag(const XmlSigMap& map, int element) {
@@ -217,6 +264,13 @@ bool XmlSigMap::scan(const StringBuffer& text, LogBase& log) {
     m_isReadable = Scanner(*this).run(log) &&
                    (strlen(text.getString()) == text.getSize() || failWith(log, "The XML holds a zero byte."));
     return m_isReadable;
+}
+
+bool XmlSigMap::isForAllReaders(LogBase& log) const {
+    const char* p = m_text->getString();
+    while (static_cast<unsigned char>(*p) >= ' ' || (*p && strchr("\t\r\n", *p))) ++p;
+    if (*p) return failWith(log, "The XML has a control character, which no XML can hold.");
+    return StrictReader().takes(*m_text, log);
 }
 
 bool XmlSigMap::hasTextAroundRoot() const {

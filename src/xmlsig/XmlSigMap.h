@@ -36,6 +36,8 @@ class XmlSigMap {
     bool scan(const StringBuffer& text, LogBase& log);
     bool isReadable() const { return m_isReadable; }
     bool isOneDocument() const { return m_isReadable && size() > 0 && m_elements[0].behind == size(); }
+    // False, with the reason in the log, for faults that other programs refuse the whole for. Reads the text again.
+    bool isForAllReaders(LogBase& log) const;
     bool hasTextAroundRoot() const;  // which is no XML, though the tree only passes over it
 
     const StringBuffer& text() const { return *m_text; }

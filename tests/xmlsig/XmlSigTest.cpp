@@ -56,6 +56,9 @@ TEST(XmlSigning, FailsRatherThanWriteWhatNobodyCanVerify) {
     outside.put_SigLocationMod(1);
     EXPECT_EQ(outside.cover("x").trySign(kDoc), "") << "beside the document element";
     EXPECT_EQ(Signer().cover("").trySign("<r><a></r>"), "");
+    for (const char* xml : {"<r/><r2/>", "<r a='1' a='2'/>", "<r>]]></r>", "<r><![CDATA[]]>]]></r>", "<r>\x01</r>"})
+        EXPECT_EQ(Signer().cover("").trySign(xml), "") << xml;
+    EXPECT_TRUE(Verifier(Signer().cover("").sign("<r a='1' b='2'><!-- ]]> --><![CDATA[]]><a/>]]&gt;</r>")).accepts());
     EXPECT_EQ(withXPath(kDoc, "//a"), "");
     Signer broken;
     broken.AddObject(X("o"), X("<open>"), X(), X());

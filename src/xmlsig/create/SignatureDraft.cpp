@@ -107,6 +107,9 @@ bool SignatureDraft::prepareDocument(const StringBuffer& given) {
 
 bool SignatureDraft::findLocation() {
     if (m_offset) return true;  // there is no document
+    if (map().isReadable() && map().size() && !map().isOneDocument())
+        return failWith(m_log, "The XML is not one well-formed document.");
+    if (map().isReadable() && !map().isForAllReaders(m_log)) return false;
     const int element = map().isReadable() ? map().lastAtPath(m_settings.sigLocation.getString()) : kNone;
     if (element == kNone) {
         if (!map().isOneDocument()) m_log.LogError("The XML is not one well-formed document.");
