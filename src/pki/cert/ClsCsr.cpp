@@ -1,6 +1,7 @@
 #include "pki/cert/ClsCsr.h"
 
 #include <algorithm>
+#include <cstring>
 #include <initializer_list>
 #include <new>
 
@@ -78,6 +79,28 @@ bool parseIpv4(const char* text, DataBuffer& out) {
     return true;
 }
 
+// Also with a "*" for any name at that level, and with underscores, which some have.
+bool isDnsName(const char* text) {
+    constexpr size_t kLongestLabel = 63, kLongest = 253;
+    if (strlen(text) > kLongest) return false;
+    for (;; ++text) {
+        const size_t size = strspn(text, "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_*");
+        text += size;
+        if (size == 0 || size > kLongestLabel || (*text && *text != '.')) return false;
+        if (!*text) return true;
+    }
+}
+
+bool isMailAddress(const StringBuffer& text) {
+    const char* const at = strrchr(text.getString(), '@');
+    return at && at != text.getString() && isDnsName(at + 1) && !strpbrk(text.getString(), " \t\r\n,;<>");
+}
+
+bool isUri(const StringBuffer& text) {
+    const char* const colon = strchr(text.getString(), ':');
+    return colon && colon != text.getString() && colon[1] && !strpbrk(text.getString(), " \t\r\n<>\"");
+}
+
 // Appends a GeneralName. The types are those of RFC 5280, or shorter, as `openssl` has them.
 bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, DataBuffer& out, LogBase& log) {
     const auto isOneOf = [&type](std::initializer_list<const char*> names) {
@@ -102,20 +125,33 @@ bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, Data
         if (!DistinguishedName::stringToDer(value.getString(), name, log) || !BerSlice(name).first())
             return failWith(log, "Invalid directory name in SAN.");
     } else {
-        const bool isUri = isOneOf({"uniformresourceidentifier", "uniformresourceindicator", "uri"}),
+        const bool isForUri = isOneOf({"uniformresourceidentifier", "uniformresourceindicator", "uri"}),
                    isEmail = isOneOf({"rfc822name", "email"});
-        if (!isUri && !isEmail && !isOneOf({"dnsname", "dns"})) {
+        if (!isForUri && !isEmail && !isOneOf({"dnsname", "dns"})) {
             log.LogDataSb("sanType", type);
             return failWith(log, "There is no such type of SAN. That of a host's name is \"dnsName\".");
         }
-        identifier = BerSlice::primitiveTag(isUri ? kUri : isEmail ? kRfc822Name : kDnsName);
+        identifier = BerSlice::primitiveTag(isForUri ? kUri : isEmail ? kRfc822Name : kDnsName);
         if (!value.is7bit(0)) {
             log.LogDataSb("san", value);
             return failWith(log, "This SAN must be ASCII. A domain in other letters has such a form, with \"xn--\".");
         }
-        if (!name.append(value)) return false;
+        StringBuffer text(value);
+        text.trim2();
+        if (!(isForUri ? isUri(text) : isEmail ? isMailAddress(text) : isDnsName(text.getString()))) {
+            log.LogDataSb("san", value);
+            return failWith(log, isForUri  ? "This SAN is no URI."
+                                 : isEmail ? "This SAN is no e-mail address."
+                                           : "This SAN is no host name. There must be one for each name, without a URL "
+                                             "or port around it.");
+        }
+        if (!name.append(text)) return false;
     }
     return DerFrame(name).wrap(identifier).finish() && out.append(name);
+}
+
+bool isCountryCode(const char* text) {
+    return strspn(text, "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ") == 2 && !text[2];
 }
 
 // An RSA key is read from its bits, whatever the parameters say; an EC key needs its curve.
@@ -249,6 +285,11 @@ bool ClsCsr::generate(ClsPrivateKey& source) {
     if (usePss && !CsrSigner::takesHash(mgfHashId, m_log)) return false;
     const CsrSigner signer(key, hashId, usePss, mgfHashId);
 
+    XString country;
+    if (getField(kCountry, country) && !isCountryCode(country.getUtf8())) {
+        m_log.LogDataX("country", country);
+        return failWith(m_log, "The country must have two letters, such as \"DE\".");
+    }
     DataBuffer attributes, request, signature;
     if (!writeAttributes(attributes) || (m_subject.empty() && !DerFrame(m_subject).wrap(BerSlice::kSequence).finish()))
         return false;

@@ -92,12 +92,25 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
                                       {"ipaddress", "10.0.0.256"},
                                       {"ipaddress", "1.2.3.4.5"},
                                       {"dnsName", "größer.test"},
+                                      {"dnsName", "a.test, b.test"},
+                                      {"dnsName", "https://a.test/"},
+                                      {"dnsName", "a.test:443"},
+                                      {"dnsName", "a..test"},
+                                      {"dnsName", ""},
+                                      {"rfc822Name", "a.test"},
+                                      {"uri", "a.test"},
                                       {"domain", "a.test"},
                                       {"othername", "a"}}) {
         const Csr bad;
         bad->AddSan(Text(type), Text(value));
         EXPECT_EQ(generate(bad, key), "failed") << value;
     }
+    const Csr abroad;
+    abroad->AddSan("dnsName"_x, " *.a-b.test "_x);
+    abroad->put_Country("Deutschland"_x);
+    EXPECT_EQ(generate(abroad, key), "failed");
+    abroad->put_Country("de"_x);
+    expectPeerReads(generate(abroad, key), {"C=de", "DNS:*.a-b.test\n"});
 }
 
 TEST(RequestPeer, ItsRequestKeepsWhatIsNotChanged) {
