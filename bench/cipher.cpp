@@ -98,7 +98,7 @@ static void records(benchmark::State& state, const Kind& kind) {
         if (kind.mode == 7) crypt->aead_encrypt_setup(context, settings, log);
         const bool ok = kind.encrypt ? crypt->encryptSegment(&context, settings, in.getData2(), in.getSize(), out, log)
                                      : crypt->decryptSegment(&context, settings, in.getData2(), in.getSize(), out, log);
-        if (kind.mode == 6 && kind.encrypt) crypt->gcm_encrypt_finalize(context, settings, log);
+        if (kind.mode == 6 && kind.encrypt) crypt->gcm_encrypt_finalize(context, settings);
         if (kind.mode == 6 && !kind.encrypt) crypt->gcm_decrypt_finalize(context, settings, log);
         if (kind.mode == 7) crypt->aead_encrypt_finalize(context, settings, log);
         return ok;

@@ -126,7 +126,7 @@ static void X25519Key(benchmark::State& state) {
         [&] {
             DataBuffer random;
             return ZelvaneRand::randomBytes(32, random) &&
-                   _zvCurve25519b::genKeyAgreePair(random.getData2(), publicKey, privateKey, noLog);
+                   _zvCurve25519b::genKeyAgreePair(random.getData2(), publicKey, privateKey);
         },
         [&] {
             EVP_PKEY* key = EVP_PKEY_Q_keygen(nullptr, nullptr, "X25519");

@@ -77,8 +77,7 @@ int main(int argc, char** argv) {
         benchmark::RegisterBenchmark(d.name, digest, ours, d.name)->Arg(64)->Arg(16384)->UseManualTime();
     }
     auto blake2b = [](const void* p, size_t n, unsigned char* out) {
-        LogNull log;
-        _zvBlake2b::blake2_bytes(p, static_cast<unsigned int>(n), nullptr, 0, 64, out, log);
+        _zvBlake2b::blake2_bytes(p, static_cast<unsigned int>(n), nullptr, 0, 64, out);
     };
     benchmark::RegisterBenchmark("blake2b512", digest, blake2b, "blake2b512")->Arg(64)->Arg(16384)->UseManualTime();
     for (const char* name : {"sha1", "sha256", "sha512"}) {

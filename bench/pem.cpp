@@ -27,7 +27,7 @@ static std::string bundleOf(int count) {
         der.appendEncoded(hex.getUtf8(), "hex");
         der.shorten(2);
         der.appendUint16_be(static_cast<unsigned int>(i));
-        _zvPublicKey::derToPem("CERTIFICATE", der, text, noLog);
+        _zvPublicKey::derToPem("CERTIFICATE", der, text);
     }
     return text.getString();
 }

@@ -85,7 +85,7 @@ BENCHMARK(ParseWithSubject)->UseManualTime()->Iterations(20);
 
 void LoadPem(benchmark::State& state) {
     StringBuffer text;
-    makeCerts(state.range(0), [&](Certificate* cert) { cert->getPem(text, s_log); });
+    makeCerts(state.range(0), [&](Certificate* cert) { cert->getPem(text); });
     auto ours = [&] {
         ClsPem pem;
         return pem.loadPem(text.getString(), XString(), nullptr, s_log) && pem.get_NumCerts() == state.range(0);
