@@ -281,7 +281,7 @@ bool StringBuffer::setInNewSize(const char* p, unsigned int n) {
     m_extendSize = 0;
     const bool isRoomy = hasRoom(n) || makeRoom(n);
     m_extendSize = kDefaultExtendSize;
-    if (!isRoomy || !appendBytes(p, n)) return false;
+    if (!isRoomy || (n && !appendBytes(p, n))) return false;
     if (heapSize() > n) minimizeMemoryUsage();
     return true;
 }

@@ -497,7 +497,7 @@ bool XString::setFromUtf16_xe(const unsigned char* p) {
     char* const to = m_utf8.getAppendPtr(kShortText);
     const int length = p ? shortUnits16ToAscii(p, to, kShortText) : 0;
     if (length > 0) {
-        m_utf8.addToSize(static_cast<unsigned int>(length));
+        m_utf8.endAt(to + length);
         changedUtf8();
         return true;
     }

@@ -34,7 +34,7 @@ inline bool copyPlain(const void* from, size_t n, void* to) {
 }
 
 #ifdef __SSE2__
-constexpr size_t kStep = 16;
+constexpr size_t kStep = 16, kHalfStep = 8;
 
 // Signed bytes above 0 are 1 to 7F.
 inline bool isPlain(__m128i bytes) { return _mm_movemask_epi8(_mm_cmpgt_epi8(bytes, _mm_setzero_si128())) == 0xFFFF; }
@@ -50,6 +50,11 @@ inline __m128i widenStep(const char* text, size_t i, void* out) {
     const __m128i bytes = load(text, i);
     store(out, 2 * i, _mm_unpacklo_epi8(bytes, _mm_setzero_si128()));
     store(out, 2 * i + kStep, _mm_unpackhi_epi8(bytes, _mm_setzero_si128()));
+    return bytes;
+}
+inline __m128i widenHalfStep(const char* text, size_t i, void* out) {
+    const __m128i bytes = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(text + i));
+    store(out, 2 * i, _mm_unpacklo_epi8(bytes, _mm_setzero_si128()));
     return bytes;
 }
 // Packing saturates: what lies above 7F becomes FF or, above 7FFF, 0.
@@ -106,6 +111,11 @@ inline bool asciiToUnits16(const char* text, size_t n, void* out) {
         }
         return _mm_movemask_epi8(all) == 0;
     }
+    if (n >= asciitext::kHalfStep) {
+        const __m128i first = asciitext::widenHalfStep(text, 0, out);
+        const __m128i last = asciitext::widenHalfStep(text, n - asciitext::kHalfStep, out);
+        return _mm_movemask_epi8(_mm_or_si128(first, last)) == 0;
+    }
 #endif
     unsigned int all = 0;
     for (size_t i = 0; i < n; i++) {
@@ -125,9 +135,9 @@ inline bool units16ToAscii(const void* units, size_t n, char* out) {
         }
         return n % asciitext::kStep == 0 || asciitext::narrowStep(units, n - asciitext::kStep, out);
     }
-    constexpr size_t kHalf = asciitext::kStep / 2;
-    if (n >= kHalf) {
-        return asciitext::narrowHalfStep(units, 0, out) && asciitext::narrowHalfStep(units, n - kHalf, out);
+    if (n >= asciitext::kHalfStep) {
+        return asciitext::narrowHalfStep(units, 0, out) &&
+               asciitext::narrowHalfStep(units, n - asciitext::kHalfStep, out);
     }
 #endif
     return asciitext::copyPlain<uint16_t, char>(units, n, out);
