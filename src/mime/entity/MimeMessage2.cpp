@@ -43,8 +43,9 @@ void MimeMessage2::takeMimeMessage(MimeMessage2& other) {
 
 MimeMessage2* MimeMessage2::cloneMimeMessage() const {
     MimeMessage2* copy = createNewObject();
+    const DataBuffer* const signedData = getSignedData();
     bool ok = copy && copy->m_header.cloneMimeHeader(m_header) && copy->m_body.append(m_body) &&
-              copy->m_signedData.append(m_signedData);
+              (!signedData || copy->m_signedData.append(*signedData));
     for (int i = 0; ok && i < getNumParts(); i++) ok = copy->addPart(getPart(i)->cloneMimeMessage());
     if (!ok) {
         delete copy;

@@ -188,10 +188,12 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     // Also sets the type, and a charset and a transfer encoding where they are needed and missing.
     bool setBodyFromText(const XString& text, const char* type, LogBase& log);
     bool setBodyFromPlainText(const XString& text, LogBase& log) { return setBodyFromText(text, "text/plain", log); }
-    // Of the first part of multipart/signed: the bytes that were signed. They are written in place of this entity.
-    const DataBuffer& getSignedData() const { return m_signedData; }
+    // Of the first part of multipart/signed: the bytes that were signed. They are written in place of this entity,
+    // until a change of it or of something in it is noted; then there are none, and this is null.
+    const DataBuffer* getSignedData() const;
     bool setSignedData(const void* bytes, unsigned int n);
-    void takeSignedData(DataBuffer& bytes) { m_signedData.takeData(bytes); }
+    void takeSignedData(DataBuffer& bytes);
+    void noteChange() { m_isChanged = true; }
     // Null where the body and its charset say it all.
     std::unique_ptr<SourceText> extractSource() { return std::move(m_source); }
     void setUseMmMessage(bool on) { m_useMmMessage = on; }  // kPreamble goes before the parts
@@ -288,11 +290,15 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     // For what a layer held, `level` entities below the root.
     bool loadNested(const DataBuffer& bytes, int level, LogBase& log);
 
+    bool hasChanged() const;
+    void forgetChanges();
+
     DataBuffer m_signedData;
     DataBuffer m_body;
     std::unique_ptr<SourceText> m_source;  // of the body; mostly null
     ExtPtrArray m_parts;                   // MimeMessage2s, never null
-    int m_labelCodePage = 0;  // what the field says of text that is kept as bytes; a rebuild mustn't lose it
+    int m_labelCodePage = 0;   // what the field says of text that is kept as bytes; a rebuild mustn't lose it
+    bool m_isChanged = false;  // since it was loaded or signed
     bool m_useMmMessage = false;
     bool m_settingContentType = false;  // the field is rebuilt once, at the end
     StringBuffer m_disposition;

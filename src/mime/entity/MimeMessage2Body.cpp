@@ -20,6 +20,27 @@ static bool replaceBytes(DataBuffer& buffer, const void* bytes, unsigned int n) 
 
 bool MimeMessage2::setMimeBodyBinary2(const void* bytes, unsigned int n) { return replaceBytes(m_body, bytes, n); }
 
+bool MimeMessage2::hasChanged() const {
+    for (int i = 0; i < getNumParts(); i++) {
+        if (getPart(i)->hasChanged()) return true;
+    }
+    return m_isChanged;
+}
+
+void MimeMessage2::forgetChanges() {
+    m_isChanged = false;
+    for (int i = 0; i < getNumParts(); i++) getPart(i)->forgetChanges();
+}
+
+const DataBuffer* MimeMessage2::getSignedData() const {
+    return m_signedData.empty() || hasChanged() ? nullptr : &m_signedData;
+}
+
+void MimeMessage2::takeSignedData(DataBuffer& bytes) {
+    m_signedData.takeData(bytes);
+    forgetChanges();
+}
+
 bool MimeMessage2::setSignedData(const void* bytes, unsigned int n) { return replaceBytes(m_signedData, bytes, n); }
 
 bool MimeMessage2::setMimeBodyString_UnencodedX(const XString& text) { return setMimeBodyString(text.getUtf8Sb()); }

@@ -209,9 +209,10 @@ void MimeMessage2::Unwrapper::unwrapMultipartSigned(MimeMessage2& entity, int le
         return;
     }
 
-    // Only a first part that was loaded or signed has these bytes. A signature over none would fit any content.
-    const DataBuffer& signedBytes = entity.getPart(contentIndex)->m_signedData;
-    if (contentIndex != 0 || signedBytes.empty() || !verifyDetached(signature, signedBytes)) {
+    // Only a first part that was loaded or signed, and not changed since, has these bytes. A signature over none would
+    // fit any content.
+    const DataBuffer* const signedBytes = entity.getPart(contentIndex)->getSignedData();
+    if (contentIndex != 0 || !signedBytes || !verifyDetached(signature, *signedBytes)) {
         notVerified("Failed to verify detached digital signature");
     }
     const std::unique_ptr<MimeMessage2> content(entity.extractPart(contentIndex));

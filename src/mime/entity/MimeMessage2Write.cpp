@@ -151,7 +151,8 @@ void MimeMessage2::Writer::writeParts(const MimeMessage2& entity) {
     for (int i = 0; i < entity.getNumParts(); i++) {
         m_ok = m_out.append3("--", boundary, "\r\n") && m_ok;
         const MimeMessage2& part = *entity.getPart(i);
-        const Text signedBytes = i == 0 && entity.isMultipartSigned() ? textOf(part.m_signedData) : Text();
+        const DataBuffer* const signedData = i == 0 && entity.isMultipartSigned() ? part.getSignedData() : nullptr;
+        const Text signedBytes = signedData ? textOf(*signedData) : Text();
         if (!signedBytes.empty() && (m_form == Form::Bytes || isUnicodeText(signedBytes))) {
             write(signedBytes);
         } else {

@@ -101,7 +101,7 @@ ClsMime* ClsMime::GetPart(int index) {
 }
 
 bool ClsMime::RemovePart(int index) {
-    return withEntity("RemovePart", [&](Entity& entity) {
+    return changeEntity("RemovePart", [&](Entity& entity) {
         entity.reshaped().removePart(index);
         return true;
     });
@@ -138,6 +138,7 @@ bool ClsMime::appendPart(MimeMessage2* part) {
         if (!entity) delete part;
         return false;
     }
+    entity->noteChange();
     // Without a boundary of its own, neither could be read again.
     const StringBuffer& boundary = entity->m_contentType.m_boundary;
     if (boundary.getSize() == 0) entity->setNewBoundary(m_log);
@@ -159,28 +160,28 @@ bool ClsMime::AppendPart(ClsMime& other) {
 // ---- New content ----
 
 bool ClsMime::NewMultipartMixed() {
-    return withEntity("NewMultipartMixed", [&](Entity& entity) {
+    return changeEntity("NewMultipartMixed", [&](Entity& entity) {
         entity.reshaped().newMultipartMixed(m_log);
         return true;
     });
 }
 
 bool ClsMime::NewMultipartAlternative() {
-    return withEntity("NewMultipartAlternative", [&](Entity& entity) {
+    return changeEntity("NewMultipartAlternative", [&](Entity& entity) {
         entity.reshaped().newMultipartAlternative(m_log);
         return true;
     });
 }
 
 bool ClsMime::NewMultipartRelated() {
-    return withEntity("NewMultipartRelated", [&](Entity& entity) {
+    return changeEntity("NewMultipartRelated", [&](Entity& entity) {
         entity.reshaped().newMultipartRelated(m_log);
         return true;
     });
 }
 
 bool ClsMime::NewMultipartReport(const XString& reportType) {
-    return withEntity("NewMultipartReport", [&](Entity& entity) {
+    return changeEntity("NewMultipartReport", [&](Entity& entity) {
         entity.reshaped().newMultipartReport(reportType.getUtf8(), m_log);
         return true;
     });
@@ -199,12 +200,13 @@ bool ClsMime::NewMessageRfc822(ClsMime& other) {
     Entity entity(*this);
     if (!entity) return call.end(false);
     entity.reshaped().newMessageRfc822Sb(StringBuffer(), m_log);
+    entity->noteChange();
     entity->getMimeBodyDb().takeData(message);
     return call.end(true);
 }
 
 bool ClsMime::convertToMultipart(const char* method, void (MimeMessage2::*become)(LogBase&)) {
-    return withEntity(method, [&](Entity& entity) {
+    return changeEntity(method, [&](Entity& entity) {
         std::unique_ptr<MimeMessage2> content(entity->cloneMimeMessage());
         if (!content) return false;
         (entity.reshaped().*become)(m_log);

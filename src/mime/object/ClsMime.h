@@ -210,6 +210,8 @@ class ClsMime : public _clsCades, public SystemCertsHolder, public ClsBase {
     class Call;
     template <typename Work>
     bool withEntity(const char* method, Work work);
+    template <typename Work>
+    bool changeEntity(const char* method, Work work);
     template <typename Question>
     bool ask(const char* method, Question question);
     using Getter = const char* (*)(const MimeMessage2& entity);

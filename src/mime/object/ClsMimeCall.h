@@ -59,3 +59,12 @@ bool ClsMime::withEntity(const char* method, Work work) {
     Entity entity(*this);
     return call.end(entity && work(entity));
 }
+
+// The same, for work that changes what is written.
+template <typename Work>
+bool ClsMime::changeEntity(const char* method, Work work) {
+    return withEntity(method, [&](Entity& entity) {
+        entity->noteChange();
+        return work(entity);
+    });
+}

@@ -50,21 +50,21 @@ bool ClsMime::GetHeaderFieldValue(int index, XString& out) {
 }
 
 bool ClsMime::SetHeaderField(const XString& name, const XString& value) {
-    return withEntity("SetHeaderField", [&](Entity& entity) {
+    return changeEntity("SetHeaderField", [&](Entity& entity) {
         entity->addReplaceHeaderFieldUtf8(name.getUtf8(), value.getUtf8(), m_log);
         return true;
     });
 }
 
 bool ClsMime::AddHeaderField(const XString& name, const XString& value) {
-    return withEntity("AddHeaderField", [&](Entity& entity) {
+    return changeEntity("AddHeaderField", [&](Entity& entity) {
         entity->addHeaderFieldUtf8(name.getUtf8(), value.getUtf8(), m_log);
         return true;
     });
 }
 
 bool ClsMime::RemoveHeaderField(const XString& name, bool all) {
-    return withEntity("RemoveHeaderField", [&](Entity& entity) {
+    return changeEntity("RemoveHeaderField", [&](Entity& entity) {
         m_log.LogDataX("fieldName", name);
         m_log.LogDataLong("allOccurances", all);
         entity->removeHeaderField(name.getUtf8(), all, m_log);
@@ -73,7 +73,7 @@ bool ClsMime::RemoveHeaderField(const XString& name, bool all) {
 }
 
 bool ClsMime::AddContentLength() {
-    return withEntity("AddContentLength", [&](Entity& entity) {
+    return changeEntity("AddContentLength", [&](Entity& entity) {
         DataBuffer body;
         StringBuffer length;
         if (!entity->getMimeBodyAll(body, m_log) || !length.append(body.getSize())) return false;
@@ -86,33 +86,33 @@ bool ClsMime::AddContentLength() {
 // ---- Setting the body ----
 
 bool ClsMime::SetBody(const XString& text) {
-    return withEntity("SetBody", [&](Entity& entity) { return entity->setMimeBodyString_UnencodedX(text); });
+    return changeEntity("SetBody", [&](Entity& entity) { return entity->setMimeBodyString_UnencodedX(text); });
 }
 
 bool ClsMime::SetBodyFromPlainText(const XString& text) {
-    return withEntity("SetBodyFromPlainText",
-                      [&](Entity& entity) { return entity->setBodyFromPlainText(text, m_log); });
+    return changeEntity("SetBodyFromPlainText",
+                        [&](Entity& entity) { return entity->setBodyFromPlainText(text, m_log); });
 }
 
 bool ClsMime::SetBodyFromHtml(const XString& html) {
-    return withEntity("SetBodyFromHtml",
-                      [&](Entity& entity) { return entity->setBodyFromText(html, "text/html", m_log); });
+    return changeEntity("SetBodyFromHtml",
+                        [&](Entity& entity) { return entity->setBodyFromText(html, "text/html", m_log); });
 }
 
 bool ClsMime::SetBodyFromXml(const XString& xml) {
-    return withEntity("SetBodyFromXml",
-                      [&](Entity& entity) { return entity->setBodyFromText(xml, "text/xml", m_log); });
+    return changeEntity("SetBodyFromXml",
+                        [&](Entity& entity) { return entity->setBodyFromText(xml, "text/xml", m_log); });
 }
 
 bool ClsMime::SetBodyFromBinary(const DataBuffer& bytes) {
-    return withEntity("SetBodyFromBinary", [&](Entity& entity) {
+    return changeEntity("SetBodyFromBinary", [&](Entity& entity) {
         entity->setContentEncoding("base64", m_log);
         return entity->setMimeBodyBinary2(bytes.getData2(), bytes.getSize());
     });
 }
 
 bool ClsMime::SetBodyFromEncoded(const XString& encoding, const XString& text) {
-    return withEntity("SetBodyFromEncoded", [&](Entity& entity) {
+    return changeEntity("SetBodyFromEncoded", [&](Entity& entity) {
         if (!isBodyEncoding(encoding, m_log)) return false;
         entity->setContentEncoding(encoding.getUtf8(), m_log);
         if (entity->hasType("")) {
@@ -125,7 +125,7 @@ bool ClsMime::SetBodyFromEncoded(const XString& encoding, const XString& text) {
 }
 
 bool ClsMime::UrlEncodeBody(const XString& charset) {
-    return withEntity("UrlEncodeBody", [&](Entity& entity) {
+    return changeEntity("UrlEncodeBody", [&](Entity& entity) {
         m_log.LogDataX("charset", charset);
         entity->urlEncodeBody(charset.getUtf8(), m_log);
         return true;

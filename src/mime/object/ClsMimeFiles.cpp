@@ -67,7 +67,7 @@ static bool loadFile(MimeMessage2& entity, const XString& path, bool asAttachmen
 }
 
 bool ClsMime::SetBodyFromFile(const XString& path) {
-    return withEntity("SetBodyFromFile", [&](Entity& entity) { return loadFile(*entity, path, false, m_log); });
+    return changeEntity("SetBodyFromFile", [&](Entity& entity) { return loadFile(*entity, path, false, m_log); });
 }
 
 bool ClsMime::AppendPartFromFile(const XString& path) {

@@ -18,7 +18,10 @@ void ClsMime::getText(Getter getter, bool inLowerCase, XString& out) {
 
 void ClsMime::putText(Setter setter, const XString& value) {
     CritSecExitor lock(this);
-    if (Entity entity{*this}) ((*entity).*setter)(value.getUtf8(), m_log);
+    Entity entity(*this);
+    if (!entity) return;
+    ((*entity).*setter)(value.getUtf8(), m_log);
+    entity->noteChange();
 }
 
 void ClsMime::get_Boundary(XString& out) {
@@ -75,7 +78,10 @@ void ClsMime::get_Charset(XString& out) {
 
 void ClsMime::put_Charset(const XString& charset) {
     CritSecExitor lock(this);
-    if (Entity entity{*this}) entity->setCharset(charset.getUtf8(), m_log);
+    Entity entity(*this);
+    if (!entity) return;
+    entity->setCharset(charset.getUtf8(), m_log);
+    entity->noteChange();
 }
 
 void ClsMime::get_ContentType(XString& out) {
@@ -84,7 +90,10 @@ void ClsMime::get_ContentType(XString& out) {
 
 void ClsMime::put_ContentType(const XString& type) {
     CritSecExitor lock(this);
-    if (Entity entity{*this}) entity->setContentType(type.getUtf8(), true, m_log);
+    Entity entity(*this);
+    if (!entity) return;
+    entity->setContentType(type.getUtf8(), true, m_log);
+    entity->noteChange();
 }
 
 void ClsMime::get_Micalg(XString& out) {

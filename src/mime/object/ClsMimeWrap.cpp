@@ -20,6 +20,7 @@ void becomeCms(MimeMessage2& entity, const MimeMessage2::TypeSettings& type, Dat
     entity.setContentType(type, log);
     entity.getMimeBodyDb().takeData(der);
     entity.removeSubparts();
+    entity.noteChange();
 }
 
 const char* pkcs7MimeType(bool withX) { return withX ? "application/x-pkcs7-mime" : "application/pkcs7-mime"; }

@@ -45,7 +45,7 @@ TEST(MimeParse, BareLineFeedsGiveTheSameTree) {
         const auto signedPart = [](const MimeMessage2& root) {
             for (int i = 0; i < root.getNumParts(); ++i)
                 if (root.getPart(i)->isMultipartSigned() && root.getPart(i)->getNumParts() > 0)
-                    return bytesOf(root.getPart(i)->getPart(0)->getSignedData());
+                    return bytesOf(*root.getPart(i)->getPart(0)->getSignedData());
             return std::string();
         };
         EXPECT_EQ(signedPart(bare), signedPart(proper)) << text;
@@ -173,8 +173,8 @@ TEST(MimeParse, SignedBytesAreKeptAndWrittenAsTheyCame) {
             "Content-Type: multipart/signed; boundary=B||--B|" + content + "|--B||sig\r\n\r\n|--B--";
         const Entity entity(lines(mime, lineEnd), *lineEnd == '\r' ? Entity::kText : Entity::kBytes);
         ASSERT_EQ(entity.getNumParts(), 2);
-        EXPECT_EQ(bytesOf(entity.getPart(0)->getSignedData()), content);
-        EXPECT_TRUE(entity.getPart(1)->getSignedData().empty());
+        EXPECT_EQ(bytesOf(*entity.getPart(0)->getSignedData()), content);
+        EXPECT_FALSE(entity.getPart(1)->getSignedData());
         const std::unique_ptr<MimeMessage2> copy(entity.cloneMimeMessage());
         EXPECT_NE(mimeOf(*copy).find("--B\r\n" + content + "\r\n--B\r\n"), std::string::npos);
     }

@@ -224,6 +224,25 @@ TEST(SlowSMimePeer, OurSignaturesSurviveAndFailuresChangeNothing) {
                 !copy.ContainsSignedParts());
 }
 
+TEST(SMime, ASignatureIsNotOverWhatWasChangedSince) {
+    Cert cert;
+    Mime mime(kContent);
+    ASSERT_TRUE(mime.AddDetachedSignature(cert));
+    const std::string before = bytesOf(mime);
+    const auto change = [](ClsMime& loaded) { return owned(loaded.GetPart(0))->SetBodyFromPlainText(x("Bye")); };
+
+    Mime read(before), changed(before), signedAgain(before);
+    EXPECT_EQ(bodyOf(*owned(read.GetPart(0))), "Hello\r\n");
+    EXPECT_TRUE(bytesOf(read) == before && read.Verify());
+
+    ASSERT_TRUE(change(changed) && change(signedAgain));
+    EXPECT_NE(bytesOf(changed).find("\r\n\r\nBye"), std::string::npos) << bytesOf(changed);
+    EXPECT_FALSE(Mime(bytesOf(changed)).Verify() || changed.Verify());
+    const auto content = owned(signedAgain.GetPart(0));
+    EXPECT_TRUE(content->AddDetachedSignature(cert) && content->Verify());
+    EXPECT_EQ(bodyOf(*content), "Bye");
+}
+
 TEST(SlowSMimePeer, AVaultBringsKeysAndIssuers) {
     TempDir dir;
     ClsXmlCertVault vault;
