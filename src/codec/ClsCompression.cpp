@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
@@ -106,8 +107,7 @@ bool ClsCompression::bytesToText(Step step, const DataBuffer& bytes, XString& ou
 }
 
 bool ClsCompression::compress(const char* method, Step step, Input in, Output out, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     if (step == kBegin) m_encoded.restart();
 
     DataBuffer converted, packed;
@@ -126,13 +126,11 @@ bool ClsCompression::compress(const char* method, Step step, Input in, Output ou
             out.bytes->takeData(packed);
         if (isBytes && step != kMore) m_log.LogDataUint32(step == kWhole ? "outSize" : "OutSize", out.bytes->getSize());
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsCompression::decompress(const char* method, Step step, Input in, Output out, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     if (step == kBegin) {
         m_decoded.restart();
         m_characters.restart();
@@ -162,8 +160,7 @@ bool ClsCompression::decompress(const char* method, Step step, Input in, Output 
         out.bytes->takeData(content);
         if (in.bytes && step == kWhole) m_log.LogDataUint32("OutSize", out.bytes->getSize());
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 // ---- The calls on bytes and texts ----
@@ -291,24 +288,19 @@ bool ClsCompression::DecompressBd(ClsBinData& data, ProgressEvent* event) {
 }
 
 bool ClsCompression::CompressSb(const ClsStringBuilder& in, ClsBinData& out, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "CompressSb");
+    MethodCall call(*this, "CompressSb");
     DataBuffer bytes, packed;
-    const bool ok = textToBytes(kWhole, in.m_str, bytes) && convert(true, kWhole, bytes, packed, event) &&
-                    out.m_data.append(packed);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(textToBytes(kWhole, in.m_str, bytes) && convert(true, kWhole, bytes, packed, event) &&
+                     out.m_data.append(packed));
 }
 
 bool ClsCompression::DecompressSb(const ClsBinData& in, ClsStringBuilder& out, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DecompressSb");
+    MethodCall call(*this, "DecompressSb");
     m_log.LogDataUint32("InSize", in.m_data.getSize());
     DataBuffer content;
     bool ok = convert(false, kWhole, in.m_data, content, event);
     ok = ok && bytesToText(kWhole, content, out.m_str);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 // ---- Files ----

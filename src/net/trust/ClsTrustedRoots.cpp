@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/base/_clsOwner.h"
+#include "core/base/MethodCall.h"
 #include "core/base/ObjectOwner.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
@@ -98,29 +99,20 @@ bool ClsTrustedRoots::loadCaCertsPem(const XString& path, ProgressMonitor* monit
 }
 
 bool ClsTrustedRoots::AddCert(ClsCert& cert) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddCert");
-    const bool ok = addCert(cert, nullptr, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "AddCert");
+    return call.ends(addCert(cert, nullptr, m_log));
 }
 
 bool ClsTrustedRoots::AddJavaKeyStore(ClsJavaKeyStore& keyStore, ProgressEvent* progress) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddJavaKeyStore");
+    MethodCall call(*this, "AddJavaKeyStore");
     ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
-    const bool ok = addJavaKeyStore(keyStore, monitor.getPm(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(addJavaKeyStore(keyStore, monitor.getPm(), m_log));
 }
 
 bool ClsTrustedRoots::LoadCaCertsPem(const XString& path, ProgressEvent* progress) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadCaCertsPem");
+    MethodCall call(*this, "LoadCaCertsPem");
     ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
-    const bool ok = loadCaCertsPem(path, monitor.getPm(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(loadCaCertsPem(path, monitor.getPm(), m_log));
 }
 
 // ---- Reading ----
@@ -153,36 +145,29 @@ bool ClsTrustedRoots::containsRoot(const Certificate& cert, LogBase& log) const 
 }
 
 ClsCert* ClsTrustedRoots::GetCert(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetCert");
+    MethodCall call(*this, "GetCert");
     ClsCert* cert = ClsCert::createFromHolder(getCertificate(index, m_log), m_log);
     if (!cert) m_log.LogError("No certificate at the given index.");
-    logSuccessFailure(cert);
-    return cert;
+    return call.ends(cert);
 }
 
 // ---- For the whole process ----
 
 bool ClsTrustedRoots::Activate() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Activate");
+    MethodCall call(*this, "Activate");
     m_log.LogDataLong("numTrustedRoots", m_roots.getSize());
     if (const char* const path = SystemStores::rootsFile()) m_log.LogData("rootsOfTheSystem", path);
     if (!m_roots.getSize()) TrustedRoots::m_strongValidation = true;  // first, or every root would pass for a moment
-    const bool ok = TrustedRoots::setTrustedRoots(m_roots, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(TrustedRoots::setTrustedRoots(m_roots, m_log));
 }
 
 bool ClsTrustedRoots::Deactivate() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Deactivate");
+    MethodCall call(*this, "Deactivate");
     m_roots.removeAllObjects();
     m_digests.hashClear();
     const bool ok = TrustedRoots::setTrustedRoots(m_roots, m_log);
     TrustedRoots::m_strongValidation = false;
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsTrustedRoots::sysActivate(LogBase& log) const {

@@ -309,8 +309,7 @@ bool ClsCgi::SaveNthToUploadDir(int index) {
 // ---- The process ----
 
 bool ClsCgi::GetEnv(const XString& name, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetEnv");
+    MethodCall call(*this, "GetEnv");
     out.clear();
     StringBuffer value;
     return (zvGetEnv(name.getUtf8(), value) || notFound(m_log, "variable", name.getUtf8())) &&

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/files/_zvFilePath.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -42,16 +43,12 @@ bool ClsDirTree::get_DoneIterating() const {
 // ---- Stepping ----
 
 bool ClsDirTree::BeginIterate() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "BeginIterate");
-    const bool ok = beginIterate(m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "BeginIterate");
+    return call.ends(beginIterate(m_log));
 }
 
 bool ClsDirTree::AdvancePosition() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AdvancePosition");
+    MethodCall call(*this, "AdvancePosition");
     return advancePosition(m_log) || failWith(m_log, "There is nothing further in the directory.");
 }
 
@@ -122,8 +119,7 @@ int ClsDirTree::get_FileSize32() const {
 }
 
 void ClsDirTree::get_FileSizeStr(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FileSizeStr");
+    MethodCall call(*this, "FileSizeStr");
     out.clear();
     if (!m_done) out.appendInt64(m_reader.getFileSize64());
 }
@@ -135,15 +131,13 @@ void ClsDirTree::getPath(StringBuffer& out) const {
 }
 
 void ClsDirTree::get_FullPath(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FullPath");
+    MethodCall call(*this, "FullPath");
     out.clear();
     if (!m_done) getPath(out.getUtf8Sb_rw());
 }
 
 void ClsDirTree::get_FullUncPath(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FullUncPath");
+    MethodCall call(*this, "FullUncPath");
     out.clear();
     if (m_done) return;
     getPath(out.getUtf8Sb_rw());
@@ -151,8 +145,7 @@ void ClsDirTree::get_FullUncPath(XString& out) {
 }
 
 void ClsDirTree::get_RelativePath(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RelativePath");
+    MethodCall call(*this, "RelativePath");
     out.clear();
     if (m_done) return;
     StringBuffer path;

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <memory>
 
+#include "core/base/MethodCall.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
@@ -130,8 +131,7 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
 
 bool ClsFileAccess::SplitFile(const XString& path, const XString& partPrefix, const XString& partExtension,
                               int partSize, const XString& destDir) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SplitFile");
+    MethodCall call(*this, "SplitFile");
     return splitFile(path, partPrefix, partExtension, partSize, destDir);
 }
 
@@ -156,14 +156,12 @@ bool ClsFileAccess::reassemble(const XString& partsDir, const XString& prefix, c
 
 bool ClsFileAccess::ReassembleFile(const XString& partsDir, const XString& partPrefix, const XString& partExtension,
                                    const XString& outPath) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReassembleFile");
+    MethodCall call(*this, "ReassembleFile");
     return reassemble(partsDir, partPrefix, partExtension, outPath);
 }
 
 bool ClsFileAccess::GenBlockId(int index, int length, const XString& encoding, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GenBlockId");
+    MethodCall call(*this, "GenBlockId");
     out.clear();
     StringBuffer digits, text;
     digits.append(index);
@@ -178,8 +176,7 @@ bool ClsFileAccess::GenBlockId(int index, int length, const XString& encoding, X
     m_log.LogDataLong("index", index);
     m_log.LogDataLong("length", length);
     m_log.LogDataX("encoding", encoding);
-    logSuccessFailure(false);
-    return false;
+    return call.ends(false);
 }
 
 // ---- Text in the bytes of a charset ----
@@ -300,8 +297,7 @@ int ClsFileAccess::findFragment(const XString& beginMarker, const XString& endMa
 
 int ClsFileAccess::ReadNextFragment(bool startAtBeginning, const XString& beginMarker, const XString& endMarker,
                                     const XString& charset, ClsStringBuilder& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReadNextFragment");
+    MethodCall call(*this, "ReadNextFragment");
     if (startAtBeginning) m_fragmentPos = 0;
     if (m_log.m_verboseLogging) {
         m_log.LogDataBool("startAtBeginning", startAtBeginning);
@@ -360,7 +356,6 @@ int ClsFileAccess::replaceStrings(const XString& path, const XString& charsetNam
 
 int ClsFileAccess::ReplaceStrings(const XString& path, const XString& charset, const XString& existing,
                                   const XString& replacement) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ReplaceStrings");
+    MethodCall call(*this, "ReplaceStrings");
     return replaceStrings(path, charset, existing, replacement);
 }

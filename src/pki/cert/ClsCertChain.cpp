@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/base/ObjectOwner.h"
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
@@ -91,11 +92,8 @@ bool ClsCertChain::loadX5C(ClsJsonObject& json, LogBase& log) {
 }
 
 bool ClsCertChain::LoadX5C(ClsJsonObject& json) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadX5C");
-    const bool ok = loadX5C(json, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "LoadX5C");
+    return call.ends(loadX5C(json, m_log));
 }
 
 // ---- Its certificates ----
@@ -117,12 +115,10 @@ ClsCert* ClsCertChain::getCert(int index, LogBase& log) const {
 }
 
 ClsCert* ClsCertChain::GetCert(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetCert");
+    MethodCall call(*this, "GetCert");
     ClsCert* cert = getCert(index, m_log);
     if (!cert) m_log.LogError("No certificate at the given index.");
-    logSuccessFailure(cert);
-    return cert;
+    return call.ends(cert);
 }
 
 bool ClsCertChain::getCertBinary(int index, DataBuffer& out, LogBase& log) const {
@@ -134,11 +130,8 @@ bool ClsCertChain::getCertBinary(int index, DataBuffer& out, LogBase& log) const
 }
 
 bool ClsCertChain::GetCertBinary(int index, DataBuffer& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetCertBinary");
-    const bool ok = getCertBinary(index, out, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "GetCertBinary");
+    return call.ends(getCertBinary(index, out, m_log));
 }
 
 bool ClsCertChain::getPrivateKey2(int index, DataBuffer& der, Certificate** tokenCert, bool& onToken,
@@ -170,8 +163,7 @@ Certificate* ClsCertChain::shareCert(int index, LogBase& log) const {
 }
 
 bool ClsCertChain::X509PKIPathv1(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "X509PKIPathv1");
+    MethodCall call(*this, "X509PKIPathv1");
     out.clear();
     m_log.LogDataLong("numCerts", m_holders.getSize());
     if (!m_holders.getSize()) return failWith(m_log, "Certificate chain is empty.");
@@ -187,8 +179,7 @@ bool ClsCertChain::X509PKIPathv1(XString& out) {
 // ---- Checks ----
 
 int ClsCertChain::get_NumExpiredCerts() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "NumExpiredCerts");
+    MethodCall call(*this, "NumExpiredCerts");
     int count = 0;
     for (int i = 0; i < m_holders.getSize(); ++i) {
         const Certificate* cert = getCert_doNotDelete(i, m_log);
@@ -227,11 +218,8 @@ bool ClsCertChain::verifyCertSignatures(bool checkExpiry, LogBase& log) const {
 }
 
 bool ClsCertChain::VerifyCertSignatures() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "VerifyCertSignatures");
-    const bool ok = verifyCertSignatures(false, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "VerifyCertSignatures");
+    return call.ends(verifyCertSignatures(false, m_log));
 }
 
 bool ClsCertChain::isRootTrusted(LogBase& log) const {

@@ -1,6 +1,7 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/strings/chars/CStrings.h"
@@ -101,16 +102,14 @@ static bool setSimple(TreeNode& description, const char* name, const char* value
 
 bool ClsXmp::addSimple(const char* methodName, ClsXml& xml, const XString& name, const char* value,
                        const ZelvaneSysTime* date) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, methodName);
+    MethodCall call(*this, methodName);
     m_log.LogDataX("propName", name);
     m_log.LogData("propVal", value);
     if (date) m_log.LogSystemTime("dateTime", *date);
     ClsXml::Call document(xml);
     TreeNode* description = document ? obtainDescription(*document->getRoot(), name.getUtf8()) : nullptr;
     bool ok = description && setSimple(*description, name.getUtf8(), value);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsXmp::AddSimpleStr(ClsXml& xml, const XString& name, const XString& value) {
@@ -129,8 +128,7 @@ bool ClsXmp::AddSimpleDate(ClsXml& xml, const XString& name, const ZelvaneSysTim
 
 bool ClsXmp::getSimple(const char* methodName, ClsXml& xml, const XString& name, StringBuffer& out,
                        ZelvaneSysTime* date) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, methodName);
+    MethodCall call(*this, methodName);
     m_log.LogDataX("propName", name);
     ClsXml::Call document(xml);
     const TreeNode* description = document ? findDescription(*document->getRoot(), name.getUtf8()) : nullptr;
@@ -144,8 +142,7 @@ bool ClsXmp::getSimple(const char* methodName, ClsXml& xml, const XString& name,
         _zvDateParser::AtomDateToSysTime(out, *date, nullptr);
         m_log.LogSystemTime("dateTimeParsed", *date);
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsXmp::GetSimpleStr(ClsXml& xml, const XString& name, XString& out) {
@@ -176,8 +173,7 @@ static bool holdsProperties(const TreeNode& description) {
 }
 
 bool ClsXmp::removeProperty(const char* methodName, ClsXml& xml, const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, methodName);
+    MethodCall call(*this, methodName);
     ClsXml::RemovingCall document(xml);
     if (!document) return false;
     TreeNode* description = findDescription(*document->getRoot(), name.getUtf8());
@@ -199,8 +195,7 @@ static const char* arrayTag(const XString& type) {
 }
 
 bool ClsXmp::AddArray(ClsXml& xml, const XString& arrayType, const XString& name, ClsStringArray& values) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddArray");
+    MethodCall call(*this, "AddArray");
     m_log.LogDataX("arrayType", arrayType);
     m_log.LogDataX("propName", name);
     ClsXml::RemovingCall document(xml);
@@ -211,13 +206,11 @@ bool ClsXmp::AddArray(ClsXml& xml, const XString& arrayType, const XString& name
     TreeNode* array = property ? addChild(*property, arrayTag(arrayType), nullptr) : nullptr;
     bool ok = array != nullptr;
     for (int i = 0; ok && i < values.get_Count(); ++i) ok = addChild(*array, "rdf:li", values.getStringUtf8(i));
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 ClsStringArray* ClsXmp::GetArray(ClsXml& xml, const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetArray");
+    MethodCall call(*this, "GetArray");
     m_log.LogDataX("propName", name);
     ClsXml::Call document(xml);
     const TreeNode* description = document ? findDescription(*document->getRoot(), name.getUtf8()) : nullptr;
@@ -256,8 +249,7 @@ static bool isPrefixDeclared(const TreeNode* node, const char* name) {
 }
 
 bool ClsXmp::AddStructProp(ClsXml& xml, const XString& structName, const XString& field, const XString& value) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddStructProp");
+    MethodCall call(*this, "AddStructProp");
     m_log.LogDataX("structName", structName);
     m_log.LogDataX("propName", field);
     m_log.LogDataX("propVal", value);
@@ -279,13 +271,11 @@ bool ClsXmp::AddStructProp(ClsXml& xml, const XString& structName, const XString
     if (!element && holder) element = addChild(*holder, field.getUtf8(), nullptr);
     bool ok = element && element->setTnContentUtf8(value.getUtf8());
     if (ok && !isPrefixDeclared(element, field.getUtf8())) declareNamespace(*element, field.getUtf8());
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsXmp::GetStructValue(ClsXml& xml, const XString& structName, const XString& field, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetStructValue");
+    MethodCall call(*this, "GetStructValue");
     m_log.LogDataX("structName", structName);
     m_log.LogDataX("propName", field);
     ClsXml::Call document(xml);
@@ -299,8 +289,7 @@ bool ClsXmp::GetStructValue(ClsXml& xml, const XString& structName, const XStrin
 }
 
 ClsStringArray* ClsXmp::GetStructPropNames(ClsXml& xml, const XString& structName) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetStructPropNames");
+    MethodCall call(*this, "GetStructPropNames");
     m_log.LogDataX("structName", structName);
     ClsXml::Call document(xml);
     const TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8()) : nullptr;
@@ -313,20 +302,17 @@ ClsStringArray* ClsXmp::GetStructPropNames(ClsXml& xml, const XString& structNam
 }
 
 bool ClsXmp::RemoveStructProp(ClsXml& xml, const XString& structName, const XString& field) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RemoveStructProp");
+    MethodCall call(*this, "RemoveStructProp");
     m_log.LogDataX("structName", structName);
     m_log.LogDataX("propName", field);
     ClsXml::RemovingCall document(xml);
     TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8()) : nullptr;
     bool ok = holder && (holder->removeChild(field.getUtf8()) || notFound(m_log, "field", field.getUtf8()));
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 ClsXml* ClsXmp::GetProperty(ClsXml& xml, const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetProperty");
+    MethodCall call(*this, "GetProperty");
     m_log.LogDataX("propName", name);
     ClsXml::Call document(xml);
     TreeNode* description = document ? findDescription(*document->getRoot(), name.getUtf8()) : nullptr;
