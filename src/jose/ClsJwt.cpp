@@ -1,7 +1,6 @@
 #include "jose/ClsJwt.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
@@ -10,6 +9,7 @@
 #include "crypto/hash/_zvHash.h"
 #include "jose/JoseText.h"
 #include "jose/SigningInput.h"
+#include "json/_zvJsonDoc.h"
 #include "json/ClsJsonObject.h"
 #include "json/JsonSyntax.h"
 #include "pki/keys/ClsPrivateKey.h"
@@ -308,14 +308,17 @@ bool ClsJwt::getPart(const char* method, const XString& token, int part, XString
     return decodePart(token, part, text) && out.takeFromUtf8Db(text);
 }
 
-// False when the claims haven't this one.
+// False for a claim that is no number. Leaves the default when the claims haven't this one.
 bool ClsJwt::readDate(const char* claim, int64_t& seconds) {
-    if (!m_json->hasMember(claim, m_log)) return false;
+    if (!m_json->hasMember(claim, m_log)) return true;
     StringBuffer text;
     readParam(m_json.get(), claim, text);
+    if (!_zvJsonDoc::isNumber(text)) {
+        m_log.LogDataSb(claim, text);
+        return failWith(m_log, "This time is no number.");
+    }
     constexpr double kFar = 1e18;
-    const double value = text.doubleValue();
-    seconds = std::isnan(value) ? 0 : static_cast<int64_t>(std::clamp(value, -kFar, kFar));
+    seconds = static_cast<int64_t>(std::clamp(text.doubleValue(), -kFar, kFar));
     if (m_log.m_verboseLogging) m_log.LogDataInt64(claim, seconds);
     return true;
 }
@@ -331,15 +334,10 @@ bool ClsJwt::IsTimeValid(const XString& token, int leeway) {
     DataBuffer claims;
     if (!decodePart(token, 1, claims)) return failWith(m_log, "Failed to decode/parse claims JSON from JWT");
     if (!loadJson(claims)) return false;
-    int64_t date = 0;
-    if (readDate("exp", date)) {
-        if (date < now - leeway) return failWith(m_log, "JWT is expired.");
-        if (verbose) m_log.LogInfo("exp is valid.");
-    }
-    if (readDate("nbf", date)) {
-        if (now + leeway < date) return failWith(m_log, "Current system time (with leeway) is before the nbf time.");
-        if (verbose) m_log.LogInfo("nbf is valid.");
-    }
+    int64_t end = INT64_MAX, begin = INT64_MIN;
+    if (!readDate("exp", end) || !readDate("nbf", begin)) return false;
+    if (end < now - leeway) return failWith(m_log, "JWT is expired.");
+    if (now + leeway < begin) return failWith(m_log, "Current system time (with leeway) is before the nbf time.");
     return call.ends(true);
 }
 

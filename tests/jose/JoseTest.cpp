@@ -266,7 +266,9 @@ TEST(Jwt, TimesHaveALeewayAndGoBeyond2038) {
                  {at("nbf", 1000), 1000, true},
                  {R"({"exp":4102444800.5})", 0, true},
                  {R"({"nbf":18446744073709551617})", INT32_MAX, false},
+                 {R"({"exp":"4102444800"})", 0, true},
                  {R"({"exp":"never"})", 0, false},
+                 {R"({"nbf":"2999-01-01"})", 0, false},
                  {R"({"exp":{}})", 0, false}};
     for (const auto& c : cases)
         EXPECT_EQ(jwt.IsTimeValid(X(hs256("HS256", c.claims, "k")), c.leeway), c.valid) << c.claims;
