@@ -2,6 +2,10 @@
 
 #include <cstring>
 
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
 #include "core/strings/chars/CStrings.h"
 
 namespace {
@@ -15,32 +19,92 @@ static_assert(kLongCodes + kPowerOf16 * 9 * 4 * 2 < uint64_t{1} << kDecimalBits,
 
 constexpr uint64_t kZeros = 0x3030303030303030;
 
-uint64_t load(const char* p) { return static_cast<uint64_t>(zvGetUnaligned64(true, p)); }
+// Whether the text can come back as it was: with digits around a dot, and no zero too many in front.
+bool isPlain(char first, unsigned int numWhole, unsigned int scale, bool hasDot) {
+    return numWhole > 0 && (first != '0' || numWhole == 1) && (scale > 0 || !hasDot);
+}
 
-// The digits' values, a byte each, without the characters' offset. Whatever isn't a digit becomes more than 9.
-uint64_t loadDigits(const char* p) { return load(p) ^ kZeros; }
-bool are8Digits(uint64_t digits) { return ((digits | (digits + 0x7676767676767676)) & 0x8080808080808080) == 0; }
+#ifdef __SSE2__
+
+uint64_t load8(const char* p) { return static_cast<uint64_t>(zvGetUnaligned64(true, p)); }
+__m128i load16(const char* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); }
+
+// Selects the last bytes of a vector.
+__m128i lastBytes(unsigned int n) {
+    static constexpr char kBytes[32] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,
+                                        -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
+    return load16(kBytes + (n < 16 ? n : 16));
+}
+
+bool areDigits(__m128i values) {
+    const __m128i nines = _mm_set1_epi8(9);
+    return _mm_movemask_epi8(_mm_cmpeq_epi8(_mm_max_epu8(values, nines), nines)) == 0xFFFF;
+}
+
 // All at once: neighbours become numbers of two digits, and so on.
-uint64_t join8Digits(uint64_t digits) {
-    digits = digits * 2561 >> 8;
-    digits = (digits & 0x00FF00FF00FF00FF) * 6553601 >> 16;
-    return (digits & 0x0000FFFF0000FFFF) * 42949672960001 >> 32;
+uint64_t join16Digits(__m128i digits) {
+    const __m128i tens = _mm_and_si128(digits, _mm_set1_epi16(0xFF)), ones = _mm_srli_epi16(digits, 8);
+    const __m128i pairs = _mm_add_epi16(_mm_mullo_epi16(tens, _mm_set1_epi16(10)), ones);
+    const __m128i fours = _mm_madd_epi16(pairs, _mm_set1_epi32(1 << 16 | 100));
+    const __m128i eights = _mm_madd_epi16(_mm_packs_epi32(fours, fours), _mm_set1_epi32(1 << 16 | 10000));
+    const auto both = static_cast<uint64_t>(_mm_cvtsi128_si64(eights));
+    return (both & 0xFFFFFFFF) * 100000000 + (both >> 32);
 }
 
-// The bit above a dot's byte, for the first dot.
-uint64_t findDot(uint64_t digits) {
-    const uint64_t dots = digits ^ ('.' ^ '0') * 0x0101010101010101;
-    return (dots - 0x0101010101010101) & ~dots & 0x8080808080808080;
-}
-unsigned int bytesBehind(uint64_t found) { return 7 - static_cast<unsigned int>(__builtin_ctzll(found)) / 8; }
+// The number without its dot, and how many digits stand behind that. False when it is none, or has too many.
+inline bool read(const char* p, unsigned int n, uint64_t& number, unsigned int& scale) {
+    // The last 16 characters, and those one place before them
+    __m128i last, before;
+    if (n > 16) {
+        last = load16(p + n - 16);
+        before = load16(p + n - 17);
+    } else {
+        const uint64_t first = load8(p) << 4 * (16 - n) << 4 * (16 - n);  // up to 8 bytes
+        last = _mm_set_epi64x(static_cast<long long>(load8(p + n - 8)), static_cast<long long>(first));
+        before = _mm_slli_si128(last, 1);
+    }
+    if (*p == '-') ++p, --n;
 
-uint64_t shiftUp(uint64_t digits, unsigned int numBytes) { return digits << 4 * numBytes << 4 * numBytes; }  // up to 8
+    const auto dots = static_cast<unsigned int>(_mm_movemask_epi8(_mm_cmpeq_epi8(last, _mm_set1_epi8('.'))));
+    const bool hasDot = dots || p[1] == '.';  // of so long a number, the second character
+    scale = dots ? 15 - static_cast<unsigned int>(__builtin_ctz(dots)) : hasDot ? n - 2 : 0;
+    const unsigned int numDigits = n - hasDot;
+    if (!isPlain(*p, numDigits - scale, scale, hasDot)) return false;
 
-// Closes the gap of a dot, behind which so many bytes stay where they are; the others move up by one.
-uint64_t withoutDot(uint64_t digits, uint64_t before, unsigned int numBehind) {
-    const uint64_t moving = ~uint64_t{0} >> 4 * numBehind >> 4 * numBehind;
-    return (digits & ~moving) | ((digits << 8 | before >> 56) & moving);
+    __m128i digits = last;
+    if (dots) {  // the gap closes
+        const __m128i behind = lastBytes(scale);
+        digits = _mm_or_si128(_mm_and_si128(behind, last), _mm_andnot_si128(behind, before));
+    }
+    digits = _mm_and_si128(_mm_xor_si128(digits, _mm_set1_epi8('0')), lastBytes(numDigits));
+    if (!areDigits(digits)) return false;
+    number = join16Digits(digits);
+    if (numDigits <= 16) return true;
+    if (numDigits > 17 && (numDigits > 18 || *p != '0')) return false;
+    const auto first = static_cast<unsigned char>(p[numDigits == 17 ? 0 : 2] ^ '0');
+    number += first * kPowerOf16;
+    return first <= 9;
 }
+
+#else
+
+bool read(const char* p, unsigned int n, uint64_t& number, unsigned int& scale) {
+    const char* const end = p + n;
+    if (*p == '-') ++p;
+    const void* const found = memchr(p, '.', static_cast<size_t>(end - p));
+    const char* const dot = found ? static_cast<const char*>(found) : end;
+    scale = found ? static_cast<unsigned int>(end - dot) - 1 : 0;
+    if (!isPlain(*p, static_cast<unsigned int>(dot - p), scale, found)) return false;
+    for (number = 0; p != end; ++p) {
+        const auto digit = static_cast<unsigned char>(*p ^ '0');
+        if (p == dot) continue;
+        if (digit > 9 || number >= kPowerOf16) return false;
+        number = number * 10 + digit;
+    }
+    return true;
+}
+
+#endif
 
 // The other way round: 8 digits, the first in the lowest byte, without the characters' offset.
 uint64_t split8Digits(uint32_t value) {
@@ -53,43 +117,17 @@ uint64_t split8Digits(uint32_t value) {
 
 }  // namespace
 
-// Lengths vary from number to number, so nothing branches on them but the choice between these two. The number's bytes
-// are the last ones of two or three words, and whatever stands before them is zero.
-template <bool kIsLong>
-static inline bool pack(const char* p, unsigned int n, uint64_t& code) {
+bool zvPackDecimal(const char* p, unsigned int n, uint64_t& code) {
+    uint64_t number;
+    unsigned int scale;
+    if (n > kMaxLength || !read(p, n, number, scale)) return false;
     const unsigned int negative = *p == '-';
-    const uint64_t sign = negative ? 0xFF : 0;
-    const uint64_t head = loadDigits(p) & ~sign;
-    uint64_t upper = kIsLong ? shiftUp(head, 24 - n) : 0;
-    uint64_t middle = kIsLong ? loadDigits(p + n - 16) & ~(n == 16 ? sign : 0) : shiftUp(head, 16 - n);
-    uint64_t lower = loadDigits(p + n - 8) & ~(n == 8 ? sign : 0);
-
-    const uint64_t upperDot = findDot(upper), middleDot = findDot(middle), lowerDot = findDot(lower);
-    unsigned int scale = 0;
-    if (upperDot | middleDot | lowerDot) {
-        scale = upperDot ? 16 + bytesBehind(upperDot) : middleDot ? 8 + bytesBehind(middleDot) : bytesBehind(lowerDot);
-        const unsigned int before = n - negative - 1 - scale;
-        if (scale == 0 || before == 0 || (p[negative] == '0' && before != 1)) return false;
-        lower = withoutDot(lower, middle, scale < 8 ? scale : 8);
-        middle = withoutDot(middle, upper, scale < 8 ? 0 : scale < 16 ? scale - 8 : 8);
-        upper = withoutDot(upper, 0, scale < 16 ? 0 : scale - 16);
-    } else if (p[negative] == '0') {
-        return false;
-    }
-    // Of the upper word only the last digit can count.
-    if (!are8Digits(lower) || !are8Digits(middle) || upper > uint64_t{9} << 56 || upper << 8) return false;
-    const uint64_t number = (upper >> 56) * kPowerOf16 + join8Digits(middle) * 100000000 + join8Digits(lower);
-
     if (number < kPowerOf16) {
         code = (number * 18 + scale) * 2 + negative;
         return scale < 18;
     }
     code = kLongCodes + ((number - kPowerOf16) * 4 + scale - kFirstLongScale) * 2 + negative;
     return scale >= kFirstLongScale && scale < kFirstLongScale + 4;
-}
-
-bool zvPackDecimal(const char* p, unsigned int n, uint64_t& code) {
-    return n < 16 ? pack<false>(p, n, code) : n <= kMaxLength && pack<true>(p, n, code);
 }
 
 unsigned int zvUnpackDecimal(uint64_t code, char* out) {

@@ -47,6 +47,9 @@ class _zvJsonParser {
 #ifdef __x86_64__
     __attribute__((target("bmi,bmi2"))) _zvJsonDoc::ParseResult walkBmi2(_zvJsonNode* target);
 #endif
+    void passOver(const char* p, const char* end);  // notes whether something is lost
+    const char* nextMember(const char* p);
+    const char* nextColon(const char* p);
     bool store(const char* p, const char* end, bool isString, uint64_t& out);
     bool storeAny(const char* p, const char* end, bool isString, uint64_t& out);
     bool storeLowerCase(const char* p, const char* end, uint64_t& out);
@@ -138,16 +141,41 @@ bool saysNothing(const char* p, const char* end) {
 
 }  // namespace
 
+void _zvJsonParser::passOver(const char* p, const char* end) {
+    if (!m_doc.m_hasLosses && !saysNothing(p, end)) m_doc.m_hasLosses = true;
+}
+
+// From something that can't stand between members to the next name's quote, to the closing brace, or to the end.
+const char* _zvJsonParser::nextMember(const char* p) {
+    const char* const oddity = p;
+    while (p < m_end && *p != '"' && *p != '}') ++p;
+    passOver(oddity, p);
+    return p;
+}
+
+// From something else behind a member's name to the colon, or to the end.
+const char* _zvJsonParser::nextColon(const char* p) {
+    const char* const colon = findByte(p, m_end, ':');
+    passOver(p, colon ? colon : m_end);
+    return colon ? colon : m_end;
+}
+
 // Of a text of the input. Most are short, and copies of a fixed length cost least.
-inline bool _zvJsonParser::store(const char* p, const char* end, bool isString, uint64_t& out) {
+__attribute__((always_inline)) inline bool _zvJsonParser::store(const char* p, const char* end, bool isString,
+                                                                uint64_t& out) {
     const ptrdiff_t n = end - p;
     if (p > m_roomyEnd) return storeAny(p, end, isString, out);
     if (n <= _zvJsonValue::kMaxShort) {
         out = _zvJsonValue::shortTextIn8(p, static_cast<unsigned int>(n), isString).m_bits;
         return true;
     }
-    if (!isString || n > kFewBytes || !m_keep || (m_inPlace && p - m_nextKept < kFewBytes))
-        return storeAny(p, end, isString, out);
+    if (!isString) {
+        _zvJsonValue number;
+        if (!_zvJsonValue::decimal(p, static_cast<unsigned int>(n), number)) return storeAny(p, end, false, out);
+        out = number.m_bits;
+        return true;
+    }
+    if (n > kFewBytes || !m_keep || (m_inPlace && p - m_nextKept < kFewBytes)) return storeAny(p, end, true, out);
     memcpy(m_nextKept, p, kFewBytes);
     out = _zvJsonValue::span(numKept(), static_cast<unsigned int>(n), true).m_bits;
     m_nextKept += n;
@@ -252,17 +280,18 @@ const char* _zvJsonParser::readVariable(const char* p, const uint64_t& name, uin
 }
 
 __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::walk(_zvJsonNode* target) {
-    const char* const end = m_end;
+    const char *const end = m_end, *const roomyEnd = m_roomyEnd;
     const char* p = findByte(m_text, end, '{');
     if (!p) return _zvJsonDoc::kNoObject;
     const bool hasMark = p - m_text >= 3 && !memcmp(m_text, "\xef\xbb\xbf", 3);
-    bool hasLosses = !saysNothing(m_text + (hasMark ? 3 : 0), p);
+    passOver(m_text + (hasMark ? 3 : 0), p);
     ++p;
 
     // The values of a container that is still open lie behind its own place, which says meanwhile where the container
     // around it has its place, and in bit 0 whether this one is an object. An object has two words a member.
+    constexpr size_t kRoom = 4;
     uint64_t* words = m_stack.m_words;
-    uint64_t* limit = words + m_stack.m_capacity;
+    uint64_t* limit = words + m_stack.m_capacity - kRoom;
     uint64_t* top = words;
     size_t current = 0;
     unsigned int depth = 0;
@@ -273,23 +302,25 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
     m_doc.m_isCutOff = true;
 
     for (;;) {
-        if (limit - top < 4) {
+        if (top > limit) {
             m_stack.m_size = static_cast<size_t>(top - words);
-            if (!m_stack.reserve(4)) return _zvJsonDoc::kNoMemory;
+            if (!m_stack.reserve(kRoom)) return _zvJsonDoc::kNoMemory;
             words = m_stack.m_words;
-            limit = words + m_stack.m_capacity;
+            limit = words + m_stack.m_capacity - kRoom;
             top = words + m_stack.m_size;
         }
 
         bool closes = false;
         if (inObject) {
-            while (p < end && separatesMembers(*p)) ++p;
-            if (p < end && *p != '"' && *p != '}') {
-                const char* const oddity = p;
-                while (p < end && *p != '"' && *p != '}') ++p;
-                hasLosses = hasLosses || !saysNothing(oddity, p);
+            if (p < roomyEnd && *p == ',' && p[1] == '"') {  // as it is mostly
+                ++p;
+            } else {
+                while (p < end && separatesMembers(*p)) ++p;
+                if (p < end && *p != '"' && *p != '}') p = nextMember(p);
+                if (p >= end) break;
+                closes = *p == '}';
             }
-            if (p < end && *p == '"') {
+            if (!closes) {
                 const char* name = ++p;
                 p = m_quotes.closing(p, quote);
                 if (!p) break;
@@ -298,28 +329,21 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
                 top[1] = 0;
                 top += 2;
                 ++p;
-                if (p < end && *p != ':') {
-                    const char* const gap = p;
-                    p = findByte(p, end, ':');
-                    hasLosses = hasLosses || !saysNothing(gap, p ? p : end);
-                }
-                if (!p) break;
-                ++p;
-                while (p < end && isBlank(*p)) ++p;
-            } else {
-                closes = true;
+                if (p < end && *p != ':') p = nextColon(p);
+                for (++p; p < end && isBlank(*p);) ++p;
+                if (p >= end) break;
             }
         } else {
             while (p < end && (isBlank(*p) || *p == ',' || *p == '|')) ++p;
-            closes = p < end && (*p == ']' || *p == '}');
+            if (p >= end) break;
+            closes = *p == ']' || *p == '}';
         }
-        if (p >= end) break;
 
         if (closes) {
             ++p;
             if (current == 0) {
                 m_doc.m_isCutOff = false;
-                hasLosses = hasLosses || !saysNothing(p, end);
+                passOver(p, end);
                 break;
             }
             --depth;
@@ -369,7 +393,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
         top = place + 1;
     }
 
-    m_doc.m_hasLosses |= hasLosses || m_doc.m_isCutOff;
+    m_doc.m_hasLosses |= m_doc.m_isCutOff;
 
     // What a text that has ended too early left open ends here.
     while (current != 0) {

@@ -53,9 +53,9 @@ void* _zvJsonPool::allocateSlow(size_t size) {
 bool _zvJsonPool::addChunk() {
     static constexpr size_t kMaxSize = 1 << 20;
     static constexpr size_t kHugeSize = 4 << 20;
-    static constexpr unsigned int kFirstHuge = 24;  // so that a huge one is a small part of all
+    static constexpr unsigned int kFirstHuge = 25;  // so that a huge one is a small part of all
     bool huge = m_numChunks >= kFirstHuge;
-    size_t size = huge ? kHugeSize : m_numChunks < 9 ? size_t{2048} << m_numChunks : kMaxSize;
+    size_t size = huge ? kHugeSize : m_numChunks < 10 ? size_t{1024} << m_numChunks : kMaxSize;
     auto* chunk = static_cast<Chunk*>(huge ? allocateHugePages(size) : malloc(size));
     if (!MemoryWatch::noted(chunk)) return false;
     ++m_numChunks;

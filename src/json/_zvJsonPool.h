@@ -30,7 +30,7 @@ class _zvJsonPool {
     void* resize(void* block, size_t oldSize, size_t newSize);
     void clear();
     // Whether its contents would leave most of its memory unused.
-    bool isSmall() const { return m_numChunks <= 1 && !m_large; }
+    bool isSmall() const { return m_numChunks <= 2 && !m_large; }
     // Takes over all blocks of the other one, which had no first memory.
     void absorb(_zvJsonPool& other);
 

@@ -50,13 +50,15 @@ TEST(JsonParser, KeepsWhatItUnderstands) {
 
 // The parser looks at the text in pieces; none of their borders may part an escape or a string.
 TEST(JsonParser, EscapesAtAnyPlaceOfALongText) {
-    for (const bool portable : {false, true}) {
-        CpuFeatures::forcePortable(portable);
+    for (const char* processor : {"this", "older", "any"}) {
+        CpuFeatures::leaveOutAvx512(*processor == 'o');
+        CpuFeatures::forcePortable(*processor == 'a');
         for (size_t n = 1900; n < 2100; ++n) {
             const std::string text = "{\"a\":\"" + std::string(n, 'x') + R"(\\\"y","b":["\"","\\",""],"c":12345.678})";
-            EXPECT_EQ(emitted(jsonObject(text)), text) << n;
+            EXPECT_EQ(emitted(jsonObject(text)), text) << n << " " << processor;
         }
     }
+    CpuFeatures::leaveOutAvx512(false);
     CpuFeatures::forcePortable(false);
 }
 
