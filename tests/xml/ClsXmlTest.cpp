@@ -296,6 +296,15 @@ TEST(ClsXml, ContentsKeepTheirLineEnds) {
     EXPECT_TRUE(reread->GetChildContent(X("c"), content) && content.equalsX(text));
     EXPECT_TRUE(XmlHandle(reread->findChild("c"))->contentEquals(text.getUtf8()));
 
+    // Who wants white space trimmed gets none.
+    const X blanks(" \r\n\r\nx\r\n");
+    b->put_Content(blanks);
+    for (const bool trim : {true, false}) {
+        EXPECT_TRUE(reread->LoadXml2(X(written(b).c_str()), trim));
+        reread->get_Content(content);
+        EXPECT_STREQ(content.getUtf8(), trim ? "x" : blanks.getUtf8());
+    }
+
     // Base64 of any program's.
     XmlHandle encoded = load("<r>YWJj&#13;\nZGVm&#xD;\n</r>");
     DataBuffer bytes;

@@ -412,6 +412,18 @@ inline bool TreeParser::isAtCdata() const {
     return m_end - m_p > 1 && m_p[1] == '!' && xmlIsAt(m_p, m_end, kCdataBegin);
 }
 
+// CR LF is written with a reference, and is white space all the same.
+static void trimCrs(XmlSlice& text) {
+    static const char kCr[] = "&#xD;";
+    constexpr size_t kSize = sizeof kCr - 1;
+    while (text.size() >= kSize && memcmp(text.begin, kCr, kSize) == 0)
+        text.begin = skipSpaces(text.begin + kSize, text.end);
+    while (text.size() >= kSize && memcmp(text.end - kSize, kCr, kSize) == 0) {
+        text.end -= kSize;
+        while (text.end != text.begin && isXmlSpace(text.end[-1])) --text.end;
+    }
+}
+
 // The cursor goes to the markup behind the text.
 inline TreeParser::Run TreeParser::nextRun() {
     Run run{m_p, {m_p, m_p}, m_p};
@@ -419,6 +431,7 @@ inline TreeParser::Run TreeParser::nextRun() {
     run.end = m_p = xmlFind(run.text.begin, m_end, '<');
     run.text.end = run.end;
     while (run.text.end != run.text.begin && isXmlSpace(run.text.end[-1])) --run.text.end;
+    if (m_options.trim && run.text.size() && (*run.text.begin == '&' || run.text.end[-1] == ';')) trimCrs(run.text);
     return run;
 }
 
