@@ -163,8 +163,9 @@ bool ClsSFtp::OpenDir(const XString& path, XString& handle, ProgressEvent* event
     slashed.replaceChar('\\', '/');
     if (openDir(slashed, handle, call.io())) return call.ends(true);
     // Outside Windows it is a letter like others.
-    const bool wasRefused = m_channel.isOpen() && !call.params.hasAnyError();
-    return call.ends(wasRefused && !slashed.equalsX(path) && openDir(path, handle, call.io()));
+    const unsigned int code = m_channel.isOpen() ? m_channel.m_lastStatus.code : Fxp::kOk;
+    const bool isMissing = code == Fxp::kNoSuchFile || code == Fxp::kNoSuchPath;
+    return call.ends(isMissing && !slashed.equalsX(path) && openDir(path, handle, call.io()));
 }
 
 bool ClsSFtp::readDir(const XString& handle, std::vector<_zvSFtpFile>& entries, SFtpIo io) {
