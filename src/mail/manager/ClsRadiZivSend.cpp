@@ -66,7 +66,7 @@ Email2* ClsRadiZiv::createEmailForSending(ClsEmail& email, LogBase& log) {
     if (!email.isWhole(log)) return nullptr;
     log.LogInfo(m_autoGenMessageId ? "Auto-generating Message-ID" : "Not auto-generating Message-ID");
     Email2& tree = *email.get_email2_careful();
-    if (m_autoGenMessageId) tree.changeAsReceived([&] { tree.generateMessageID(log); });
+    if (m_autoGenMessageId) tree.changeUnasked([&] { tree.generateMessageID(log); });
     OwnedEmail copy(email.cloneWithReplacements(true, log));
     if (!copy) return nullptr;
     resolvePrivateFields(*copy, log);

@@ -256,10 +256,10 @@ TEST_F(SlowSmimePeer, WhatHasNotChangedIsStoredAsItCame) {
         email->AddHeaderField(Text("ZVX-IMAP-seen"), Text("YES"));
         const Ref<E> copy(email->Clone());
         EXPECT_EQ(saved(copy), "ZVX-IMAP-seen: YES\r\nSubject: outer\r\n" + mime);
-        StringBuffer appended;
+        StringBuffer appended, expected(("Subject: outer\r\n" + mime).c_str());
         EXPECT_TRUE(email->getSendersCopy(appended, "zvx-", m_log));
-        EXPECT_TRUE(
-            appended.equals(lines(replaced("Subject: outer\n" + replaced(mime, "\r\n", "\n"), "\n", "|")).c_str()));
+        expected.toCRLF();
+        EXPECT_TRUE(appended.equals(expected));
         copy->put_Subject(Text("inner"));
         EXPECT_TRUE(has(saved(copy), "Subject: inner") && has(saved(copy), "the truth"));
     }

@@ -35,11 +35,15 @@ static StringBuffer withRandomLetters(const StringBuffer& name) {
     return other;
 }
 
+static void rename(Email2& part, const StringBuffer& name) {
+    part.changeUnasked([&] { part.setFilenameUtf8(name.getString()); });
+}
+
 // The files of one call, none of which takes the place of another.
 class ClsEmail::Saver {
   public:
-    Saver(Email2& root, const XString& dirPath, LogBase& log)
-        : m_root(root), m_path(trimmedText(dirPath)), m_overwrites(root.common().m_overwriteExisting), m_log(log) {
+    Saver(const XString& dirPath, bool overwrites, LogBase& log)
+        : m_path(trimmedText(dirPath)), m_overwrites(overwrites), m_log(log) {
         if (m_path.getSize() == 0) m_path.append(".");
     }
 
@@ -47,14 +51,12 @@ class ClsEmail::Saver {
     bool saveRelatedItem(Email2& item, int index);
 
   private:
-    void rename(Email2& part, const StringBuffer& name);
     bool openDirectory();
     bool save(Email2& part, StringBuffer& name, const DataBuffer& bytes);
     bool place(const StringBuffer& draft, StringBuffer& name);
     bool isOnDisk(const StringBuffer& name, const DataBuffer& bytes);
     static std::string keyOf(const StringBuffer& name);
 
-    Email2& m_root;
     StringBuffer m_path;
     const bool m_overwrites;
     LogBase& m_log;
@@ -67,11 +69,6 @@ std::string ClsEmail::Saver::keyOf(const StringBuffer& name) {
     StringBuffer key;
     setLowerCase(key, textOf(name));
     return key.getString();
-}
-
-// That the file has another name changes nothing in what was received.
-void ClsEmail::Saver::rename(Email2& part, const StringBuffer& name) {
-    m_root.changeAsReceived([&] { part.setFilenameUtf8(name.getString()); });
 }
 
 bool ClsEmail::Saver::openDirectory() {
@@ -180,7 +177,7 @@ bool ClsEmail::saveAttachedFile(int index, const XString& dirPath, LogBase& log)
     CritSecExitor lock(this);
     log.LogDataLong("index", index);
     Email2* attachment = findAttachment(index, log);
-    return attachment && Saver(*m_root, dirPath, log).saveAttachment(*attachment);
+    return attachment && Saver(dirPath, common().m_overwriteExisting, log).saveAttachment(*attachment);
 }
 
 bool ClsEmail::SaveAttachedFile(int index, const XString& dirPath) {
@@ -201,7 +198,7 @@ bool ClsEmail::SaveAllAttachments(const XString& dirPath) {
     }
     ExtPtrArray attachments;  // the tree's own list is made anew after every change of a name
     for (int i = 0; i < count; i++) attachments.appendPtr(m_root->getAttachment(i));
-    Saver saver(*m_root, dirPath, m_log);
+    Saver saver(dirPath, common().m_overwriteExisting, m_log);
     int numSaved = 0;
     for (int i = 0; i < attachments.getSize(); i++) {
         LogContextExitor context(m_log, "saveAttachedFile");
@@ -215,7 +212,7 @@ bool ClsEmail::SaveAllAttachments(const XString& dirPath) {
 bool ClsEmail::SaveRelatedItem(int index, const XString& dirPath) {
     MethodCall call(*this, "SaveRelatedItem");
     Email2* item = findRelatedItem(index);
-    return call.ends(item && Saver(*m_root, dirPath, m_log).saveRelatedItem(*item, index));
+    return call.ends(item && Saver(dirPath, common().m_overwriteExisting, m_log).saveRelatedItem(*item, index));
 }
 
 // ---- For a browser ----

@@ -15,7 +15,6 @@ class _zvOutput;
 class _zvSymSettings;
 class ClsStringArray;
 class ExtPtrArraySb;
-class HashState;
 class MimeMessage2;
 class SystemCerts;
 class UnwrapInfo;
@@ -99,12 +98,13 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool getMimeAsReceived(bool withNotes, StringBuffer& out) const;
     bool isAsReceived() const;
     void noteAsReceived();  // from now on this is what the bytes have given
-    // For changes that the application hasn't asked for.
+    // For a change to this node's header that the application hasn't asked for.
     template <typename Change>
-    void changeAsReceived(Change change) {
-        const bool wasAsReceived = isAsReceived();
+    void changeUnasked(Change change) {
+        if (!m_common.m_receivedMime) return change();
+        const uint64_t before = getHeaderState();
         change();
-        if (wasAsReceived) noteAsReceived();
+        m_common.m_receivedState += getHeaderState() - before;
     }
     void safeguardBodies();  // here and below: a transfer encoding for what wouldn't survive without one
     bool getEmailXml(bool withDeclaration, StringBuffer& out, LogBase& log);
@@ -368,8 +368,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool copyHeader(const Email2& source);
     Email2* clone_v3_inner(_zvEmailCommon& common, bool borrowLargeBodies) const;
     bool getEmailXmlR(ClsXml& element, LogBase& log);
-    void addToState(HashState& state) const;
-    void getState(DataBuffer& out) const;
+    uint64_t getHeaderState() const;
+    uint64_t getState() const;
     uint64_t estimateSize() const;
     uint64_t estimateSendCost() const;
 

@@ -1,5 +1,6 @@
 // A tree as MIME, and as XML.
 #include <algorithm>
+#include <cstring>
 #include <string>
 
 #include "core/base/_clsOwner.h"
@@ -236,8 +237,17 @@ static bool isOurNote(const MimeField& field) {
            field.nameEquals("X-UIDL");
 }
 
-// All that a reader would see, whatever the charset; but neither our notes nor what writing changes by itself.
-void Email2::addToState(HashState& state) const {
+static uint64_t numberFrom(HashState& state) {
+    Digest digest;
+    state.finish(digest);
+    uint64_t number;
+    memcpy(&number, digest, sizeof number);
+    return number;
+}
+
+// What a reader would see of it, whatever the charset; but neither our notes nor what writing changes by itself.
+uint64_t Email2::getHeaderState() const {
+    HashState state(kSha256);
     const auto add = [&state](Text text) {
         const uint64_t size = text.size();
         state.add(&size, sizeof size);
@@ -254,29 +264,25 @@ void Email2::addToState(HashState& state) const {
     add(isLeaf && !*getContentType() ? "text/plain" : isLeaf || isMultipart() ? getContentType() : "multipart/mixed");
     add(getName());
     add(getStoredFilename());
-    add(textOf(m_body));
     add(std::to_string(m_ownCodePage) + " " + std::to_string(getNumParts()));
     for (int i = 0; i < getNumRecipients(kBcc); i++) add(textOf(recipient(kBcc, i)->m_address));
-    for (int i = 0; i < getNumParts(); i++) getPart(i)->addToState(state);
+    return numberFrom(state);
 }
 
-void Email2::getState(DataBuffer& out) const {
+// A sum, so that a change to one node needs no look at the others.
+uint64_t Email2::getState() const {
     HashState state(kSha256);
-    addToState(state);
-    Digest digest;
-    state.finish(digest);
-    out.copyData(digest, kSha256.digestSize);
+    state.add(m_body.getData2(), m_body.getSize());
+    uint64_t sum = getHeaderState() + numberFrom(state);
+    for (int i = 0; i < getNumParts(); i++) sum += getPart(i)->getState();
+    return sum;
 }
 
 void Email2::noteAsReceived() {
-    if (m_common.m_receivedMime) getState(m_common.m_receivedState);
+    if (m_common.m_receivedMime) m_common.m_receivedState = getState();
 }
 
-bool Email2::isAsReceived() const {
-    DataBuffer state;
-    if (m_common.m_receivedMime) getState(state);
-    return !state.empty() && state.equals(m_common.m_receivedState);
-}
+bool Email2::isAsReceived() const { return m_common.m_receivedMime && getState() == m_common.m_receivedState; }
 
 bool Email2::getMimeAsReceived(bool withNotes, StringBuffer& out) const {
     if (!isAsReceived()) return false;

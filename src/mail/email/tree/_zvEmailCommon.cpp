@@ -34,7 +34,7 @@ bool _zvEmailCommon::copyFrom(const _zvEmailCommon& other) {
     m_numSigned = other.m_numSigned;
     m_numEncrypted = other.m_numEncrypted;
     m_receivedMime = other.m_receivedMime;
-    m_receivedState.copy(other.m_receivedState);
+    m_receivedState = other.m_receivedState;
     m_sendSigned = other.m_sendSigned;
     m_sendEncrypted = other.m_sendEncrypted;
     setSigningCert(other.m_signingCert);

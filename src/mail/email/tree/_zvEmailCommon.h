@@ -40,7 +40,7 @@ class _zvEmailCommon : public RefCountedObject {
     ExtPtrArray m_encryptedByCerts;
     // The bytes of a message with signed or encrypted parts, and what the tree was that they gave.
     std::shared_ptr<const DataBuffer> m_receivedMime;
-    DataBuffer m_receivedState;
+    uint64_t m_receivedState = 0;
 
     // ---- What sending is to do ----
     bool m_sendSigned = false;
