@@ -3,6 +3,8 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "core/strings/chars/Utf8Char.h"
+#include "core/strings/chars/Windows1252.h"
 #include "core/strings/StringBuffer.h"
 
 // Each of these moves p behind what it has recognised.
@@ -112,7 +114,25 @@ static bool appendString(const char*& p, StringBuffer& out) {
     return ok && out.appendChar('"');
 }
 
+// Bytes that are no UTF-8 are taken for Windows-1252, as in XML.
+static bool makeUtf8(StringBuffer& text) {
+    if (text.isValidUtf8()) return true;
+    StringBuffer out;
+    out.setSecureBuf(text.getSecureBuf());
+    bool ok = true;
+    const char* p = text.getString();
+    for (const char* const end = p + text.getSize(); p != end && ok;) {
+        const char* const start = p;
+        const bool isUtf8 = nextUtf8Char(p, end) != kNoUtf8Char;
+        ok = isUtf8 ? out.appendN(start, static_cast<unsigned int>(p - start))
+                    : appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(*start)));
+    }
+    if (ok) text.takeSb(out);
+    return ok;
+}
+
 bool makeStrictJson(StringBuffer& text) {
+    if (!makeUtf8(text)) return false;
     if (isStrictJson(text.getString())) return true;
     StringBuffer out;
     out.setSecureBuf(text.getSecureBuf());

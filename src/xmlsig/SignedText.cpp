@@ -19,19 +19,25 @@ constexpr int kNone = XmlSigMap::kNone;
 // Of the elements that XML signatures and the XAdES properties in them consist of.
 constexpr char kNamesInSignatures[] =
     " Signature SignedInfo CanonicalizationMethod InclusiveNamespaces SignatureMethod HMACOutputLength Reference "
-    "Transforms Transform XPath DigestMethod DigestValue SignatureValue KeyInfo KeyName KeyValue RSAKeyValue Modulus "
-    "Exponent DSAKeyValue P Q G Y ECKeyValue NamedCurve PublicKey X509Data X509IssuerSerial X509IssuerName "
-    "X509SerialNumber X509SKI X509SubjectName X509Certificate X509CRL X509Digest Object "
+    "Transforms Transform XPath DigestMethod DigestValue SignatureValue KeyInfo KeyName KeyValue RSAKeyValue "
+    "Modulus Exponent DSAKeyValue P Q G Y ECKeyValue NamedCurve PublicKey X509Data X509IssuerSerial "
+    "X509IssuerName X509SerialNumber X509SKI X509SubjectName X509Certificate X509CRL X509Digest Object "
     "QualifyingProperties SignedProperties SignedSignatureProperties SigningTime SigningCertificate "
     "SigningCertificateV2 Cert CertDigest IssuerSerial IssuerSerialV2 SignaturePolicyIdentifier SignaturePolicyId "
     "SignaturePolicyImplied SigPolicyId SigPolicyHash SigPolicyQualifiers SigPolicyQualifier SPURI Identifier "
-    "Description SignatureProductionPlace SignatureProductionPlaceV2 City StreetAddress StateOrProvince PostalCode "
-    "CountryName SignerRole SignerRoleV2 ClaimedRoles ClaimedRole CertifiedRoles CertifiedRole "
+    "Description SignatureProductionPlace SignatureProductionPlaceV2 City StreetAddress StateOrProvince "
+    "PostalCode CountryName SignerRole SignerRoleV2 ClaimedRoles ClaimedRole CertifiedRoles CertifiedRole "
     "SignedDataObjectProperties DataObjectFormat ObjectIdentifier MimeType Encoding CommitmentTypeIndication "
     "CommitmentTypeId ObjectReference AllSignedDataObjects UnsignedProperties UnsignedSignatureProperties "
-    "SignatureTimeStamp EncapsulatedTimeStamp CertificateValues EncapsulatedX509Certificate RevocationValues CRLValues "
-    "EncapsulatedCRLValue OCSPValues EncapsulatedOCSPValue CompleteCertificateRefs CertRefs CompleteRevocationRefs "
-    "CRLRefs CRLRef DigestAlgAndValue CRLIdentifier Issuer IssueTime Number ";
+    "SignatureTimeStamp EncapsulatedTimeStamp CertificateValues EncapsulatedX509Certificate RevocationValues "
+    "CRLValues EncapsulatedCRLValue OCSPValues EncapsulatedOCSPValue CompleteCertificateRefs CertRefs "
+    "CompleteRevocationRefs CRLRefs CRLRef DigestAlgAndValue CRLIdentifier Issuer IssueTime Number "
+    "RetrievalMethod DEREncodedKeyValue J Seed PgenCounter Manifest SPUserNotice NoticeRef Organization "
+    "NoticeNumbers int ExplicitText DocumentationReferences DocumentationReference CommitmentTypeQualifiers "
+    "CommitmentTypeQualifier AllDataObjectsTimeStamp IndividualDataObjectsTimeStamp Include SigAndRefsTimeStamp "
+    "RefsOnlyTimeStamp ArchiveTimeStamp TimeStampValidationData OtherCertificate AttrAuthoritiesCertValues "
+    "AttributeRevocationValues AttributeCertificateRefs AttributeRevocationRefs OCSPRefs OCSPRef OCSPIdentifier "
+    "ResponderID ByName ByKey ProducedAt CounterSignature ";
 
 // Whatever a decoder would skip could be added to signed data, so there must be none of it.
 bool isOnlyBase64(const StringBuffer& text) {

@@ -203,6 +203,7 @@ TEST(JsonObject, WritesFilesThatOthersCanRead) {
     const TempDir dir;
     const std::string path = dir.path("f.json");
     const std::pair<const char*, const char*> cases[] = {
+        {"{\"a\":\"\xFC\xC3\xBC\"}", "{\"a\":\"\xC3\xBC\xC3\xBC\"}"},
         {"{\"a\":tru,\"b\":,\"c\":[01,1.50,null,a\"b]}", R"({"a":"tru","b":null,"c":["01",1.50,null,"a\"b"]})"},
         {"{\"a\tb\":\"c\nd\x01\\x\\n\\u12\"}", R"({"a\tb":"c\nd\u0001\\x\n\\u12"})"}};
     for (const auto& [text, written] : cases) {
