@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "core/base/_clsPairLock.h"
+#include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
@@ -86,8 +87,7 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
 
 bool ClsJsonArray::Load(const XString& textOrPath) {
     static constexpr unsigned int kMaxPath = 511;
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Load");
+    MethodCall call(*this, "Load");
     const StringBuffer& text = textOrPath.getUtf8Sb();
     DataBuffer bytes;
     bytes.m_secure = textOrPath.getSecureX();
@@ -100,8 +100,7 @@ bool ClsJsonArray::Load(const XString& textOrPath) {
 }
 
 bool ClsJsonArray::LoadSb(const ClsStringBuilder& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadSb");
+    MethodCall call(*this, "LoadSb");
     DataBuffer bytes;
     const StringBuffer& utf8 = text.m_str.getUtf8Sb();
     bytes.m_secure = text.m_str.getSecureX();
@@ -110,8 +109,7 @@ bool ClsJsonArray::LoadSb(const ClsStringBuilder& text) {
 }
 
 void ClsJsonArray::Clear() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Clear");
+    MethodCall call(*this, "Clear");
     _zvJsonLock json(*this);
     if (json.m_node) json.m_doc->removeAll(json.m_node);
 }
@@ -131,15 +129,13 @@ bool ClsJsonArray::emitTo(StringBuffer& out, LogBase& log) const {
 }
 
 bool ClsJsonArray::Emit(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Emit");
+    MethodCall call(*this, "Emit");
     out.clear();
     return emitTo(out.getUtf8Sb_rw(), m_log);
 }
 
 bool ClsJsonArray::EmitSb(ClsStringBuilder& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "EmitSb");
+    MethodCall call(*this, "EmitSb");
     return emitTo(out.m_str.getUtf8Sb_rw(), m_log);
 }
 
@@ -152,24 +148,21 @@ bool ClsJsonArray::_toString(XString& out) const {
 // ---- Reading ----
 
 int ClsJsonArray::TypeAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "TypeAt");
+    MethodCall call(*this, "TypeAt");
     _zvJsonLock json(*this);
     const _zvJsonValue* value = json.valueAt(index);
     return value ? json.m_doc->typeOf(*value) : kJsonNone;
 }
 
 bool ClsJsonArray::DateAt(int index, ClsDateTime& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DateAt");
+    MethodCall call(*this, "DateAt");
     StringBuffer text;
     if (!sbAt(index, text)) return notFoundAt(m_log, "value", index);
     return out.loadAnyFormat(true, text) || failWith(m_log, "The value is no date.");
 }
 
 bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DtAt");
+    MethodCall call(*this, "DtAt");
     StringBuffer text;
     ZelvaneSysTime time;
     if (!sbAt(index, text)) return notFoundAt(m_log, "value", index);
@@ -179,8 +172,7 @@ bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& out) {
 }
 
 ClsJsonObject* ClsJsonArray::ObjectAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ObjectAt");
+    MethodCall call(*this, "ObjectAt");
     _zvJsonLock json(*this);
     _zvJsonValue* value = json.valueAt(index);
     if (!value || value->kind() != _zvJsonValue::kObject) {
@@ -191,8 +183,7 @@ ClsJsonObject* ClsJsonArray::ObjectAt(int index) {
 }
 
 ClsJsonArray* ClsJsonArray::ArrayAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ArrayAt");
+    MethodCall call(*this, "ArrayAt");
     _zvJsonLock json(*this);
     _zvJsonValue* value = json.valueAt(index);
     if (!value || value->kind() != _zvJsonValue::kArray) {
@@ -213,8 +204,7 @@ static int indexOf(const _zvJsonLock& json, const char* key, char kind, const XS
 }
 
 int ClsJsonArray::FindString(const XString& pattern, bool caseSensitive) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FindString");
+    MethodCall call(*this, "FindString");
     _zvJsonLock json(*this);
     const auto textOf = [&json](const _zvJsonValue& value, StringBuffer& out) {
         return value.kind() != _zvJsonValue::kNone && json.m_doc->appendText(value, out);
@@ -223,8 +213,7 @@ int ClsJsonArray::FindString(const XString& pattern, bool caseSensitive) {
 }
 
 int ClsJsonArray::FindObject(const XString& name, const XString& pattern, bool caseSensitive) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FindObject");
+    MethodCall call(*this, "FindObject");
     _zvJsonLock json(*this);
     const auto textOf = [&](const _zvJsonValue& value, StringBuffer& out) {
         const bool isObject = value.kind() == _zvJsonValue::kObject && value.node();
@@ -237,8 +226,7 @@ int ClsJsonArray::FindObject(const XString& name, const XString& pattern, bool c
 // ---- Changing ----
 
 bool ClsJsonArray::addElement(const char* method, int index, const char* text, bool isString) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     if (!needDoc()) return false;
     _zvJsonLock json(*this);
     _zvJsonValue value;
@@ -267,8 +255,7 @@ bool ClsJsonArray::AddBoolAt(int index, bool value) {
 bool ClsJsonArray::AddNullAt(int index) { return addElement("AddNullAt", index, "null", false); }
 
 bool ClsJsonArray::addContainer(const char* method, int index, bool object) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     if (!needDoc()) return false;
     _zvJsonLock json(*this);
     if (json.m_node) return json.m_doc->insertElement(json.m_node, index, _zvJsonDoc::makeEmpty(object));
@@ -310,8 +297,7 @@ bool ClsJsonArray::AppendArrayItems(ClsJsonArray& source) {
 }
 
 bool ClsJsonArray::setElement(const char* method, int index, const char* text, bool isString) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     if (!needDoc()) return false;
     _zvJsonLock json(*this);
     _zvJsonValue* place = json.valueAt(index);
@@ -343,8 +329,7 @@ bool ClsJsonArray::SetBoolAt(int index, bool value) {
 bool ClsJsonArray::SetNullAt(int index) { return setElement("SetNullAt", index, "null", false); }
 
 bool ClsJsonArray::DeleteAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteAt");
+    MethodCall call(*this, "DeleteAt");
     _zvJsonLock json(*this);
     if (!json.valueAt(index)) return notFoundAt(m_log, "value", index);
     json.m_doc->remove(json.m_node, static_cast<unsigned int>(index));
@@ -352,8 +337,7 @@ bool ClsJsonArray::DeleteAt(int index) {
 }
 
 bool ClsJsonArray::Swap(int index1, int index2) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Swap");
+    MethodCall call(*this, "Swap");
     _zvJsonLock json(*this);
     if (!json.m_node) return failWith(m_log, "The array is empty.");
     if (json.valueAt(index1) && json.valueAt(index2)) {

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "core/base/_clsPairLock.h"
+#include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
@@ -109,22 +110,18 @@ bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) {
 }
 
 bool ClsJsonObject::load(const void* text, unsigned int length, LogBase& log) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "loadJson");
+    MethodCall call(*this, "loadJson");
     DataBuffer bytes;
     bytes.borrowData(text, length);
     return loadJson(bytes, log);
 }
 
 bool ClsJsonObject::loadBorrowed(const char* method, const void* text, unsigned int length, bool secure) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     DataBuffer bytes;
     bytes.m_secure = secure;
     bytes.borrowData(text, length);
-    bool ok = loadJson(bytes, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(loadJson(bytes, m_log));
 }
 
 bool ClsJsonObject::Load(const XString& textOrPath) {
@@ -148,19 +145,15 @@ bool ClsJsonObject::LoadBd(const ClsBinData& bytes) {
 }
 
 bool ClsJsonObject::LoadFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadFile");
+    MethodCall call(*this, "LoadFile");
     m_log.LogDataX("path", path);
     DataBuffer bytes;
     if (!bytes.loadFileUtf8(path.getUtf8(), &m_log)) return false;
-    bool ok = loadJson(bytes, m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(loadJson(bytes, m_log));
 }
 
 bool ClsJsonObject::LoadPredefined(const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadPredefined");
+    MethodCall call(*this, "LoadPredefined");
     StringBuffer text;
     if (!PredefinedJson::getPredefinedJson(name.getUtf8(), text))
         return notFound(m_log, "predefined JSON", name.getUtf8());
@@ -189,8 +182,7 @@ void ClsJsonObject::clear(LogBase& /*log*/) {
 }
 
 void ClsJsonObject::Clear() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Clear");
+    MethodCall call(*this, "Clear");
     clear(m_log);
 }
 
@@ -234,25 +226,18 @@ bool ClsJsonObject::emitAsBase64Url(StringBuffer& out, LogBase& log) {
 }
 
 bool ClsJsonObject::Emit(XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Emit");
+    MethodCall call(*this, "Emit");
     out.clear();
-    bool ok = emitToSb(out.getUtf8Sb_rw(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(emitToSb(out.getUtf8Sb_rw(), m_log));
 }
 
 bool ClsJsonObject::EmitSb(ClsStringBuilder& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "EmitSb");
-    bool ok = emitToSb(out.m_str.getUtf8Sb_rw(), m_log);
-    logSuccessFailure(ok);
-    return ok;
+    MethodCall call(*this, "EmitSb");
+    return call.ends(emitToSb(out.m_str.getUtf8Sb_rw(), m_log));
 }
 
 bool ClsJsonObject::EmitBd(ClsBinData& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "EmitBd");
+    MethodCall call(*this, "EmitBd");
     StringBuffer text;
     bool ok = emitToSb(text, m_log);
     if (ok && out.m_data.empty()) {
@@ -260,8 +245,7 @@ bool ClsJsonObject::EmitBd(ClsBinData& out) {
     } else {
         ok = ok && out.m_data.append(text);
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsJsonObject::EmitWithSubs(ClsHashtable& vars, bool omitEmpty, XString& out) {
@@ -279,15 +263,13 @@ bool ClsJsonObject::_toString(XString& out) const {
 }
 
 bool ClsJsonObject::WriteFile(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "WriteFile");
+    MethodCall call(*this, "WriteFile");
     StringBuffer text;
     return emitToSb(text, m_log) && makeStrictJson(text) && text.saveToFileUtf8(path.getUtf8(), &m_log);
 }
 
 bool ClsJsonObject::Predefine(const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Predefine");
+    MethodCall call(*this, "Predefine");
     bool compact = m_emitCompact;
     m_emitCompact = true;
     StringBuffer text;
@@ -321,16 +303,14 @@ bool ClsJsonObject::cloneJsonTo(ClsJsonObject& target) {
 }
 
 ClsJsonObject* ClsJsonObject::GetDocRoot() {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetDocRoot");
+    MethodCall call(*this, "GetDocRoot");
     _zvJsonLock json(*this);
     if (!json.m_node) m_log.LogError("The JSON object is empty.");
     return json.m_node ? handleOn<ClsJsonObject>(json.m_doc, json.m_doc->root()) : nullptr;
 }
 
 ClsJsonObject* ClsJsonObject::FindObjectWithMember(const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FindObjectWithMember");
+    MethodCall call(*this, "FindObjectWithMember");
     if (!needDoc()) return nullptr;
     _zvJsonLock json(*this);
     if (!json.m_node) return nullptr;

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "core/base/_clsPairLock.h"
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
@@ -35,16 +36,14 @@ ClsJsonArray* ClsJsonObject::arrayAt(const _zvJsonLock& json, int index) const {
 }
 
 ClsJsonObject* ClsJsonObject::ObjectAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ObjectAt");
+    MethodCall call(*this, "ObjectAt");
     ClsJsonObject* const object = objectAt(_zvJsonLock(*this), index);
     if (!object) notFoundAt(m_log, "object", index);
     return object;
 }
 
 ClsJsonArray* ClsJsonObject::ArrayAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ArrayAt");
+    MethodCall call(*this, "ArrayAt");
     ClsJsonArray* const array = arrayAt(_zvJsonLock(*this), index);
     if (!array) notFoundAt(m_log, "array", index);
     return array;
@@ -53,8 +52,7 @@ ClsJsonArray* ClsJsonObject::ArrayAt(int index) {
 // ---- Reading ----
 
 int ClsJsonObject::TypeAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "TypeAt");
+    MethodCall call(*this, "TypeAt");
     _zvJsonLock json(*this);
     if (!json.m_node) return 0;
     const _zvJsonValue* value = json.valueAt(index);
@@ -62,8 +60,7 @@ int ClsJsonObject::TypeAt(int index) {
 }
 
 bool ClsJsonObject::NameAt(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "NameAt");
+    MethodCall call(*this, "NameAt");
     out.clear();
     _zvJsonLock json(*this);
     if (!json.valueAt(index)) return notFoundAt(m_log, "member", index);
@@ -86,16 +83,14 @@ int ClsJsonObject::indexOfName(const _zvJsonLock& json, const char* name) {
 }
 
 int ClsJsonObject::IndexOf(const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "IndexOf");
+    MethodCall call(*this, "IndexOf");
     return indexOfName(_zvJsonLock(*this), name.getUtf8());
 }
 
 // ---- Replacing values ----
 
 bool ClsJsonObject::setMember(const char* method, int index, const char* text, bool isString) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     _zvJsonLock json(*this);
     _zvJsonValue value;
     if (!json.valueAt(index)) return notFoundAt(m_log, "member", index);
@@ -139,8 +134,7 @@ bool ClsJsonObject::insertAt(int index, const char* name, const char* text, bool
 }
 
 bool ClsJsonObject::addMember(const char* method, int index, const char* name, const char* text, bool isString) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     return insertAt(index, name, text, isString);
 }
 
@@ -209,14 +203,12 @@ bool ClsJsonObject::insertContainer(int index, const char* name, bool object, Lo
 }
 
 bool ClsJsonObject::AddObjectAt(int index, const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddObjectAt");
+    MethodCall call(*this, "AddObjectAt");
     return insertContainer(index, name.getUtf8(), true, m_log);
 }
 
 bool ClsJsonObject::AddArrayAt(int index, const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AddArrayAt");
+    MethodCall call(*this, "AddArrayAt");
     return insertContainer(index, name.getUtf8(), false, m_log);
 }
 
@@ -225,16 +217,14 @@ ClsJsonObject* ClsJsonObject::AppendObject(const XString& name) { return appendO
 ClsJsonArray* ClsJsonObject::AppendArray(const XString& name) { return appendArray(name.getUtf8()); }
 
 ClsJsonObject* ClsJsonObject::appendObject(const char* name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendObject");
+    MethodCall call(*this, "AppendObject");
     if (!needDoc()) return nullptr;
     const _zvJsonLock json(*this, _zvJsonLock::kByName);  // so that nobody appends in between
     return insertContainer(-1, name, true, m_log) ? objectAt(json, -1) : nullptr;
 }
 
 ClsJsonArray* ClsJsonObject::appendArray(const char* name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendArray");
+    MethodCall call(*this, "AppendArray");
     if (!needDoc()) return nullptr;
     const _zvJsonLock json(*this, _zvJsonLock::kByName);
     return insertContainer(-1, name, false, m_log) ? arrayAt(json, -1) : nullptr;
@@ -322,16 +312,14 @@ bool ClsJsonObject::renameAt(const _zvJsonLock& json, int index, const char* nam
 }
 
 bool ClsJsonObject::Rename(const XString& oldName, const XString& newName) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Rename");
+    MethodCall call(*this, "Rename");
     const _zvJsonLock json(*this, _zvJsonLock::kByName);
     return renameAt(json, indexOfName(json, oldName.getUtf8()), newName.getUtf8()) ||
            notFound(m_log, "member", oldName.getUtf8());
 }
 
 bool ClsJsonObject::RenameAt(int index, const XString& newName) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RenameAt");
+    MethodCall call(*this, "RenameAt");
     return renameAt(_zvJsonLock(*this), index, newName.getUtf8()) || notFoundAt(m_log, "member", index);
 }
 
@@ -345,14 +333,12 @@ bool ClsJsonObject::deleteMember(const char* name, LogBase& /*log*/) {
 }
 
 bool ClsJsonObject::Delete(const XString& name) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Delete");
+    MethodCall call(*this, "Delete");
     return deleteMember(name.getUtf8(), m_log) || notFound(m_log, "member", name.getUtf8());
 }
 
 bool ClsJsonObject::DeleteAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteAt");
+    MethodCall call(*this, "DeleteAt");
     _zvJsonLock json(*this);
     if (!json.m_node) return notFoundAt(m_log, "member", index);
     if (json.valueAt(index)) json.m_doc->remove(json.m_node, static_cast<unsigned int>(index));
@@ -360,8 +346,7 @@ bool ClsJsonObject::DeleteAt(int index) {
 }
 
 bool ClsJsonObject::MoveMember(int from, int to) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "MoveMember");
+    MethodCall call(*this, "MoveMember");
     _zvJsonLock json(*this);
     if (json.m_node && to < 0) to = static_cast<int>(json.m_node->m_count) - 1;
     if (!json.valueAt(from) || !json.valueAt(to)) return notFoundAt(m_log, "member", json.valueAt(from) ? to : from);
@@ -370,8 +355,7 @@ bool ClsJsonObject::MoveMember(int from, int to) {
 }
 
 bool ClsJsonObject::Swap(int index1, int index2) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Swap");
+    MethodCall call(*this, "Swap");
     _zvJsonLock json(*this);
     const bool hadMembers = json.m_node && json.m_node->m_bits & _zvJsonNode::kHadMembers;
     if (!hadMembers || index1 < 0 || index2 < 0) return notFoundAt(m_log, "member", std::min(index1, index2));

@@ -1,3 +1,4 @@
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
@@ -112,14 +113,12 @@ _zvJsonNode* ClsJsonObject::navigateToArray(const _zvJsonLock& json, const char*
 // ---- Reading, for applications ----
 
 bool ClsJsonObject::HasMember(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "HasMember");
+    MethodCall call(*this, "HasMember");
     return hasMember(FullPath(*this, path), m_log);
 }
 
 int ClsJsonObject::JsonTypeOf(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "JsonTypeOf");
+    MethodCall call(*this, "JsonTypeOf");
     _zvJsonLock json(*this, _zvJsonLock::kByName);
     if (!json.m_node) return 0;
     _zvJsonPath::Place place;
@@ -129,8 +128,7 @@ int ClsJsonObject::JsonTypeOf(const XString& path) {
 }
 
 bool ClsJsonObject::StringOf(const XString& path, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "StringOf");
+    MethodCall call(*this, "StringOf");
     StringBuffer text;
     bool found = sbOfPath(path, text, m_log);
     out.clear();
@@ -138,46 +136,39 @@ bool ClsJsonObject::StringOf(const XString& path, XString& out) {
 }
 
 bool ClsJsonObject::StringOfSb(const XString& path, ClsStringBuilder& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "StringOfSb");
+    MethodCall call(*this, "StringOfSb");
     StringBuffer text;
     return sbOfPath(path, text, m_log) && out.m_str.appendSbUtf8(text);
 }
 
 int ClsJsonObject::IntOf(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "IntOf");
+    MethodCall call(*this, "IntOf");
     return intOf(FullPath(*this, path), m_log);
 }
 
 bool ClsJsonObject::BoolOf(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "BoolOf");
+    MethodCall call(*this, "BoolOf");
     return boolOf(FullPath(*this, path), m_log);
 }
 
 bool ClsJsonObject::IsNullOf(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "IsNullOf");
+    MethodCall call(*this, "IsNullOf");
     StringBuffer text;
     return sbOfPath(path, text, m_log) && text.equalsIgnoreCase("null");
 }
 
 int ClsJsonObject::SizeOfArray(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SizeOfArray");
+    MethodCall call(*this, "SizeOfArray");
     return sizeOfArray(FullPath(*this, path), m_log);
 }
 
 ClsJsonObject* ClsJsonObject::ObjectOf(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ObjectOf");
+    MethodCall call(*this, "ObjectOf");
     return objectOf(FullPath(*this, path), m_log);
 }
 
 ClsJsonArray* ClsJsonObject::ArrayOf(const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "ArrayOf");
+    MethodCall call(*this, "ArrayOf");
     _zvJsonLock json(*this, _zvJsonLock::kByName);
     _zvJsonPath::Place place;
     ClsJsonArray* array = nullptr;
@@ -188,21 +179,18 @@ ClsJsonArray* ClsJsonObject::ArrayOf(const XString& path) {
         if (!isArray) m_log.LogError("Path did not end at a JSON array.");
         if (isArray) array = newArray(json.m_doc, json.m_doc->nodeOf(value));
     }
-    logSuccessFailure(array != nullptr);
-    return array;
+    return call.ends(array);
 }
 
 bool ClsJsonObject::DateOf(const XString& path, ClsDateTime& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DateOf");
+    MethodCall call(*this, "DateOf");
     StringBuffer text;
     if (!sbOfPath(path, text, m_log)) return failWith(m_log, "Invalid path.");
     return out.loadAnyFormat(true, text) || failWith(m_log, "The value is no date.");
 }
 
 bool ClsJsonObject::DtOf(const XString& path, bool local, ClsDtObj& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DtOf");
+    MethodCall call(*this, "DtOf");
     StringBuffer text;
     ZelvaneSysTime time;
     if (!sbOfPath(path, text, m_log)) return false;
@@ -212,8 +200,7 @@ bool ClsJsonObject::DtOf(const XString& path, bool local, ClsDtObj& out) {
 }
 
 bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBinData& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "BytesOf");
+    MethodCall call(*this, "BytesOf");
     StringBuffer text, name(encoding.getUtf8());
     name.trim2();
     if (!sbOfPath(path, text, m_log)) return false;
@@ -261,8 +248,7 @@ bool ClsJsonObject::updateBool(const char* path, bool value, LogBase& log) {
 }
 
 bool ClsJsonObject::updateMember(const char* method, const XString& path, const char* text, bool isString) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     return setOf(FullPath(*this, path), text, isString, m_log);
 }
 
@@ -311,16 +297,14 @@ bool ClsJsonObject::UpdateSb(const XString& path, const ClsStringBuilder& value)
 }
 
 bool ClsJsonObject::UpdateBd(const XString& path, const XString& encoding, const ClsBinData& value) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "UpdateBd");
+    MethodCall call(*this, "UpdateBd");
     StringBuffer text;
     return value.m_data.encodeDB(encoding.getUtf8(), text, m_log) &&
            setOf(FullPath(*this, path), text.getString(), true, m_log);
 }
 
 bool ClsJsonObject::updateContainer(const char* method, const XString& path, bool object) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     if (!needDoc()) return false;
     _zvJsonLock json(*this, _zvJsonLock::kByName);
     if (!json.m_node) {

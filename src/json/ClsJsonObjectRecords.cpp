@@ -1,4 +1,5 @@
 #include "core/base/_clsOwner.h"
+#include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
@@ -60,8 +61,7 @@ class ClsJsonObject::RecordMatcher {
 
 ClsJsonObject* ClsJsonObject::FindRecord(const XString& arrayPath, const XString& relPath, const XString& pattern,
                                          bool caseSensitive) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FindRecord");
+    MethodCall call(*this, "FindRecord");
     if (!needDoc()) return nullptr;
     _zvJsonLock json(*this);
     if (_zvJsonNode* array = navigateToArray(json, FullPath(*this, arrayPath), m_log)) {
@@ -75,8 +75,7 @@ ClsJsonObject* ClsJsonObject::FindRecord(const XString& arrayPath, const XString
 
 bool ClsJsonObject::FindRecordString(const XString& arrayPath, const XString& relPath, const XString& pattern,
                                      bool caseSensitive, const XString& returnPath, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FindRecordString");
+    MethodCall call(*this, "FindRecordString");
     out.clear();
     if (!needDoc()) return false;
     _zvJsonLock json(*this);
@@ -88,14 +87,12 @@ bool ClsJsonObject::FindRecordString(const XString& arrayPath, const XString& re
             return matcher.textAt(array->valueAt(found), returnPath.getUtf8(), text) && out.takeFromUtf8Sb(text);
         }
     }
-    logSuccessFailure(false);
-    return false;
+    return call.ends(false);
 }
 
 int ClsJsonObject::DeleteRecords(const XString& arrayPath, const XString& relPath, const XString& pattern,
                                  bool caseSensitive) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "DeleteRecords");
+    MethodCall call(*this, "DeleteRecords");
     if (!needDoc()) return 0;
     _zvJsonLock json(*this);
     _zvJsonNode* array = navigateToArray(json, FullPath(*this, arrayPath), m_log);
@@ -275,20 +272,17 @@ bool ClsJsonObject::firebasePatch(const char* path, const char* jsonText, int da
 }
 
 bool ClsJsonObject::FirebasePut(const XString& path, const XString& value) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FirebasePut");
+    MethodCall call(*this, "FirebasePut");
     return firebasePut(FullPath(*this, path), value.getUtf8(), -1, m_log);
 }
 
 bool ClsJsonObject::FirebasePatch(const XString& path, const XString& json) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FirebasePatch");
+    MethodCall call(*this, "FirebasePatch");
     return firebasePatch(FullPath(*this, path), json.getUtf8(), -1, m_log);
 }
 
 bool ClsJsonObject::FirebaseApplyEvent(const XString& name, const XString& data) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FirebaseApplyEvent");
+    MethodCall call(*this, "FirebaseApplyEvent");
     if (m_log.m_verboseLogging) {
         m_log.LogDataX("name", name);
         m_log.LogDataSize("data", data.getSizeUtf8());
@@ -331,6 +325,5 @@ bool ClsJsonObject::FirebaseApplyEvent(const XString& name, const XString& data)
             ok = false;
         }
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }

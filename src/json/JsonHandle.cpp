@@ -1,5 +1,6 @@
 #include "json/JsonHandle.h"
 
+#include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
@@ -17,30 +18,26 @@ bool JsonHandle::sbAt(int index, StringBuffer& out) const {
 }
 
 bool JsonHandle::StringAt(int index, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "StringAt");
+    MethodCall call(*this, "StringAt");
     out.clear();
     StringBuffer text;
     return (sbAt(index, text) || notFoundAt(m_log, "value", index)) && out.takeFromUtf8Sb(text);
 }
 
 int JsonHandle::IntAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "IntAt");
+    MethodCall call(*this, "IntAt");
     StringBuffer text;
     return sbAt(index, text) ? text.intValue() : 0;
 }
 
 bool JsonHandle::BoolAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "BoolAt");
+    MethodCall call(*this, "BoolAt");
     StringBuffer text;
     return sbAt(index, text) && text.equalsIgnoreCase("true");
 }
 
 bool JsonHandle::IsNullAt(int index) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "IsNullAt");
+    MethodCall call(*this, "IsNullAt");
     StringBuffer text;
     return sbAt(index, text) && text.equalsIgnoreCase("null");
 }

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
@@ -211,8 +212,7 @@ bool ClsStringBuilder::GetDecoded(const XString& encoding, DataBuffer& out) cons
 }
 
 bool ClsStringBuilder::Encode(const XString& encoding, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Encode");
+    MethodCall call(*this, "Encode");
     _clsEncode encoder;
     encoder.put_EncodingMode(encoding);
     XString encoded;
@@ -243,14 +243,12 @@ bool ClsStringBuilder::DecodeAndAppend(const XString& text, const XString& encod
 // ---- Files ----
 
 bool ClsStringBuilder::LoadFile(const XString& path, const XString& charset) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "LoadFile");
+    MethodCall call(*this, "LoadFile");
     return m_str.readFile(path.getUtf8(), charset.getUtf8(), &m_log);
 }
 
 bool ClsStringBuilder::WriteFile(const XString& path, const XString& charset, bool emitBom) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "WriteFile");
+    MethodCall call(*this, "WriteFile");
     DataBuffer bytes;
     return textForFile(m_str, charset.getUtf8(), emitBom, bytes, &m_log) &&
            FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <new>
 
+#include "core/base/MethodCall.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/FieldPlaces.h"
 #include "core/strings/parse/FieldDelimiter.h"
@@ -63,8 +64,7 @@ bool ClsStringBuilder::GetAfterBetween(const XString& searchAfter, const XString
 }
 
 bool ClsStringBuilder::GetRange(int startIndex, int numChars, bool remove, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetRange");
+    MethodCall call(*this, "GetRange");
     out.clear();
     return remove ? m_str.extractChunk(startIndex, numChars, out) : m_str.getSubstring(startIndex, numChars, out);
 }
@@ -148,14 +148,12 @@ bool ClsStringBuilder::RemoveAfterFinal(const XString& marker) {
 }
 
 bool ClsStringBuilder::RemoveCharsAt(int startIndex, int numChars) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "RemoveCharsAt");
+    MethodCall call(*this, "RemoveCharsAt");
     return m_str.removeChunk(startIndex, numChars);
 }
 
 bool ClsStringBuilder::Shorten(int numChars) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Shorten");
+    MethodCall call(*this, "Shorten");
     return m_str.shortenNumChars(numChars);
 }
 

@@ -36,8 +36,7 @@ bool ClsStringTable::appendUtf8(const char* s, LogBase&) {
 
 bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted,
                                     bool exceptEscaped) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SplitAndAppend");
+    MethodCall call(*this, "SplitAndAppend");
     const FieldDelimiter byWhat(delimiter);
     if (byWhat.isPlain() || text.isEmpty()) {
         return m_table.splitToTable(text.getUtf8(), byWhat.byte(), exceptDoubleQuoted, exceptEscaped);
@@ -55,14 +54,12 @@ bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimite
 }
 
 bool ClsStringTable::AppendFromSb(const ClsStringBuilder& text) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendFromSb");
+    MethodCall call(*this, "AppendFromSb");
     return m_table.appendStFromUtf8(text.m_str.getUtf8());
 }
 
 bool ClsStringTable::AppendFromFile(int maxLineLength, const XString& charset, const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "AppendFromFile");
+    MethodCall call(*this, "AppendFromFile");
     return (maxLineLength > 0 || failWith(m_log, "Lines have at least one character.")) &&
            m_table.appendStFromFile(static_cast<unsigned int>(maxLineLength), charset.getUtf8(), path, m_log);
 }
@@ -95,8 +92,7 @@ int ClsStringTable::IntAt(int index) {
 }
 
 bool ClsStringTable::GetStrings(int startIndex, int count, bool crlf, XString& out) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "GetStrings");
+    MethodCall call(*this, "GetStrings");
     StringBuffer lines;
     const bool ok =
         m_table.saveStToSbUtf8_2(lines, static_cast<unsigned int>(startIndex), static_cast<unsigned int>(count), crlf);
@@ -104,19 +100,16 @@ bool ClsStringTable::GetStrings(int startIndex, int count, bool crlf, XString& o
 }
 
 int ClsStringTable::FindSubstring(int startIndex, const XString& substring, bool caseSensitive) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "FindSubstring");
+    MethodCall call(*this, "FindSubstring");
     return m_table.findSubstring2(startIndex, substring.getUtf8(), caseSensitive);
 }
 
 bool ClsStringTable::Sort(bool ascending, bool caseSensitive) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "Sort");
+    MethodCall call(*this, "Sort");
     return m_table.sortStringTable(ascending, caseSensitive);
 }
 
 bool ClsStringTable::SaveToFile(const XString& charset, bool, const XString& path) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, "SaveToFile");
+    MethodCall call(*this, "SaveToFile");
     return m_table.saveStToFile(charset.getUtf8(), path, m_log);
 }

@@ -75,7 +75,7 @@ void ClsMime::Entity::release() {
 // ---- Parts ----
 
 int ClsMime::get_NumParts() {
-    Call call(*this, "NumParts");
+    MethodCall call(*this, "NumParts");
     Entity entity(*this);
     const int count = entity ? entity->getNumParts() : 0;
     if (m_log.m_verboseLogging) m_log.LogDataLong("NumParts", count);
@@ -150,11 +150,11 @@ bool ClsMime::appendPart(MimeMessage2* part) {
 
 bool ClsMime::AppendPart(ClsMime& other) {
     _clsPairLock locks(*this, other);
-    Call call(*this, "AppendPart");
-    if (!prepareToAddPart()) return call.end(false);
+    MethodCall call(*this, "AppendPart");
+    if (!prepareToAddPart()) return call.ends(false);
     MimeMessage2* copy = nullptr;
     if (Entity source{other, m_log}) copy = source->cloneMimeMessage();
-    return call.end(appendPart(copy));
+    return call.ends(appendPart(copy));
 }
 
 // ---- New content ----
@@ -189,20 +189,20 @@ bool ClsMime::NewMultipartReport(const XString& reportType) {
 
 bool ClsMime::NewMessageRfc822(ClsMime& other) {
     _clsPairLock locks(*this, other);
-    Call call(*this, "NewMessageRfc822");
+    MethodCall call(*this, "NewMessageRfc822");
     XString text;
     DataBuffer message;
     // In a Unicode text, 8-bit parts are no longer in the charsets that they name.
     const bool ok =
         other.appendMimeText(false, text, m_log) &&
         (text.getUtf8Sb().is7bit(0) ? message.append(text.getUtf8Sb()) : other.getMimeBytes(message, m_log));
-    if (!ok) return call.end(false);
+    if (!ok) return call.ends(false);
     Entity entity(*this);
-    if (!entity) return call.end(false);
+    if (!entity) return call.ends(false);
     entity.reshaped().newMessageRfc822Sb(StringBuffer(), m_log);
     entity->noteChange();
     entity->getMimeBodyDb().takeData(message);
-    return call.end(true);
+    return call.ends(true);
 }
 
 bool ClsMime::convertToMultipart(const char* method, void (MimeMessage2::*become)(LogBase&)) {

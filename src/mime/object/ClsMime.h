@@ -207,7 +207,6 @@ class ClsMime : public _clsCades, public SystemCertsHolder, public ClsBase {
   private:
     // How members begin; in ClsMimeCall.h.
     class Entity;
-    class Call;
     template <typename Work>
     bool withEntity(const char* method, Work work);
     template <typename Work>

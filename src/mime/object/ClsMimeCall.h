@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/strings/XString.h"
+#include "core/base/MethodCall.h"
 #include "mime/object/ClsMime.h"
 #include "mime/object/SharedMime.h"
 
@@ -31,33 +31,12 @@ class ClsMime::Entity {
     MimeMessage2* m_entity = nullptr;
 };
 
-// The lock and the log context of a public method.
-class ClsMime::Call {
-  public:
-    Call(ClsMime& object, const char* method) : m_object(object), m_lock(&object), m_context(object, method) {}
-
-    bool end(bool ok) {
-        m_object.logSuccessFailure(ok);
-        return ok;
-    }
-    template <typename Object>
-    Object* end(Object* result) {
-        end(result != nullptr);
-        return result;
-    }
-
-  private:
-    ClsMime& m_object;
-    CritSecExitor m_lock;
-    LogContextExitor m_context;
-};
-
 // A whole public method, whose work is all on the entity.
 template <typename Work>
 bool ClsMime::withEntity(const char* method, Work work) {
-    Call call(*this, method);
+    MethodCall call(*this, method);
     Entity entity(*this);
-    return call.end(entity && work(entity));
+    return call.ends(entity && work(entity));
 }
 
 // The same, for work that changes what is written.

@@ -28,23 +28,23 @@ bool ClsMime::takeCert(ClsCert& cert, ClsPrivateKey* key, ExtPtrArray& holders) 
 }
 
 bool ClsMime::AddEncryptCert(ClsCert& cert) {
-    Call call(*this, "AddEncryptCert");
-    return call.end(takeCert(cert, nullptr, m_encryptCerts));
+    MethodCall call(*this, "AddEncryptCert");
+    return call.ends(takeCert(cert, nullptr, m_encryptCerts));
 }
 
 void ClsMime::ClearEncryptCerts() {
-    Call call(*this, "ClearEncryptCerts");
+    MethodCall call(*this, "ClearEncryptCerts");
     m_encryptCerts.removeAllObjects();
 }
 
 bool ClsMime::AddDecryptCert(ClsCert& cert) {
-    Call call(*this, "AddDecryptCert");
-    return call.end(mergeCertsOf(cert));
+    MethodCall call(*this, "AddDecryptCert");
+    return call.ends(mergeCertsOf(cert));
 }
 
 bool ClsMime::SetVerifyCert(ClsCert& cert) {
-    Call call(*this, "SetVerifyCert");
-    return call.end(mergeCertsOf(cert));
+    MethodCall call(*this, "SetVerifyCert");
+    return call.ends(mergeCertsOf(cert));
 }
 
 bool ClsMime::addPfxFile(const XString& path, const XString& password) {
@@ -55,28 +55,28 @@ bool ClsMime::addPfxFile(const XString& path, const XString& password) {
 }
 
 bool ClsMime::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
-    Call call(*this, "AddPfxSourceData");
-    return call.end(addPfx(pfx, password, m_log));
+    MethodCall call(*this, "AddPfxSourceData");
+    return call.ends(addPfx(pfx, password, m_log));
 }
 
 bool ClsMime::AddPfxSourceFile(const XString& path, const XString& password) {
-    Call call(*this, "AddPfxSourceFile");
-    return call.end(addPfxFile(path, password));
+    MethodCall call(*this, "AddPfxSourceFile");
+    return call.ends(addPfxFile(path, password));
 }
 
 bool ClsMime::UseCertVault(ClsXmlCertVault& vault) {
-    Call call(*this, "UseCertVault");
+    MethodCall call(*this, "UseCertVault");
     CertMgr* contents = vault.getCertMgr();
-    return call.end(addVault(contents, m_log));
+    return call.ends(addVault(contents, m_log));
 }
 
 ClsCert* ClsMime::FindIssuer(ClsCert& cert) {
-    Call call(*this, "FindIssuer");
+    MethodCall call(*this, "FindIssuer");
     XString subject;
     cert.get_SubjectDN(subject);
     m_log.LogDataX("subjectDN", subject);
     mergeCertsOf(cert);
-    return call.end(cert.findClsCertIssuer2(getSystemCertsPtr(), m_log));
+    return call.ends(cert.findClsCertIssuer2(getSystemCertsPtr(), m_log));
 }
 
 // ---- Met ----
@@ -93,7 +93,7 @@ int ClsMime::get_NumEncryptCerts() const {
 
 // The certificate isn't added to the repository: that would make one that came with a message the application's own.
 ClsCert* ClsMime::newCertObject(const char* method, const ExtPtrArray& holders, int index) {
-    Call call(*this, method);
+    MethodCall call(*this, method);
     m_log.LogDataLong("index", index);
     Certificate* cert = CertificateHolder::getNthCert(holders, index, m_log);
     if (!cert) m_log.LogError("No certificate at the given index.");
@@ -102,7 +102,7 @@ ClsCert* ClsMime::newCertObject(const char* method, const ExtPtrArray& holders, 
         object->injectCert(cert, m_log);
         object->setSystemCerts(getSystemCertsPtr());
     }
-    return call.end(object);
+    return call.ends(object);
 }
 
 ClsCert* ClsMime::GetSignerCert(int index) { return newCertObject("GetSignerCert", m_unwrapInfo.m_signerCerts, index); }
@@ -112,13 +112,13 @@ ClsCert* ClsMime::GetEncryptCert(int index) {
 }
 
 ClsCertChain* ClsMime::GetSignerCertChain(int index) {
-    Call call(*this, "GetSignerCertChain");
+    MethodCall call(*this, "GetSignerCertChain");
     m_log.LogDataLong("index", index);
     Certificate* signer = CertificateHolder::getNthCert(m_unwrapInfo.m_signerCerts, index, m_log);
     if (!signer) m_log.LogError("No signer cert at the given index.");
     SystemCerts* repository = getSystemCertsPtr();
-    return call.end(signer && repository ? ClsCertChain::constructCertChain(signer, *repository, true, true, m_log)
-                                         : nullptr);
+    return call.ends(signer && repository ? ClsCertChain::constructCertChain(signer, *repository, true, true, m_log)
+                                          : nullptr);
 }
 
 // Null, with the reason in the log, when there is none.
@@ -134,7 +134,7 @@ const StringBuffer* ClsMime::signingTimeText(int index) {
 }
 
 bool ClsMime::HasSignatureSigningTime(int index) {
-    Call call(*this, "HasSignatureSigningTime");
+    MethodCall call(*this, "HasSignatureSigningTime");
     const bool has = signingTimeText(index) != nullptr;
     m_log.LogDataLong("hasSignatureTimestamp", has);
     return has;
@@ -148,15 +148,15 @@ bool ClsMime::getSigningTime(int index, ZelvaneSysTime& out) {
 }
 
 bool ClsMime::GetSignatureSigningTime(int index, ZelvaneSysTime& out) {
-    Call call(*this, "GetSignatureSigningTime");
-    return call.end(getSigningTime(index, out));
+    MethodCall call(*this, "GetSignatureSigningTime");
+    return call.ends(getSigningTime(index, out));
 }
 
 bool ClsMime::GetSignatureSigningTimeStr(int index, XString& out) {
-    Call call(*this, "GetSignatureSigningTimeStr");
+    MethodCall call(*this, "GetSignatureSigningTimeStr");
     out.clear();
     ZelvaneSysTime time;
-    if (!getSigningTime(index, time)) return call.end(false);
+    if (!getSigningTime(index, time)) return call.ends(false);
     time.getRfc822StringX(out);
-    return call.end(true);
+    return call.ends(true);
 }

@@ -71,9 +71,9 @@ bool ClsMime::SetBodyFromFile(const XString& path) {
 }
 
 bool ClsMime::AppendPartFromFile(const XString& path) {
-    Call call(*this, "AppendPartFromFile");
+    MethodCall call(*this, "AppendPartFromFile");
     std::unique_ptr<MimeMessage2> part(MimeMessage2::createNewObject());
-    return call.end(part && loadFile(*part, path, true, m_log) && prepareToAddPart() && appendPart(part.release()));
+    return call.ends(part && loadFile(*part, path, true, m_log) && prepareToAddPart() && appendPart(part.release()));
 }
 
 ClsStringArray* ClsMime::ExtractPartsToFiles(const XString& dirPath) {

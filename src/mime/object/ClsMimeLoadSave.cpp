@@ -58,32 +58,32 @@ bool ClsMime::loadMimeBinary(DataBuffer& bytes, LogBase& log) {
 }
 
 bool ClsMime::LoadMime(const XString& text) {
-    Call call(*this, "LoadMime");
-    return call.end(loadText(text.getUtf8Sb(), m_log));
+    MethodCall call(*this, "LoadMime");
+    return call.ends(loadText(text.getUtf8Sb(), m_log));
 }
 
 bool ClsMime::LoadMimeSb(const ClsStringBuilder& text) {
-    Call call(*this, "LoadMimeSb");
-    return call.end(loadText(text.m_str.getUtf8Sb(), m_log));
+    MethodCall call(*this, "LoadMimeSb");
+    return call.ends(loadText(text.m_str.getUtf8Sb(), m_log));
 }
 
 bool ClsMime::LoadMimeBytes(DataBuffer& bytes) {
-    Call call(*this, "LoadMimeBytes");
-    return call.end(loadMimeBinary(bytes, m_log));
+    MethodCall call(*this, "LoadMimeBytes");
+    return call.ends(loadMimeBinary(bytes, m_log));
 }
 
 bool ClsMime::LoadMimeBd(ClsBinData& bytes) {
-    Call call(*this, "LoadMimeBd");
-    return call.end(loadMimeBinary(bytes.m_data, m_log));
+    MethodCall call(*this, "LoadMimeBd");
+    return call.ends(loadMimeBinary(bytes.m_data, m_log));
 }
 
 bool ClsMime::LoadMimeFile(const XString& path) {
-    Call call(*this, "LoadMimeFile");
+    MethodCall call(*this, "LoadMimeFile");
     m_log.LogDataX("path", path);
     DataBuffer bytes;
-    if (!bytes.loadFileX(path, m_log)) return call.end(false);
+    if (!bytes.loadFileX(path, m_log)) return call.ends(false);
     m_log.LogDataUint32("numMimeBytes", bytes.getSize());
-    return call.end(loadMimeBinary(bytes, m_log));
+    return call.ends(loadMimeBinary(bytes, m_log));
 }
 
 // ---- Writing MIME ----
@@ -106,20 +106,20 @@ bool ClsMime::_toString(XString& out) const {
 }
 
 bool ClsMime::GetMime(XString& out) {
-    Call call(*this, "GetMime");
+    MethodCall call(*this, "GetMime");
     out.clear();
-    return call.end(appendMimeText(false, out, m_log));
+    return call.ends(appendMimeText(false, out, m_log));
 }
 
 bool ClsMime::GetMimeSb(ClsStringBuilder& out) {
-    Call call(*this, "GetMimeSb");
-    return call.end(appendMimeText(false, out.m_str, m_log));
+    MethodCall call(*this, "GetMimeSb");
+    return call.ends(appendMimeText(false, out.m_str, m_log));
 }
 
 bool ClsMime::GetEntireBody(XString& out) {
-    Call call(*this, "GetEntireBody");
+    MethodCall call(*this, "GetEntireBody");
     out.clear();
-    return call.end(appendMimeText(true, out, m_log));
+    return call.ends(appendMimeText(true, out, m_log));
 }
 
 bool ClsMime::GetEntireHead(XString& out) {
@@ -137,21 +137,21 @@ bool ClsMime::getMimeBytes(DataBuffer& out, LogBase& log) {
 }
 
 bool ClsMime::GetMimeBytes(DataBuffer& out) {
-    Call call(*this, "GetMimeBytes");
+    MethodCall call(*this, "GetMimeBytes");
     out.clear();
-    return call.end(getMimeBytes(out, m_log));
+    return call.ends(getMimeBytes(out, m_log));
 }
 
 bool ClsMime::GetMimeBd(ClsBinData& out) {
-    Call call(*this, "GetMimeBd");
-    return call.end(getMimeBytes(out.m_data, m_log));
+    MethodCall call(*this, "GetMimeBd");
+    return call.ends(getMimeBytes(out.m_data, m_log));
 }
 
 bool ClsMime::SaveMime(const XString& path) {
-    Call call(*this, "SaveMime");
+    MethodCall call(*this, "SaveMime");
     m_log.LogDataX("path", path);
     DataBuffer bytes;
-    return call.end(getMimeBytes(bytes, m_log) && FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log));
+    return call.ends(getMimeBytes(bytes, m_log) && FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log));
 }
 
 bool ClsMime::GetStructure(const XString& format, XString& out) {
@@ -179,15 +179,15 @@ bool ClsMime::loadXml(const StringBuffer& xml) {
 }
 
 bool ClsMime::LoadXml(const XString& xml) {
-    Call call(*this, "LoadXml");
-    return call.end(loadXml(xml.getUtf8Sb()));
+    MethodCall call(*this, "LoadXml");
+    return call.ends(loadXml(xml.getUtf8Sb()));
 }
 
 bool ClsMime::LoadXmlFile(const XString& path) {
-    Call call(*this, "LoadXmlFile");
+    MethodCall call(*this, "LoadXmlFile");
     m_log.LogDataX("path", path);
     StringBuffer xml;
-    return call.end(xml.loadFromFile(path, &m_log) && loadXml(xml));
+    return call.ends(xml.loadFromFile(path, &m_log) && loadXml(xml));
 }
 
 bool ClsMime::GetXml(XString& out) {

@@ -169,7 +169,7 @@ void ClsMime::put_Pkcs7CryptAlg(const XString& name) {
 
 template <typename Question>
 bool ClsMime::ask(const char* method, Question question) {
-    Call call(*this, method);
+    MethodCall call(*this, method);
     Entity entity(*this);
     return entity && std::invoke(question, *entity);
 }

@@ -38,28 +38,28 @@ bool ClsMime::decryptWith(ClsCert& cert) {
 }
 
 bool ClsMime::Decrypt() {
-    Call call(*this, "Decrypt");
-    return call.end(decrypt());
+    MethodCall call(*this, "Decrypt");
+    return call.ends(decrypt());
 }
 
 bool ClsMime::DecryptUsingCert(ClsCert& cert) {
-    Call call(*this, "DecryptUsingCert");
-    return call.end(decryptWith(cert));
+    MethodCall call(*this, "DecryptUsingCert");
+    return call.ends(decryptWith(cert));
 }
 
 bool ClsMime::Decrypt2(ClsCert& cert, ClsPrivateKey& key) {
-    Call call(*this, "Decrypt2");
-    return call.end(cert.setPrivateKey(key, m_log) && decryptWith(cert));
+    MethodCall call(*this, "Decrypt2");
+    return call.ends(cert.setPrivateKey(key, m_log) && decryptWith(cert));
 }
 
 bool ClsMime::DecryptUsingPfxData(const DataBuffer& pfx, const XString& password) {
-    Call call(*this, "DecryptUsingPfxData");
-    return call.end(addPfx(pfx, password, m_log) && decrypt());
+    MethodCall call(*this, "DecryptUsingPfxData");
+    return call.ends(addPfx(pfx, password, m_log) && decrypt());
 }
 
 bool ClsMime::DecryptUsingPfxFile(const XString& path, const XString& password) {
-    Call call(*this, "DecryptUsingPfxFile");
-    return call.end(addPfxFile(path, password) && decrypt());
+    MethodCall call(*this, "DecryptUsingPfxFile");
+    return call.ends(addPfxFile(path, password) && decrypt());
 }
 
 // ---- Verifying ----

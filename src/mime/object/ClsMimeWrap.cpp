@@ -70,16 +70,16 @@ bool ClsMime::encryptFor(const ExtPtrArray& recipients) {
 }
 
 bool ClsMime::Encrypt(ClsCert& cert) {
-    Call call(*this, "Encrypt");
+    MethodCall call(*this, "Encrypt");
     Holders recipients;
-    return call.end(takeCert(cert, nullptr, recipients) && encryptFor(recipients));
+    return call.ends(takeCert(cert, nullptr, recipients) && encryptFor(recipients));
 }
 
 bool ClsMime::EncryptN() {
-    Call call(*this, "EncryptN");
-    if (m_encryptCerts.getSize()) return call.end(encryptFor(m_encryptCerts));
+    MethodCall call(*this, "EncryptN");
+    if (m_encryptCerts.getSize()) return call.ends(encryptFor(m_encryptCerts));
     m_log.LogError("Must first add certificates by calling AddEncryptCert one or more times.");
-    return call.end(false);
+    return call.ends(false);
 }
 
 // ---- Signing ----
@@ -110,18 +110,18 @@ bool ClsMime::recordSigner(const ExtPtrArray& signers) {
 }
 
 bool ClsMime::signOpaque(const char* method, ClsCert& cert, ClsPrivateKey* key) {
-    Call call(*this, method);
+    MethodCall call(*this, method);
     Holders signers;
-    if (!takeCert(cert, key, signers)) return call.end(false);
+    if (!takeCert(cert, key, signers)) return call.ends(false);
     Entity entity(*this);
     DataBuffer content, signature;
     if (!entity || !entity->getMimeTextDb(content, false, m_log) ||
         !createSignature(content, false, signers, signature)) {
-        return call.end(false);
+        return call.ends(false);
     }
     becomeCms(entity.reshaped(), {pkcs7MimeType(m_useXPkcs7), "smime.p7m", nullptr, nullptr, nullptr, "signed-data"},
               signature, m_log);
-    return call.end(recordSigner(signers));
+    return call.ends(recordSigner(signers));
 }
 
 bool ClsMime::ConvertToSigned(ClsCert& cert) { return signOpaque("ConvertToSigned", cert, nullptr); }
@@ -162,11 +162,11 @@ bool ClsMime::wrapInDetachedSignature(const ExtPtrArray& signers, bool transferH
 }
 
 bool ClsMime::signDetached(const char* method, ClsCert& cert, ClsPrivateKey* key, bool transferHeaders) {
-    Call call(*this, method);
+    MethodCall call(*this, method);
     m_log.LogDataLong("transferHeaders", transferHeaders);
     Holders signers;
-    return call.end(takeCert(cert, key, signers) && wrapInDetachedSignature(signers, transferHeaders) &&
-                    recordSigner(signers));
+    return call.ends(takeCert(cert, key, signers) && wrapInDetachedSignature(signers, transferHeaders) &&
+                     recordSigner(signers));
 }
 
 bool ClsMime::AddDetachedSignature(ClsCert& cert) { return signDetached("AddDetachedSignature", cert, nullptr, false); }
