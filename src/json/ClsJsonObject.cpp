@@ -74,9 +74,13 @@ static bool isArray(const DataBuffer& bytes) {
 
 bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) {
     CritSecExitor lock(this);
-    unicodeToUtf8(bytes, log);
-    if (isArray(bytes))
-        log.LogError("This is a JSON array, of which only the first object is loaded. ZvJsonArrayU loads all of it.");
+    if (bytes.firstByte() != '{' || bytes.byteAt(1) == 0) {  // most are objects in UTF-8
+        unicodeToUtf8(bytes, log);
+        if (isArray(bytes)) {
+            log.LogError(
+                "This is a JSON array, of which only the first object is loaded. ZvJsonArrayU loads all of it.");
+        }
+    }
     _zvJsonDoc::ParseOptions options;
     options.lowerCaseNames = m_lowerCaseNames;
     options.postmanVariables = log.hasOption("PostmanVariables");

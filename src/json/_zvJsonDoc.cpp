@@ -236,6 +236,7 @@ static bool escapeName(const char* p, unsigned int n, StringBuffer& out) {
 }
 
 bool _zvJsonDoc::makeName(const char* p, unsigned int n, _zvJsonValue& out) {
+    if (isPlain(p, n)) return storeText(m_pool, p, n, true, out);
     StringBuffer escaped;
     if (!escapeName(p, n, escaped)) return storeText(m_pool, p, n, true, out);
     return storeText(m_pool, escaped.getString(), escaped.getSize(), true, out);
