@@ -341,7 +341,7 @@ bool StringBuffer::insertAt(const StringBuffer& other, unsigned int pos) {
 }
 
 bool StringBuffer::splice(unsigned int pos, unsigned int count, const char* p, size_t n) {
-    if (pos >= m_length) return appendBytes(p, n);
+    if (pos >= m_length) return n == 0 || appendBytes(p, n);
     if (n != 0 && isOwnText(p)) {
         StringBuffer copy;
         copy.m_secure = m_secure;
