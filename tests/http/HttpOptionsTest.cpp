@@ -130,6 +130,15 @@ TEST(HttpText, CharsetsOfResponses) {
         {"application/json", "\xC3\xA9", "\xC3\xA9"},
         {"text/plain; charset=koi8-r", "\xC1", "\xD0\xB0"},
         {"text/html", "<meta charset=koi8-r>\xC1", "<meta charset=koi8-r>\xD0\xB0"},
+        {"application/json; charset=iso-8859-1", "J\xF6rg", "J\xC3\xB6rg"},
+        {"application/json", "J\xF6rg", "J\xC3\xB6rg"},
+        {"application/rss+xml", "<?xml version='1.0' encoding='koi8-r'?>\xC1",
+         "<?xml version='1.0' encoding='koi8-r'?>\xD0\xB0"},
+        {"application/octet-stream", "\xF6\x81", "\xC3\xB6\xC2\x81"},
+        {"text/plain; charset=nonesuch", "\xF6", "\xC3\xB6"},
+        {"application/json; charset=utf-8", "\xC3\xB6\xC3\xA4\xF6 \xC3\xBC\xC3\xB6",
+         "\xC3\xB6\xC3\xA4\xEF\xBF\xBD \xC3\xBC\xC3\xB6"},
+        {"text/plain", "\xFF\xFE\x30\x04", "\xD0\xB0"},
         {"text/plain; charset=koi8-r", "\xEF\xBB\xBF\xC3\xA9", "\xEF\xBB\xBF\xC3\xA9"},
     };
     TestClient client;

@@ -40,21 +40,18 @@ bool ClsHttp::callEngine(ProgressEvent* progress, LogBase& log, const std::funct
     return ok;
 }
 
-// What names no charset, and isn't UTF-8 although that is usual, is read by the rules for pages.
+// What isn't UTF-8, although that is named or usual, is read by the rules for pages.
 void ClsHttp::decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out) {
     constexpr int kUtf8 = 65001;
     StringBuffer charset;
     result.responseHeader.getCharset(charset);
     out.clear();
-    if (charset.getSize() == 0 || CharsetNaming::GetCodePage(charset) <= 0) {
-        charset.setString(usualCharset);
-        if (CharsetNaming::GetCodePage(charset) == kUtf8 &&
-            !_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize())) {
-            DataBuffer copy(body);
-            LogNull quiet;
-            HttpConnectionRc::cvRespBodyToUf8_careful(copy, result, out, quiet);
-            return;
-        }
+    if (charset.getSize() == 0 || CharsetNaming::GetCodePage(charset) <= 0) charset.setString(usualCharset);
+    if (CharsetNaming::GetCodePage(charset) == kUtf8 && !_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize())) {
+        DataBuffer copy(body);
+        LogNull quiet;
+        HttpConnectionRc::cvRespBodyToUf8_careful(copy, result, out, quiet);
+        return;
     }
     out.appendFromEncodingDb(body, charset.getString());
 }

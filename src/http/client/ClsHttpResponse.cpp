@@ -7,6 +7,8 @@
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
+#include "core/strings/ConvertText.h"
+#include "core/text/_zvUtf.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "http/connection/HttpConnectionRc.h"
@@ -161,25 +163,36 @@ bool ClsHttpResponse::GetBodyXml(ClsXml& out) {
     return call.ends(true);
 }
 
-static bool isWholeJson(const DataBuffer& body, LogBase& log) {
-    const auto* const text = reinterpret_cast<const char*>(body.getDataSafe4());
-    return !isCutOffJson({text, body.getSize()}) || failWith(log, "The JSON ends inside an object or an array.");
+static bool isWholeJson(const DataBuffer& json, LogBase& log) {
+    const auto* const text = reinterpret_cast<const char*>(json.getData2());
+    return !isCutOffJson({text, json.getSize()}) || failWith(log, "The JSON ends inside an object or an array.");
+}
+
+// JSON is UTF-8 by its standard, whatever the header names. Other bytes are read as BodyStr reads them.
+bool ClsHttpResponse::getJson(DataBuffer& out) {
+    if (givesBodyAway()) {
+        out.takeData(m_body);
+    } else if (!out.append(m_body)) {
+        return failWith(m_log, "Out of memory");
+    }
+    if (!unicodeToUtf8(out, m_log) && !_zvUtf::isWellFormedUtf8(out.getData2(), out.getSize())) {
+        XString text;
+        HttpConnectionRc::cvRespBodyToUf8_careful(out, m_result, text, m_log);
+        out.takeString(text.getUtf8Sb_rw());
+    }
+    return isWholeJson(out, m_log);
 }
 
 bool ClsHttpResponse::GetBodyJson(ClsJsonObject& out) {
     MethodCall call(*this, "GetBodyJson");
-    if (!isWholeJson(m_body, m_log)) return call.ends(false);
-    if (givesBodyAway()) return call.ends(out.loadJson(m_body, m_log));
-    DataBuffer copy(m_body);
-    return call.ends(copy.getSize() == m_body.getSize() && out.loadJson(copy, m_log));
+    DataBuffer json;
+    return call.ends(getJson(json) && out.loadJson(json, m_log));
 }
 
 bool ClsHttpResponse::GetBodyJarr(ClsJsonArray& out) {
     MethodCall call(*this, "GetBodyJarr");
-    if (!isWholeJson(m_body, m_log)) return call.ends(false);
-    const bool ok = out.loadJsonArray(m_body, m_log);
-    if (givesBodyAway()) m_body.clearWithDeallocate();
-    return call.ends(ok);
+    DataBuffer json;
+    return call.ends(getJson(json) && out.loadJsonArray(json, m_log));
 }
 
 bool ClsHttpResponse::GetBodyBd(ClsBinData& out) {

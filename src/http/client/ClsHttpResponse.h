@@ -74,6 +74,7 @@ class ClsHttpResponse : public ClsBase {
   private:
     const HttpResponseHeader& header() const { return m_result.responseHeader; }
     bool givesBodyAway() const { return m_log.hasOption("TakeResponseBody"); }
+    bool getJson(DataBuffer& out);
     void gatherCookies();
     const _zvCookie* cookieAt(int index);
     bool getCookieText(const char* methodName, int index, StringBuffer _zvCookie::*field, XString& out);

@@ -144,7 +144,7 @@ bool HttpPasses::computeAuthorization(StringBuffer& value) {
         StringBuffer sent, target, sentVerb;
         m_call.result.getLastRequestHeader(sent);
         getStartLine(sent, sentVerb, target);
-        return HttpDigestMd5::calculateResponseHdr(login.getAnsi(), password.getUtf8(), sentVerb.getString(),
+        return HttpDigestMd5::calculateResponseHdr(login.getUtf8(), password.getUtf8(), sentVerb.getString(),
                                                    originFormOf(target.getString()), challenge->getString(), value,
                                                    log);
     }

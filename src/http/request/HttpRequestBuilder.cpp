@@ -136,7 +136,7 @@ void HttpRequestBuilder::addBasicProxyAuth(const _clsTcp& options, bool tls, con
     log.LogInfo("Adding Basic Proxy Authentication Header");
     log.LogDataX("proxyLogin", options.m_httpProxyUsername);
     if (monitor) monitor->progressInfo("HttpAuth", "Adding Proxy Authentication Header");
-    appendBasicLine("Proxy-Authorization", options.m_httpProxyUsername.getAnsi(), options.m_httpProxyPassword.getAnsi(),
+    appendBasicLine("Proxy-Authorization", options.m_httpProxyUsername.getUtf8(), options.m_httpProxyPassword.getUtf8(),
                     header);
 }
 

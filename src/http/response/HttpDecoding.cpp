@@ -12,61 +12,76 @@
 #include "http/HttpControl.h"
 #include "http/response/GunzipOutput.h"
 #include "http/response/HttpResult.h"
-#include "mime/header/MimeTypes.h"
 
 namespace {
 
 constexpr int kUtf8 = 65001, kUsAscii = 20127;
 
-enum class BodyKind { kBinary, kText, kHtml, kXml, kJson };
+enum class BodyKind { kOther, kHtml, kXml };
 
 BodyKind kindOf(const StringBuffer& type, const DataBuffer& body) {
     constexpr unsigned int kSniffed = 1024;
     if (type.getSize() == 0) {
         if (body.containsSubstring("<?xml", kSniffed)) return BodyKind::kXml;
-        return body.containsSubstring("<!DOCTYPE HTML", kSniffed) ? BodyKind::kHtml : BodyKind::kBinary;
+        return body.containsSubstring("<!DOCTYPE HTML", kSniffed) ? BodyKind::kHtml : BodyKind::kOther;
     }
-    if (!zvIsTextContentType(type.getString())) return BodyKind::kBinary;
     if (type.containsSubstringNoCase("html")) return BodyKind::kHtml;
-    if (type.containsSubstringNoCase("xml")) return BodyKind::kXml;
-    return type.containsSubstringNoCase("json") ? BodyKind::kJson : BodyKind::kText;
+    const bool isXml = type.containsSubstringNoCase("/xml") || type.containsSubstringNoCase("+xml");
+    return isXml ? BodyKind::kXml : BodyKind::kOther;
 }
 
-// An XML document is converted on the way.
+// Text in UTF-16 and XML documents are converted on the way.
 void findOwnCharset(BodyKind kind, DataBuffer& body, StringBuffer& charset, LogBase& log) {
-    if (kind == BodyKind::kJson) {
-        charset.setString("utf-8");
-    } else if (kind == BodyKind::kHtml && !body.is7bit(0)) {
+    if (body.is7bit(0)) return;
+    if (kind == BodyKind::kHtml) {
         StringBuffer html;
         html.append(body);
         _zvHtmlHelp::getCharset(html, charset);
         log.LogDataSb("htmlCharset", charset);
-    } else if (kind == BodyKind::kXml && !body.is7bit(0)) {
+    } else if (kind == BodyKind::kXml) {
         body.convertXmlToUtf8(log) ? charset.setString("utf-8")
                                    : log.LogError("Failed to convert XML response body to utf-8");
+    } else if (body.beginsWith("\xFF\xFE", 2) || body.beginsWith("\xFE\xFF", 2)) {
+        charset.setString(body.beginsWith("\xFF", 1) ? "utf-16" : "utf-16be");
     }
 }
 
+// With U+FFFD for the bytes that are none.
+void repairUtf8(DataBuffer& body, LogBase& log) {
+    constexpr int kUtf16le = 1200;
+    constexpr unsigned char kReplacement[] = {0xFD, 0xFF};
+    EncodingConvert toUnits;
+    toUnits.setErrorAction(EncodingConvert::kSubstitute);
+    toUnits.setDefBytes(kReplacement, sizeof kReplacement);
+    DataBuffer units, repaired;
+    toUnits.EncConvert(kUtf8, kUtf16le, body.getData2(), body.getSize(), units, log);
+    EncodingConvert().EncConvert(kUtf16le, kUtf8, units.getData2(), units.getSize(), repaired, log);
+    body.takeData(repaired);
+}
+
 void convertToUtf8(BodyKind kind, DataBuffer& body, const HttpResponseHeader& header, LogBase& log) {
+    constexpr int kWindows1252 = 1252;
     StringBuffer charset;
     header.getCharset(charset);
     charset.getSize() > 0 ? log.LogDataSb("responseHdrCharset", charset) : findOwnCharset(kind, body, charset, log);
-    if (body.getSize() > 3 && body.beginsWith("\xEF\xBB\xBF", 3)) {
+    int codePage = charset.getSize() > 0 ? CharsetNaming::GetCodePage(charset) : 0;
+    const bool hasPreamble = body.getSize() > 3 && body.beginsWith("\xEF\xBB\xBF", 3);
+    if (hasPreamble) {
         log.LogInfo("Response begins with utf-8 preamble.");
-        return;
+        codePage = kUtf8;
     }
-    if (charset.getSize() == 0) {
-        const bool isUtf8 = _zvUtf::isWellFormedUtf8(body.getData2(), body.getSize());
-        log.LogInfo(isUtf8 ? "No charset specified, and the text is valid as UTF-8"
-                           : "No charset specified, assuming Windows-1252");
-        charset.setString(isUtf8 ? "utf-8" : "windows-1252");
+    if (codePage <= 0 || codePage == kUtf8 || codePage == kUsAscii) {
+        if (_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize())) return;
+        if (codePage == kUtf8 && _zvUtf::isMostlyUtf8(body.getData2(), body.getSize())) return repairUtf8(body, log);
+        log.LogInfo("The text is not valid as UTF-8, assuming Windows-1252");
+        codePage = kWindows1252;
     }
-    const int codePage = CharsetNaming::GetCodePage(charset);
-    if (codePage == kUtf8 || codePage == kUsAscii) return;
     log.LogInfo("Converting to utf-8 charset.");
     log.LogDataLong("fromCodePage", codePage);
+    EncodingConvert convert;
+    if (codePage == kWindows1252) convert.setErrorAction(EncodingConvert::kWidenByte);
     DataBuffer converted;
-    EncodingConvert().EncConvert(codePage, kUtf8, body.getData2(), body.getSize(), converted, log);
+    convert.EncConvert(codePage, kUtf8, body.getData2(), body.getSize(), converted, log);
     if (!converted.empty()) body.takeData(converted);
 }
 
@@ -112,12 +127,7 @@ bool HttpConnectionRc::cvRespBodyToUf8_careful(DataBuffer& body, const HttpResul
         log.LogDataQP2("responseQP", body.getData2(), std::min(body.getSize(), 2048u));
         log.LogDataSb("responseContentType", type);
     }
-    const BodyKind kind = kindOf(type, body);
-    if (kind == BodyKind::kBinary) {
-        log.LogInfo("HTTP response body was binary (not text)");
-    } else {
-        convertToUtf8(kind, body, result.responseHeader, log);
-    }
+    convertToUtf8(kindOf(type, body), body, result.responseHeader, log);
     body.replaceChar(0, ' ');
     text.getUtf8Sb_rw().takeFromDb(body);
     return true;

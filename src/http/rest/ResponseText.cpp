@@ -18,7 +18,7 @@ bool takeResponseText(DataBuffer& body, const HttpResult& result, XString& text,
         body.clear();
         return ok;
     }
-    if (codePage == 0 && !_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize()))
+    if (!_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize()))
         return HttpConnectionRc::cvRespBodyToUf8_careful(body, result, text, log);
     body.replaceChar(0, ' ');
     return text.takeFromUtf8Db(body);

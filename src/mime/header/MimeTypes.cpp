@@ -44,9 +44,3 @@ void zvTypeFromExtension(const char* extension, StringBuffer& out) {
     }
     out.setString(type);
 }
-
-bool zvIsTextContentType(const char* mediaType) {
-    const Text type = textOf(mediaType);
-    return beginsWithNoCase(type, "text/") ||
-           isOneOf(type, {"application/xml", "application/json", "application/x-javascript"});
-}

@@ -19,6 +19,3 @@ const char* zvContentTypeToExtension(const char* mediaType);
 // Asks this table, where the first letter must be in lower case, and then the other. Replaces `out`: by nothing when
 // neither knows.
 void zvTypeFromExtension(const char* extension, StringBuffer& out);
-
-// text/*, XML, JSON and JavaScript.
-bool zvIsTextContentType(const char* mediaType);

@@ -334,7 +334,7 @@ TEST(HttpResponseObject, HeaderBodyAndCookies) {
     EXPECT_TRUE(r.UrlEncParamValue(X("a=1&b=x%20y&c"), X("b"), text) && text.str() == "x y");
     ClsJsonObject json;
     ClsBinData data;
-    EXPECT_TRUE(r.GetBodyJson(json) && json.HasMember(X("k")));
+    EXPECT_TRUE(r.GetBodyJson(json) && json.StringOf(X("k"), text) && text.str() == "é");
     r.put_UncommonOptions(X("takeresponsebody"));
     EXPECT_TRUE(r.GetBodyBd(data) && data.m_data.getSize() == 10 && r.getBody().empty());
 }

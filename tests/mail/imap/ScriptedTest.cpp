@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "core/platform/Psdk.h"
 #include "core/progress/ProgressEvent.h"
 #include "http/ntlm/ClsNtlm.h"
 #include "mail/imap/ImapClient.h"
@@ -57,6 +58,19 @@ TEST(ImapScriptedPeer, ThePasswordGoesOnlyWhereTheServerWantsIt) {
         const std::string sent = server.receivedInAll();
         EXPECT_TRUE(*c.sent ? has(sent, lines(c.sent)) : sent.empty()) << sent;
     }
+}
+
+TEST(ImapScriptedPeer, AnUmlautInThePasswordIsUtf8WhateverTheLocale) {
+    const ScriptedServer server(imapScript({"* OK [CAPABILITY IMAP4rev1] hi|", "@ OK|"}));
+    const ImapClient client(server.port());
+    client->put_AuthMethod(Text("LOGIN"));
+    ASSERT_TRUE(client.connect());
+    const int before = Psdk::getAnsiCodePage();
+    Psdk::setAnsiCodePage(1252);
+    EXPECT_TRUE(client.login("geheimß"));
+    Psdk::setAnsiCodePage(before);
+    client->Disconnect(nullptr);
+    EXPECT_TRUE(has(server.receivedInAll(), "LOGIN \"user\" \"geheimß\"\r\n"));
 }
 
 TEST(ImapScriptedPeer, AnUnknownLoginMethodSendsNoPassword) {

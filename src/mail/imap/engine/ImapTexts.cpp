@@ -41,10 +41,6 @@ std::string encodeMailboxName(const char* utf8) {
     return quotedString(viewOf(utf7).substr(0, viewOf(utf7).find('\0')));
 }
 
-void appendAnsiOrUtf8(const XString& text, StringBuffer& out) {
-    if (text.is7bit() || !appendExactlyIn("ansi", text.getUtf8Sb(), out)) out.append(text.getUtf8());
-}
-
 bool isPlainWordList(std::string_view words) { return words.find_first_of("\"(){}\r\n") == words.npos; }
 
 std::string withoutCredentials(std::string_view command) {

@@ -5,7 +5,6 @@
 #include <vector>
 
 class LogBase;
-class StringBuffer;
 class XString;
 
 // How texts stand in commands.
@@ -14,8 +13,6 @@ std::string_view trimmedView(std::string_view text);
 std::string quotedString(std::string_view text);
 // In modified UTF-7 (RFC 3501, 5.1.3), and quoted.
 std::string encodeMailboxName(const char* utf8);
-// Appends the ANSI form, or UTF-8 where that would lose a character.
-void appendAnsiOrUtf8(const XString& text, StringBuffer& out);
 // Whether flags or a resource can stand between parentheses without ending them or adding other arguments.
 bool isPlainWordList(std::string_view words);
 // A command without what would let a reader of the log log in.

@@ -19,7 +19,7 @@ constexpr char kHidden[] = "{PasswordOrCredentials}";
 
 struct Secret : StringBuffer {
     Secret() { setSecureBuf(true); }
-    explicit Secret(const XString& text) : Secret() { appendAnsiOrUtf8(text, *this); }
+    explicit Secret(const XString& text) : Secret() { append(text.getUtf8()); }
 
     std::string_view view() const { return {getString(), getSize()}; }
     void appendQuoted(const StringBuffer& text) {

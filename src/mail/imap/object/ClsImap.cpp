@@ -421,7 +421,7 @@ bool ClsImap::HasCapability(const XString& name, const XString& capability) {
 bool ClsImap::sendRawCommandInner(Call& call, const XString& command) {
     StringBuffer bytes;
     bytes.setSecureBuf(true);
-    appendAnsiOrUtf8(command, bytes);
+    bytes.append(command.getUtf8());
     const bool ok = call.heard(m_imap.sendRawCommand(bytes.getString(), call.io));
     if (bytes.beginsWith("AUTH")) {
         m_authenticatedWithoutUser = ok && call.response.isOK(call.log);
