@@ -50,7 +50,7 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
     DataBuffer utf8, bytes;
     utf8.m_secure = json.m_secure;
     utf8.borrowData(json.getData2(), json.getSize());
-    unicodeToUtf8(utf8, log);
+    if (!jsonToUtf8(utf8, log)) return false;
     const unsigned int markSize = utf8.beginsWith("\xEF\xBB\xBF", 3) ? 3 : 0;
     bytes.borrowData(utf8.getData2() + markSize, utf8.getSize() - markSize);
     static constexpr char kBefore[] = "{\"array\":";
@@ -70,10 +70,11 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
     _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
     if (!doc) return false;
     bool loaded = false;
-    if (doc->parse(text, true, doc->root(), _zvJsonDoc::ParseOptions()) == _zvJsonDoc::kParsed) {
+    const _zvJsonDoc::ParseResult result = doc->parse(text, true, doc->root(), _zvJsonDoc::ParseOptions());
+    doc->logProblems(result, log);
+    if (result == _zvJsonDoc::kParsed) {
         _zvJsonValue& value = doc->root()->valueAt(0);
         if (value.kind() == _zvJsonValue::kArray) {
-            doc->logCutOff(log);
             clearJson();
             loaded = attach(doc, doc->nodeOf(value));
         } else {

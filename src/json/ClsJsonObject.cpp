@@ -72,15 +72,12 @@ static bool isArray(const DataBuffer& bytes) {
     return start != text.npos && text[start] == '[';
 }
 
-bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) {
+bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) { return jsonToUtf8(bytes, log) && loadUtf8(bytes, log); }
+
+bool ClsJsonObject::loadUtf8(DataBuffer& bytes, LogBase& log) {
     CritSecExitor lock(this);
-    if (bytes.firstByte() != '{' || bytes.byteAt(1) == 0) {  // most are objects in UTF-8
-        unicodeToUtf8(bytes, log);
-        if (isArray(bytes)) {
-            log.LogError(
-                "This is a JSON array, of which only the first object is loaded. ZvJsonArrayU loads all of it.");
-        }
-    }
+    if (bytes.firstByte() != '{' && isArray(bytes))
+        log.LogError("This is a JSON array, of which only the first object is loaded. ZvJsonArrayU loads all of it.");
     _zvJsonDoc::ParseOptions options;
     options.lowerCaseNames = m_lowerCaseNames;
     options.postmanVariables = log.hasOption("PostmanVariables");
@@ -92,7 +89,7 @@ bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) {
         if (json.m_node) {
             json.m_doc->removeAll(json.m_node);
             result = json.m_doc->parse(bytes, false, json.m_node, options);
-            json.m_doc->logCutOff(log);
+            json.m_doc->logProblems(result, log);
             parsed = true;
         }
     }
@@ -100,15 +97,10 @@ bool ClsJsonObject::loadJson(DataBuffer& bytes, LogBase& log) {
         clearJson();  // others may still use a document that has lost this handle's object
         if (needDoc()) {
             result = m_doc->parse(bytes, true, m_doc->root(), options);
-            m_doc->logCutOff(log);
+            m_doc->logProblems(result, log);
         }
     }
     if (result == _zvJsonDoc::kParsed) return true;
-    if (result == _zvJsonDoc::kNoObject) {
-        log.LogError("No top JSON object.");
-        log.LogData("cause", "The text is no JSON object.");
-    }
-    if (result == _zvJsonDoc::kTooDeep) log.LogError("The JSON is nested too deeply.");
     clearJson();
     return false;
 }
@@ -120,12 +112,12 @@ bool ClsJsonObject::load(const void* text, unsigned int length, LogBase& log) {
     return loadJson(bytes, log);
 }
 
-bool ClsJsonObject::loadBorrowed(const char* method, const void* text, unsigned int length, bool secure) {
+bool ClsJsonObject::loadText(const char* method, const XString& text) {
     MethodCall call(*this, method);
     DataBuffer bytes;
-    bytes.m_secure = secure;
-    bytes.borrowData(text, length);
-    return call.ends(loadJson(bytes, m_log));
+    bytes.m_secure = text.getSecureX();
+    bytes.borrowData(text.getUtf8(), text.getSizeUtf8());
+    return call.ends(loadUtf8(bytes, m_log));
 }
 
 bool ClsJsonObject::Load(const XString& textOrPath) {
@@ -136,16 +128,17 @@ bool ClsJsonObject::Load(const XString& textOrPath) {
         FileSys::fileExistsUtf8(text.getString(), nullptr, nullptr)) {
         return LoadFile(textOrPath);
     }
-    return loadBorrowed("Load", text.getString(), text.getSize(), textOrPath.getSecureX());
+    return loadText("Load", textOrPath);
 }
 
-bool ClsJsonObject::LoadSb(const ClsStringBuilder& text) {
-    const StringBuffer& utf8 = text.m_str.getUtf8Sb();
-    return loadBorrowed("LoadSb", utf8.getString(), utf8.getSize(), text.m_str.getSecureX());
-}
+bool ClsJsonObject::LoadSb(const ClsStringBuilder& text) { return loadText("LoadSb", text.m_str); }
 
-bool ClsJsonObject::LoadBd(const ClsBinData& bytes) {
-    return loadBorrowed("LoadBd", bytes.m_data.getData2(), bytes.m_data.getSize(), bytes.m_data.m_secure);
+bool ClsJsonObject::LoadBd(const ClsBinData& data) {
+    MethodCall call(*this, "LoadBd");
+    DataBuffer bytes;
+    bytes.m_secure = data.m_data.m_secure;
+    bytes.borrowData(data.m_data.getData2(), data.m_data.getSize());
+    return call.ends(loadJson(bytes, m_log));
 }
 
 bool ClsJsonObject::LoadFile(const XString& path) {

@@ -58,7 +58,7 @@ class ClsJsonObject : public JsonHandle {
     bool Load(const XString& textOrPath);  // a short text without "{" that names a file: the file
     bool LoadFile(const XString& path);
     bool LoadSb(const ClsStringBuilder& text);
-    bool LoadBd(const ClsBinData& bytes);
+    bool LoadBd(const ClsBinData& data);
     bool LoadPredefined(const XString& name);
     void Clear();
     bool Emit(XString& out);
@@ -208,7 +208,8 @@ class ClsJsonObject : public JsonHandle {
     bool updateMember(const char* method, const XString& path, const char* text, bool isString);
     bool updateContainer(const char* method, const XString& path, bool object);
 
-    bool loadBorrowed(const char* method, const void* text, unsigned int length, bool secure);
+    bool loadText(const char* method, const XString& text);
+    bool loadUtf8(DataBuffer& bytes, LogBase& log);
 
     // These take the document's lock; the object's own is held.
     bool needDoc() const;

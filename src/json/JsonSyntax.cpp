@@ -3,9 +3,12 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "core/buffers/DataBuffer.h"
 #include "core/strings/chars/Utf8Char.h"
 #include "core/strings/chars/Windows1252.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/_zvUtf.h"
 
 // Each of these moves p behind what it has recognised.
 
@@ -114,7 +117,6 @@ static bool appendString(const char*& p, StringBuffer& out) {
     return ok && out.appendChar('"');
 }
 
-// Bytes that are no UTF-8 are taken for Windows-1252, as in XML.
 static bool makeUtf8(StringBuffer& text) {
     if (text.isValidUtf8()) return true;
     StringBuffer out;
@@ -129,6 +131,16 @@ static bool makeUtf8(StringBuffer& text) {
     }
     if (ok) text.takeSb(out);
     return ok;
+}
+
+bool jsonToUtf8(DataBuffer& text, LogBase& log) {
+    const unsigned int size = text.getSize();
+    if (size == 0 || unicodeToUtf8(text, log) || _zvUtf::isValidUtf8(text.getData2(), size, size)) return true;
+    StringBuffer utf8;
+    utf8.setSecureBuf(text.m_secure);
+    if (!utf8.append(text) || !makeUtf8(utf8)) return false;
+    text.takeString(utf8);
+    return true;
 }
 
 bool makeStrictJson(StringBuffer& text) {

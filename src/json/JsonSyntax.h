@@ -2,10 +2,15 @@
 
 #include <string_view>
 
+class DataBuffer;
+class LogBase;
 class StringBuffer;
 
 // Whether the text is one JSON value as RFC 8259 has it, and nothing else. The parser itself takes much more.
 bool isStrictJson(const char* text);
+// JSON text from outside, in any form of Unicode. Bytes that are none are taken for Windows-1252, as in XML. False when
+// memory is short.
+bool jsonToUtf8(DataBuffer& text, LogBase& log);
 // Makes that of what the parser takes and keeps as it was: control characters in strings are escaped, and words that
 // mean nothing become strings. False when memory is short.
 bool makeStrictJson(StringBuffer& text);

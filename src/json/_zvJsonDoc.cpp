@@ -183,8 +183,15 @@ bool _zvJsonDoc::makeString(const char* p, unsigned int n, _zvJsonValue& out) {
     return storeEscaped(m_pool, p, n, out);
 }
 
-void _zvJsonDoc::logCutOff(LogBase& log) const {
-    if (m_isCutOff) log.LogError("The JSON ends before its last brace or bracket: what follows is missing.");
+void _zvJsonDoc::logProblems(ParseResult result, LogBase& log) const {
+    if (result == kParsed && m_hasPassedOver) log.LogError("Some of the text is no JSON, and was passed over.");
+    if (result == kParsed && m_isCutOff)
+        log.LogError("The JSON ends before its last brace or bracket: what follows is missing.");
+    if (result == kTooDeep) log.LogError("The JSON is nested too deeply.");
+    if (result == kNoColon) log.LogError("The JSON has a name without a colon behind it.");
+    if (result != kNoObject) return;
+    log.LogError("No top JSON object.");
+    log.LogData("cause", "The text is no JSON object.");
 }
 
 bool _zvJsonDoc::makeText(const char* text, bool isString, _zvJsonValue& out, LogBase& log) {

@@ -43,17 +43,17 @@ class _zvJsonDoc : public RefCountedObject {
     void dropHandle(_zvJsonAnchor* anchor);
 
     // ---- Parsing and emitting ----
-    enum ParseResult { kParsed, kNoObject, kTooDeep, kNoMemory };
+    enum ParseResult { kParsed, kNoObject, kNoColon, kTooDeep, kNoMemory };
     static constexpr unsigned int kMaxDepth = 4000000;  // a long run of brackets would take 30 times its size
     struct ParseOptions {
         bool lowerCaseNames = false;
         bool postmanVariables = false;  // {{name}} and (name) stand for values
     };
-    // Fills an object without members from the first object in the text. Syntax errors are skipped. With `takeText` the
-    // root takes the buffer's bytes over.
+    // Fills an object without members from the first object in the text. Syntax errors are skipped, but for a
+    // missing colon. With `takeText` the root takes the buffer's bytes over.
     ParseResult parse(DataBuffer& text, bool takeText, _zvJsonNode* target, const ParseOptions& options);
-    void logCutOff(LogBase& log) const;  // when the text that was parsed last ended inside its object
-    // Whether the parser has passed over anything since the root was empty: a name without quotes, a missing colon.
+    void logProblems(ParseResult result, LogBase& log) const;  // of the text that was parsed last
+    // Whether the parser has passed over anything since the root was empty, such as a name without quotes.
     bool hasLosses() const { return m_hasLosses; }
     void noteLosses() { m_hasLosses = true; }
     // Appends. False also when an output of 4 GiB doesn't do; `out` is as it was then.
@@ -164,7 +164,8 @@ class _zvJsonDoc : public RefCountedObject {
     void dropIndex(_zvJsonNode* node) const;
 
     DataBuffer m_text;
-    bool m_isCutOff = false, m_hasLosses = false;
+    bool m_isCutOff = false, m_hasPassedOver = false;  // of the last text
+    bool m_hasLosses = false;
     unsigned int m_parsedSize = 0;  // of the text that it comes from
     mutable _zvJsonPool m_pool;
     _zvJsonNode m_root;

@@ -121,8 +121,8 @@ const char* findByte(const char* p, const char* end, char c) {
     return static_cast<const char*>(memchr(p, c, static_cast<size_t>(end - p)));
 }
 
-// Whether there is nothing but blanks, commas and comments, so that no member can be missing.
-bool saysNothing(const char* p, const char* end) {
+// The next byte that is neither a blank, nor a comma, nor in a comment; or the end.
+const char* skipNothing(const char* p, const char* end) {
     while (p < end) {
         if (separatesMembers(*p)) {
             ++p;
@@ -133,16 +133,16 @@ bool saysNothing(const char* p, const char* end) {
         const void* const last = isLine    ? memchr(p, '\n', static_cast<size_t>(end - p))
                                  : isBlock ? findBytes(p, static_cast<size_t>(end - p), "*/", 2)
                                            : nullptr;
-        if (!last) return false;
+        if (!last) return p;
         p = static_cast<const char*>(last) + (isLine ? 1 : 2);
     }
-    return true;
+    return p;
 }
 
 }  // namespace
 
 void _zvJsonParser::passOver(const char* p, const char* end) {
-    if (!m_doc.m_hasLosses && !saysNothing(p, end)) m_doc.m_hasLosses = true;
+    if (!m_doc.m_hasPassedOver && skipNothing(p, end) < end) m_doc.m_hasPassedOver = m_doc.m_hasLosses = true;
 }
 
 // From something that can't stand between members to the next name's quote, to the closing brace, or to the end.
@@ -153,11 +153,11 @@ const char* _zvJsonParser::nextMember(const char* p) {
     return p;
 }
 
-// From something else behind a member's name to the colon, or to the end.
+// From something else behind a member's name to the colon, or to the end. Null when a text is between: the next colon
+// would give the member another one's value.
 const char* _zvJsonParser::nextColon(const char* p) {
-    const char* const colon = findByte(p, m_end, ':');
-    passOver(p, colon ? colon : m_end);
-    return colon ? colon : m_end;
+    const char* const next = skipNothing(p, m_end);
+    return next == m_end || *next == ':' ? next : nullptr;
 }
 
 // Of a text of the input. Most are short, and copies of a fixed length cost least.
@@ -283,6 +283,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
     const char *const end = m_end, *const roomyEnd = m_roomyEnd;
     const char* p = findByte(m_text, end, '{');
     if (!p) return _zvJsonDoc::kNoObject;
+    m_doc.m_hasPassedOver = false;
     const bool hasMark = p - m_text >= 3 && !memcmp(m_text, "\xef\xbb\xbf", 3);
     passOver(m_text + (hasMark ? 3 : 0), p);
     ++p;
@@ -329,7 +330,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
                 top[1] = 0;
                 top += 2;
                 ++p;
-                if (p < end && *p != ':') p = nextColon(p);
+                if (p < end && *p != ':' && !(p = nextColon(p))) return _zvJsonDoc::kNoColon;
                 for (++p; p < end && isBlank(*p);) ++p;
                 if (p >= end) break;
             }

@@ -176,7 +176,9 @@ bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out
     if (m_log.m_verboseLogging) m_log.LogDataSize("incomingBytesQP", in.getSize());
     DataBuffer converted;  // the output may be the input
     converted.m_secure = out.m_secure;
-    const bool ok = !in.isIncomplete() && converter.EncConvert(from, to, in.getData2(), in.getSize(), converted, m_log);
+    const bool ok = !in.isIncomplete() &&
+                    converter.EncConvert(from, to, in.getData2(), in.getSize(), converted, m_log) &&
+                    !converter.m_hadLoss;
     if (!ok && !converter.m_hadErrors && !converted.isIncomplete())
         m_log.LogError("One of the charsets is known by name only: there is no table for it.");
     out.takeData(converted);

@@ -66,8 +66,8 @@ bool ClsCharset::writeOutput(const XString& path, const DataBuffer& data) {
     return false;
 }
 
-// The target lacks characters, and nothing takes their place; or there is no table for one of the charsets.
-static bool isTooPoor(const EncodingConvert& converter) { return converter.m_hadLoss || !converter.m_hadErrors; }
+// Something is lost, and nothing takes its place; or there is no table for one of the charsets.
+static bool isLossy(const EncodingConvert& converter) { return converter.m_hadLoss || !converter.m_hadErrors; }
 
 bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, bool withMark) {
     DataBuffer in, text, out;
@@ -80,9 +80,11 @@ bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, boo
     const unsigned int mark = takeMark(in, codePage);
     EncodingConvert converter;
     setUp(converter);
-    if (!converter.EncConvert(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, text, m_log)) {
+    const bool ok =
+        converter.EncConvert(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, text, m_log);
+    if (!ok || converter.m_hadLoss) {
         logLoss(kOfFile, &inPath);
-        if (isTooPoor(converter)) return false;
+        if (isLossy(converter)) return false;
     }
     if (text.isIncomplete()) return false;
     keepOutput(text);
@@ -123,10 +125,11 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
         step = ready ? kPiece : std::min(step, UINT32_MAX / 4) * 2;
         if (ready == 0) continue;
         converted.clear();
-        if (!converter.EncConvert(codePage, m_to.m_codePage, text.getData2(), ready, converted, noLog)) {
+        const bool ok = converter.EncConvert(codePage, m_to.m_codePage, text.getData2(), ready, converted, noLog);
+        if (!ok || converter.m_hadLoss) {
             if (!lossy) logLoss(kOfFile, &inPath);
             lossy = true;
-            if (isTooPoor(converter)) return false;
+            if (isLossy(converter)) return false;
         }
         if (converted.isIncomplete()) return false;
         text.removeHead(ready);

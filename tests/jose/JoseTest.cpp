@@ -318,7 +318,7 @@ TEST(Jws, SignsWithWhatIsNamed) {
         jws.SetProtectedHeader(0, *json("{\"alg\":\"" + std::string(alg) + "\"}"));
         EXPECT_FALSE(jws.CreateJws(out)) << alg;
     }
-    EXPECT_FALSE(jws.SetProtectedHeader(0, *json(R"({"alg":"RS256",kid:"1"})")));
+    EXPECT_FALSE(jws.SetProtectedHeader(0, *json(R"({"alg":"RS256",kid:1})")));
     EXPECT_TRUE(jws.SetProtectedHeader(0, *json(R"({"alg":"RS256"})")));
     ASSERT_TRUE(jws.CreateJws(out));
     std::string token = out.getUtf8();

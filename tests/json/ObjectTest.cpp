@@ -212,7 +212,7 @@ TEST(JsonObject, WritesFilesThatOthersCanRead) {
     }
 }
 
-TEST(JsonObject, ReadsUtf16ByItsMark) {
+TEST(JsonObject, ReadsFilesInAnyCharset) {
     const std::string little("\xFF\xFE{\0\"\0a\0\"\0:\0\"\0\xAC\x20\"\0}\0", 20), big("\xFE\xFF\0[\0{\0}\0]", 10);
     const TempDir dir;
     JsonObject json = jsonObject("");
@@ -220,6 +220,10 @@ TEST(JsonObject, ReadsUtf16ByItsMark) {
     EXPECT_EQ(emitted(json), "{\"a\":\"\xE2\x82\xAC\"}");
     EXPECT_EQ(emitted(jsonArray(dir.write("big.json", big).c_str())), "[{}]");
     EXPECT_EQ(emitted(jsonArray(dir.write("utf8.json", "\xEF\xBB\xBF[1]").c_str())), "[1]");
+    // Of letters that are no Unicode none is lost.
+    EXPECT_TRUE(json->LoadFile(x(dir.write("latin.json", "{\"\xFC\":\"\x80\"}").c_str())));
+    EXPECT_EQ(emitted(json), "{\"\xC3\xBC\":\"\xE2\x82\xAC\"}");
+    EXPECT_EQ(emitted(jsonArray(dir.write("latin.json", "[\"\xFC\"]").c_str())), "[\"\xC3\xBC\"]");
 }
 
 TEST(JsonObject, TellsOfAnArray) {

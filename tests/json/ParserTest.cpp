@@ -20,8 +20,7 @@ TEST(JsonParser, KeepsWhatItUnderstands) {
         {"\xEF\xBB\xBFsome words {\"a\":1} more", R"({"a":1})"},
         {R"([{"a":1},{"b":2}])", R"({"a":1})"},
         {R"({"a":1,"a":2})", nullptr},
-        // A name without a colon takes the value after the next one.
-        {R"({"a": 1, "b", "c": 2})", R"({"a":1,"b":2})"},
+        {"{\"a\"/* \"b\": */ : 1}", R"({"a":1})"},
         {R"({"a":hello,"b":,"c":})", R"({"a":hello,"b":,"c":})"},
         {R"({"a":[1|2,|3 4]})", R"({"a":[1|2,3,4]})"},
         {R"({"a":[1,2},"b":3})", R"({"a":[1,2],"b":3})"},
@@ -68,6 +67,23 @@ TEST(JsonParser, TellsOfATextThatWasCutOff) {
         EXPECT_TRUE(json->Load(XString(text)));
         EXPECT_EQ(errorText(json).find("ends before its last brace") == std::string::npos,
                   strchr(text, '}') != nullptr);
+    }
+}
+
+TEST(JsonParser, GivesNoMemberTheValueOfAnother) {
+    for (const char* text : {R"({"a":1,"b" 2,"c":3})", R"({"a":1,"b","c":2})", R"({"a":"x"y","c":3})", R"({"a" 2})"}) {
+        JsonObject json = jsonObject("");
+        EXPECT_FALSE(json->Load(XString(text))) << text;
+        EXPECT_NE(errorText(json).find("without a colon"), std::string::npos) << text;
+        EXPECT_EQ(emitted(json), "{}");
+        EXPECT_FALSE(jsonArray("")->Load(XString(("[" + std::string(text) + "]").c_str())));
+    }
+    const char* const lossy = R"({"price":1,50,"c":3})";
+    for (const char* text : {lossy, R"({"price":1,/* 50 */"c":3})"}) {
+        JsonObject json = jsonObject("");
+        EXPECT_TRUE(json->Load(XString(text)));
+        EXPECT_EQ(errorText(json).find("passed over") != std::string::npos, text == lossy);
+        EXPECT_EQ(emitted(json), R"({"price":1,"c":3})");
     }
 }
 

@@ -61,6 +61,14 @@ TEST(Charset, ConvertsBytes) {
         {"utf-8", "us-ascii", 7, "a\xC3\xA9", "a\xC3\xA9", false},
         {"windows-1252", "utf-8", 0, "A\0B\0"s, "AB", true},
         {"utf-16", "utf-8", 0, "A\0B\0"s, "AB", true},
+        {"utf-8", "windows-1252", 0,
+         "Gr\xFC\xDF"
+         "e",
+         "Gre", false},
+        {"utf-8", "windows-1252", 2, "\xFC.", "&#xFC;.", true},
+        {"shift_jis", "utf-8", 0, "a\x93", "a", false},
+        {"us-ascii", "utf-8", 0, "a\xFC", "a", false},
+        {"utf-32", "utf-8", 0, "a\0\0\0b"s, "a", false},
     };
     for (const auto& c : cases) {
         ClsCharset charset;
@@ -70,7 +78,7 @@ TEST(Charset, ConvertsBytes) {
         charset.put_AltToCharset(X("iso-8859-5"));
         DataBuffer out;
         out.append("old", 3);
-        charset.ConvertData(lent(c.in), out);
+        EXPECT_EQ(charset.ConvertData(lent(c.in), out), c.ok) << c.from << c.errorAction;
         EXPECT_EQ(stringOf(out), c.out) << c.to << c.errorAction;
     }
 
@@ -174,12 +182,15 @@ TEST(Charset, ConvertsFiles) {
     c.put_ErrorAction(2);
     EXPECT_TRUE(c.ConvertFile(in, in));
     EXPECT_EQ(TempDir::read(dir.path("in")), "a&#xC3A9;");
-    // Bytes that are no character are another matter.
+    // Nor is one whose charset is another than was said.
     setCharsets(c, "utf-8", "windows-1252");
-    in.setFromUtf8(dir.write("in", "a\xC3\xA9\xFF").c_str());
+    in.setFromUtf8(dir.write("in", "a\xC3\xA9\xFC.").c_str());
     c.put_ErrorAction(0);
+    EXPECT_FALSE(c.ConvertFile(in, in));
+    EXPECT_EQ(TempDir::read(dir.path("in")), "a\xC3\xA9\xFC.");
+    c.put_ErrorAction(7);
     EXPECT_TRUE(c.ConvertFile(in, in));
-    EXPECT_EQ(TempDir::read(dir.path("in")), "a\xE9");
+    EXPECT_EQ(TempDir::read(dir.path("in")), "a\xE9\xFC.");
 }
 
 // Beyond ten million bytes a file goes through in pieces. Whatever the text, they join without a seam.

@@ -30,7 +30,6 @@ void ClsTar::beginListing(TarReader& reader) {
 int ClsTar::untar(_zvDataSource& source, bool extract, ProgressMonitorPtr& monitor, ProgressEvent* event) {
     TarExtractor extractor(m_reading, m_filter, event);
     if (!extract) extractor.m_extracts = false;
-    extractor.m_needsChecksums = !extract;
     extractor.m_maxCount = m_untarMaxCount;
     beginListing(extractor);
     source.m_consumeProgress = true;

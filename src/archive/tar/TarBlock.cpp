@@ -24,6 +24,12 @@ bool TarBlock::hasChecksum(unsigned int sum) const {
     return sum == static_cast<unsigned int>(ofUnsigned - 256 * numHigh);
 }
 
+bool TarBlock::hasOwnChecksum() const {
+    int64_t sum = 0;
+    return getNumber(chksum, sizeof chksum, sum) && sum == static_cast<unsigned int>(sum) &&
+           hasChecksum(static_cast<unsigned int>(sum));
+}
+
 void TarBlock::setChecksum() {
     snprintf(chksum, sizeof chksum, "%06o", static_cast<unsigned int>(computeHeaderChecksum()));
     chksum[7] = ' ';

@@ -48,6 +48,7 @@ struct TarBlock {
     int computeHeaderChecksum() const;
     // Old archivers added the bytes as signed numbers.
     bool hasChecksum(unsigned int sum) const;
+    bool hasOwnChecksum() const;  // the one that it holds
     void setChecksum();
 
     static void putNumber(char* field, unsigned int width, uint64_t value);

@@ -29,6 +29,8 @@ void TarReader::logForeignData(unsigned int n, LogBase& log) const {
     if (!m_hasBegun) logKnownFormat(&m_block, n, log);
 }
 
+bool TarReader::endsWell(LogBase& log) const { return isComplete(log) && !m_isDamaged; }
+
 // ---- Headers ----
 
 const char* TarReader::whatIsWrong() const {
@@ -39,19 +41,27 @@ const char* TarReader::whatIsWrong() const {
 
 bool TarReader::takeHeader(LogBase& log) {
     if (!_zvCharset::isKnown(m_charset.getString(), log)) return false;
+    if (m_isSearching && !m_block.hasOwnChecksum()) return true;
+    m_isSearching = false;
     bool endOfArchive = false;
-    if (!m_header.parseFromMemory(m_block, endOfArchive, log)) {
+    const bool isReadable = m_header.parseFromMemory(m_block, endOfArchive, log);
+    if (!isReadable) {
         log.LogError(whatIsWrong());
         logForeignData(sizeof m_block, log);
         if (m_hasBegun) TarHeader::debugLogTarHeader(m_block, log);  // else it may be any file
-        return false;
+        if (!m_hasBegun) return false;
     }
     m_hasBegun = true;
     if (endOfArchive) {
         stop();
         return true;
     }
-    if (m_needsChecksums && !m_header.isChecksumRight) return false;
+    if (!isReadable || !m_header.isChecksumRight) {
+        log.LogError("An entry is left out, since its header is damaged.");
+        m_isDamaged = m_isSearching = true;
+        m_extension.clear();
+        return true;
+    }
     m_sink = nullptr;
     if (m_header.isExtension() ? !beginExtension(log) : !beginFile(log)) return false;
     m_left = m_header.typeflag == TarBlock::kDirectory ? 0 : m_header.size;
@@ -155,14 +165,15 @@ bool TarReader::take(const char* data, unsigned int n, _zvIoParams& params, LogB
 }
 
 bool TarReader::finish(LogBase& log) {
-    if (m_ended) return !m_failed && isComplete(log);
+    if (m_ended) return !m_failed && endsWell(log);
+    if (m_isSearching) return false;
     const bool betweenEntries = m_left == 0 && m_extension.m_isEmpty && (m_held == 0 || !m_block.name[0]);
     if (betweenEntries)
         log.LogInfo("Improperly terminated TAR archive.");
     else
         log.LogError("Unexpected end of archive file.");
     if (m_left > 0) logEntry(log);
-    return betweenEntries && isComplete(log);
+    return betweenEntries && endsWell(log);
 }
 
 // ---- From a source ----
@@ -204,6 +215,7 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
         unsigned int n = 0;
         bool eof = false;
         if (!source.readSource(buf.get(), kPiece, n, eof, params, 0, log)) return false;
+        if (n == 0 && m_isSearching && source.endOfStream()) return false;
         if (params.m_progressMonitor) params.m_progressMonitor->abortCheck(log);
         const char* const problem = params.iop_wasAborted(log)       ? "Untar aborted by application. (1)"
                                     : n > 0 || !source.endOfStream() ? nullptr
@@ -217,5 +229,5 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
         }
         if (!take(buf.get(), n, params, log)) return false;
     }
-    return isComplete(log);
+    return endsWell(log);
 }

@@ -12,7 +12,8 @@ class _zvIoParams;
 // Walks through one archive, whose bytes come from a source or as somebody hands them over. What becomes of the entries
 // is up to the kind of reader.
 //
-// Sparse files are refused when somebody wants their data, since what is stored isn't their content.
+// A damaged header tells neither name nor size: the reader goes on with the next one that is right, and fails at the
+// end. Sparse files are refused when somebody wants their data, since what is stored isn't their content.
 class TarReader {
   public:
     explicit TarReader(const char* charset) : m_charset(charset) {}  // of the names
@@ -34,7 +35,6 @@ class TarReader {
     // all blocks are listed as they stand, the data of extensions included. Not owned.
     StringBuffer* m_listing = nullptr;
     enum Listed { kEntries, kExtensionsToo, kAsTheyStand } m_listed = kEntries;
-    bool m_needsChecksums = false;  // otherwise a header with a wrong one only gets a line in the log
 
   protected:
     // The data go to the sink, which stays null when nobody wants them. False ends the reading with a failure.
@@ -49,6 +49,7 @@ class TarReader {
     bool takeSome(const char* data, unsigned int n, unsigned int& used, _zvIoParams& params, LogBase& log);
     bool takeLongData(_zvDataSource& source, char* buf, unsigned int bufSize, _zvIoParams& params, LogBase& log);
     bool takeHeader(LogBase& log);
+    bool endsWell(LogBase& log) const;
     bool beginExtension(LogBase& log);
     bool beginFile(LogBase& log);
     bool endData(LogBase& log);
@@ -75,4 +76,6 @@ class TarReader {
     bool m_hasBegun = false;  // with a header that can be one
     bool m_ended = false;
     bool m_failed = false;
+    bool m_isDamaged = false;    // a header was
+    bool m_isSearching = false;  // for the next one that isn't
 };

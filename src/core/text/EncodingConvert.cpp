@@ -159,7 +159,7 @@ bool EncodingConvert::convertFromSevenBits(int from, int to, const unsigned char
     if (decoded.isIncomplete()) return out.fail();
     const int plain = from == kHz ? 936 : from == 50225 ? 949 : 932;
     const bool ok = EncConvert(plain, to, decoded.getData2(), decoded.getSize(), out, log);
-    if (!isWhole) m_hadErrors = true;
+    if (!isWhole) m_hadErrors = m_hadLoss = true;
     return ok;
 }
 
@@ -196,8 +196,9 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
     } else if (to == kHz) {
         gb2312ToHz(text.getData2(), text.getSize(), out);
     } else if (to == 50225) {
-        if (!Korean().KscToIso2022(text.getData2(), text.getSize(), out)) m_hadLoss = true;
-        ok = ok && !m_hadLoss;
+        const bool isWhole = Korean().KscToIso2022(text.getData2(), text.getSize(), out);
+        if (!isWhole) m_hadLoss = true;
+        ok = ok && isWhole;
     } else if (ok) {
         ok = to == 65000 ? _zvUtf::Utf16XEToUtf7(text, out) : _zvUtf::Utf8toUtf32(isBigEndian(to), text, out);
     }
@@ -238,7 +239,7 @@ bool EncodingConvert::convertAscii(int to, const unsigned char* data, unsigned i
     end = std::copy_if(data, data + n, end, [](unsigned char b) { return b && b < 0x80; });
     const unsigned int kept = static_cast<unsigned int>(end - start);
     out.addToSize(kept);
-    if (kept < n) m_hadErrors = true;
+    if (kept < n) m_hadErrors = m_hadLoss = true;
     return true;
 }
 
@@ -264,8 +265,7 @@ bool EncodingConvert::convertGsm(int from, int to, const unsigned char* data, un
     if (from == 65001 || to == 65001) {
         auto* convert = from == 65001 ? _zvUtf::utf8_to_gsm : _zvUtf::gsm_to_utf8;
         const bool ok = convert(data, n, out, log);
-        if (!ok) m_hadErrors = true;
-        if (!ok && from == 65001) m_hadLoss = true;
+        if (!ok) m_hadErrors = m_hadLoss = true;
         return ok || to == 65001;
     }
     DataBuffer utf8;
@@ -288,15 +288,15 @@ bool EncodingConvert::convertUnicode(int from, bool bigEndian, int to, const uns
     DataBuffer source, native;
     source.m_secure = native.m_secure = out.m_secure;
     const unsigned int unitSize = from == 65000 ? 1 : isUtf32(from) ? 4 : 2;
-    if (n % unitSize) m_hadErrors = true;
+    if (n % unitSize) m_hadErrors = m_hadLoss = true;
     if (n < unitSize) return true;
     if (!source.append(data, n - n % unitSize)) return false;
 
     if (from == 65000) {
-        if (!_zvUtf::Utf7ToUtf16_xe(source, native)) m_hadErrors = true;
+        if (!_zvUtf::Utf7ToUtf16_xe(source, native)) m_hadErrors = m_hadLoss = true;
     } else if (isUtf32(from)) {
         if (bigEndian) source.byteSwap4321();
-        if (!holdsCodePoints(source)) m_hadErrors = true;
+        if (!holdsCodePoints(source)) m_hadErrors = m_hadLoss = true;
         _zvUtf::Utf32ToUtf8(source, native);
     } else {
         source.byteSwap21();

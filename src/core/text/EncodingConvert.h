@@ -10,7 +10,7 @@ class StringBuffer;
 //
 // Output is only ever appended. A conversion is false when the target lacks a character of the text, or when a code
 // page is unknown; what could be converted is in the output all the same. Bytes that mean nothing in the source page
-// don't make it false: they only set m_hadErrors.
+// don't make it false: they only set m_hadErrors, and m_hadLoss when nothing stands for them.
 class EncodingConvert {
   public:
     // What is written for input that has no counterpart. Any other value writes nothing. The bytes reach the output as
@@ -34,7 +34,7 @@ class EncodingConvert {
 
     // Something in the last conversion's input had no counterpart.
     bool m_hadErrors = false;
-    // A character of it that the target lacks left no trace in the output.
+    // Part of it left no trace in the output: a character that the target lacks, or bytes that are none.
     bool m_hadLoss = false;
     // Off: characters above U+FFFF become two three-byte sequences in UTF-8, one for each half of their surrogate pair.
     bool m_allow4ByteUtf8 = true;

@@ -41,7 +41,7 @@ bool EncodingConvert::convertByUtf16(int fromCodePage, int toCodePage, const uns
     if (log.m_verboseLogging) log.LogInfo(describeWay(fromCodePage, toCodePage));
 
     if (fromCodePage != 1200) return readBytes(from, to, data, data + n, out, log);
-    if (n % 2) m_hadErrors = true;
+    if (n % 2) m_hadErrors = m_hadLoss = true;
     if (n == 1) return false;
     return writeUnits(from, to, data, data + n, out) && (toCodePage != 65001 || n % 2 == 0);
 }
@@ -199,14 +199,16 @@ static unsigned int badLength(int codePage, const unsigned char* p, const unsign
 unsigned int EncodingConvert::handleBadBytes(const Side& from, const Side& to, const unsigned char* p,
                                              const unsigned char* end, DataBuffer& out) {
     m_hadErrors = true;
-    if (m_errorAction == kSkip || m_errorAction == kReference) return 1;
-    const unsigned int n = badLength(from.codePage, p, end);
+    const unsigned int before = out.getSize();
+    const bool isSkipped = m_errorAction == kSkip || m_errorAction == kReference;
+    const unsigned int n = isSkipped ? 1 : badLength(from.codePage, p, end);
     if (m_errorAction == kWidenByte) {
         const unsigned char unit[] = {p[0], 0};
         if (n == 1 && from.table) writeUnits(from, to, unit, unit + 2, out);
-    } else {
+    } else if (!isSkipped) {
         writeSubstitute(from.codePage, to.codePage, p, n, out);
     }
+    if (out.getSize() == before) m_hadLoss = true;
     return n;
 }
 
@@ -214,7 +216,7 @@ unsigned int EncodingConvert::handleBadUnit(const Side& from, const Side& to, co
                                             const unsigned char* end, DataBuffer& out) {
     const unsigned int before = out.getSize();
     const unsigned int length = replaceBadUnit(from, to, p, end, out);
-    if (out.getSize() == before && (isPairAt(p, end) || (loadUnit(p) & 0xF800) != 0xD800)) m_hadLoss = true;
+    if (out.getSize() == before) m_hadLoss = true;
     return length;
 }
 

@@ -116,7 +116,7 @@ TEST_F(TarReading, Entries) {
         {"a line feed in a name", pax("16 path=a\nb/c=d\n30 mtime=1.5\n") + entry("f", "1"), 1, "a\nb/ a\nb/c=d=1 "},
 #endif
         {"wrong lengths of records", pax("99 path=a/b\n1 size=2\n") + entry("f", "123"), 1, "a/ a/b=12 "},
-        {"a size elsewhere", pax("10 size=3\n") + entry("f", "123").replace(124, 12, "00000000000\0", 12), 1, "f=123 "},
+        {"a size elsewhere", pax("10 size=3\n") + entry("f") + "123" + std::string(509, '\0'), 1, "f=123 "},
         {"too many records", pax(std::string(100001, 'x')) + entry("f"), -1, ""},
         {"an endless name", entry("", std::string(100001, 'x'), 'L') + entry("f"), -1, ""},
         {"a file with holes", pax("22 GNU.sparse.major=1\n") + entry("f", "123"), -1, ""},
@@ -163,6 +163,17 @@ TEST_F(TarReading, Checksums) {
         changed[0] = c.first;
         snprintf(&changed[148], 8, "%06o", std::stoi(archive.substr(148, 6), nullptr, 8) + c.more);
         EXPECT_EQ(tar->VerifyTar(x(temp.write("a.tar", changed)), nullptr), c.isRight) << c.more;
+    }
+    // Behind a damaged header the rest is found, however the data between look.
+    const std::string damaged = entry("big", std::string(600, '\0') + "/").replace(0, 1, "c");
+    for (const std::string& rest : {entry("d", "1"), std::string()}) {
+        const std::string all = entry("a", "0") + damaged + rest + end();
+        const char* const found = rest.empty() ? "a=0 " : "a=0 d=1 ";
+        EXPECT_EQ(untar(all), -1);
+        EXPECT_EQ(unpacked(), found);
+        EXPECT_NE(lastError().find("header is damaged"), std::string::npos);
+        EXPECT_FALSE(stream(all, 700));
+        EXPECT_EQ(unpacked(), found);
     }
 }
 
