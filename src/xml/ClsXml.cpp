@@ -148,18 +148,17 @@ bool ClsXml::loadWhole(const DataBuffer& bytes, LogBase& log) {
 }
 
 // Programs rely on such texts being loaded.
-void ClsXml::warnOfLosses() {
+void ClsXml::warnOfLosses(LogBase& log) const {
     const TreeInfo& document = *m_tree->getInfo();
-    if (document.m_isMadeUp)
-        m_log.LogError("There is no XML element in what was loaded. The document has an empty one.");
+    if (document.m_isMadeUp) log.LogError("There is no XML element in what was loaded. The document has an empty one.");
     if (document.m_isCutOff)
-        m_log.LogError("What was loaded ends within its root element. The document has what stands before.");
+        log.LogError("What was loaded ends within its root element. The document has what stands before.");
 }
 
 bool ClsXml::LoadBd(const ClsBinData& bytes, bool trim) {
     Frame frame(*this, "LoadBd");
     const bool ok = frame && loadBytes(bytes.m_data, trim, m_log);
-    if (ok) warnOfLosses();
+    if (ok) warnOfLosses(m_log);
     return ok;
 }
 
@@ -171,7 +170,7 @@ bool ClsXml::loadTextOrFile(const char* methodName, const XString& text, bool tr
     bool isPath = utf8.getSize() <= kMaxPath && !utf8.containsChar('<') && utf8.endsWithIgnoreCase(".xml");
     const bool ok = isPath ? loadXmlFile(utf8.getString(), trim, m_log) : loadXml(utf8, trim);
     if (ok)
-        warnOfLosses();
+        warnOfLosses(m_log);
     else if (!isPath)
         m_log.LogError("There is no XML to load.");
     return ok;
@@ -188,7 +187,7 @@ bool ClsXml::loadFile(const char* methodName, const XString& path, bool trim) {
     if (!frame) return false;
     m_log.LogDataX("path", path);
     bool ok = loadXmlFile(path.getUtf8(), trim, m_log);
-    if (ok) warnOfLosses();
+    if (ok) warnOfLosses(m_log);
     logSuccessFailure(ok);
     return ok;
 }

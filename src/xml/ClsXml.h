@@ -86,6 +86,7 @@ class ClsXml : public ClsBase {
     bool loadXmlFile(const char* path, bool trim, LogBase& log);
     bool loadDb(const DataBuffer& bytes, LogBase& log);
     bool loadWhole(const DataBuffer& bytes, LogBase& log);  // false when they end inside or before the root
+    void warnOfLosses(LogBase& log) const;                  // in what was loaded last
 
     // ---- Writing: the element with all below it; at the root the whole document ----
     bool GetXml(XString& out);
@@ -384,7 +385,6 @@ class ClsXml : public ClsBase {
 
     // What several public methods do.
     bool loadTextOrFile(const char* methodName, const XString& text, bool trim);
-    void warnOfLosses();
     bool loadFile(const char* methodName, const XString& path, bool trim);
 
     // Tag paths, with the document's lock. They answer null when a path leads nowhere. With a `lastStep`, that one

@@ -1,7 +1,7 @@
 // The Galois/counter mode, for any cipher with blocks of 16 bytes.
 #include <algorithm>
 
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/cipher/aes/Ghash.h"
@@ -161,12 +161,10 @@ bool _zvCrypt::gcm_decrypt_finalize(_zvCryptContext& context, _zvSymSettings& se
     if (settings.m_ignoreGcmTag || (n >= 12 && n <= kBlock && equalInConstantTime(tag, expected.getData2(), n))) {
         return true;
     }
-    return refuseTag("GCM decrypt authentication tag not equal to the expected value.", expected, log);
+    return refuseTag(expected, log);
 }
 
-bool _zvCrypt::refuseTag(const char* message, const DataBuffer& expected, LogBase& log) {
-    log.LogError(message);
+bool _zvCrypt::refuseTag(const DataBuffer& expected, LogBase& log) {
     log.LogDataHexDb("expectedTag", expected);
-    log.LogInfo("The key, the IV or the tag is wrong, or the data was altered.");
-    return false;
+    return failWith(log, "The key or password, the IV or the authentication tag is wrong, or the data was changed.");
 }

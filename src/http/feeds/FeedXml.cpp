@@ -42,7 +42,9 @@ ClsXml* parse(const StringBuffer& text, std::initializer_list<const char*> rootT
     if (root && root->loadXml(text, true)) {
         root->put_EncodingUtf8("utf-8");
         for (const char* tag : rootTags) {
-            if (root->tagMatches(tag, false)) return root.release();
+            if (!root->tagMatches(tag, false)) continue;
+            root->warnOfLosses(log);
+            return root.release();
         }
     }
     log.LogError("The text is no XML with the root element that is expected here.");
@@ -51,6 +53,7 @@ ClsXml* parse(const StringBuffer& text, std::initializer_list<const char*> rootT
 
 bool toUtf8(DataBuffer& bytes, const char* charset, StringBuffer& text, LogBase& log) {
     text.clear();
+    if (bytes.empty()) return failWith(log, "The feed is empty: it has no byte.");
     const int codePage = *charset && !bytes.beginsWith("\xEF\xBB\xBF", 3) ? CharsetNaming::GetCodePage_p(charset) : 0;
     if (codePage == 0) return bytes.convertXmlToUtf8(log) && text.takeFromDb(bytes);
     XString converted;

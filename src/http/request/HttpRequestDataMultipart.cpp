@@ -75,8 +75,9 @@ struct MultipartRun {
         item.countedSize = item.getDataSize64(ok);
         if (ok && (!item.isFile() || FileSys::checkOpenForRead(XString(item.filename.getString()), &log))) return true;
         item.countedSize = -1;
-        log.LogDataSb("filename", item.filename);
-        return failWith(log, "Failed to open source file");
+        log.LogError("Failed to open source file");
+        log.LogDataSb("failedPath", item.filename);
+        return false;
     }
 
     void makeHeader(const HttpRequestItem& item, StringBuffer& header) {

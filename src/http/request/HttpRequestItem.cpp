@@ -57,7 +57,7 @@ bool HttpRequestItem::sendDataToOutput(_zvOutput& output, int64_t size, _zvIoPar
     _zvFileDataSource file;
     if (!file.openDataSourceFileUtf8(filename.getString(), log)) {
         log.LogError("Failed to open source file");
-        log.LogDataSb("filename", filename);
+        log.LogDataSb("failedPath", filename);
         return false;
     }
     return size == 0 || file.copyNToOutput(output, size, params, 0, log) ||

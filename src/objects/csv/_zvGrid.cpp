@@ -217,7 +217,7 @@ bool _zvGrid::appendQuotedRow(int row, bool quoteAll, StringBuffer& out) {
         if (!getCell(row, col, value)) return false;
         m_delimiter.mask(value);
         if (m_escapes) value.replaceAllOccurances("\\", "\\\\");
-        const bool quote = quoteAll || value.containsAnyOf(special);
+        const bool quote = quoteAll || value.containsAnyOf(special) || (numCells == 1 && value.getSize() == 0);
         value.replaceAllOccurances("\"", "\"\"");
         if (col > 0 && !out.appendChar(m_delimiter.byte())) return false;
         const bool ok = quote ? out.append3("\"", value.getString(), "\"") : out.append(value);
@@ -319,6 +319,9 @@ bool _zvGrid::prepareCell(const StringBuffer& value, StringBuffer& out, LogBase&
     return out.prepend("\"") && out.appendChar('"');
 }
 
+// The only one of its row, which would be a blank line without quotes.
+static constexpr char kEmptyCell[] = "\"\"";
+
 bool _zvGrid::setCell(int row, int col, const StringBuffer& value, LogBase& log) {
     StringBuffer cell;
     if (row < 0 || col < 0 || col > kMaxColumn) return failWith(log, "No table has a cell at that place.");
@@ -327,7 +330,12 @@ bool _zvGrid::setCell(int row, int col, const StringBuffer& value, LogBase& log)
     if (!reserveRows(static_cast<unsigned int>(row) + 1)) return false;
     while (m_numRows <= row) m_rows[m_numRows++] = {nullptr, 0, 0};
     StringBuffer* text = edit(row);
-    return text && text->setNthDelimited(static_cast<unsigned int>(col), m_delimiter.byte(), m_quotes, m_escapes, cell);
+    if (!text) return false;
+    if (col > 0 && text->equals(kEmptyCell)) text->clear();
+    const bool isBlank = col == 0 && cell.getSize() == 0 && text->getSize() == 0;
+    if (isBlank && m_quotes && getNumColumnNames() <= 1) return text->append(kEmptyCell);
+    return text->setNthDelimited(static_cast<unsigned int>(col), m_delimiter.byte(), m_quotes, m_escapes, cell) &&
+           (text->getSize() > 0 || !m_quotes || text->append(kEmptyCell));
 }
 
 // ---- Columns ----

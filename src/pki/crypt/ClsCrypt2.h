@@ -317,6 +317,7 @@ class ClsCrypt2 : public ClsBase,
     static void cutAtZeroCharacter(int codePage, DataBuffer& text);
     bool appendText(const DataBuffer& bytes, XString& out);
     bool decodeBy(const XString& encoding, const XString& encoded, DataBuffer& out);
+    bool decodeSalt(const XString& encoding, const XString& salt, DataBuffer& out);
     bool encodeBy(const XString& encoding, const DataBuffer& bytes, XString& out);
     enum Setting { kKey = 1, kIv = 2, kSalt = 4, kAad = 8, kMacKey = 16, kTag = 32 };
     bool readSetting(Setting setting, const XString& encoded, const XString& encoding, DataBuffer& out);

@@ -59,6 +59,12 @@ bool ClsCrypt2::replaceByFormer(DataBuffer& part) const {
     return found != nullptr;
 }
 
+bool ClsCrypt2::decodeSalt(const XString& encoding, const XString& salt, DataBuffer& out) {
+    out.clear();
+    return salt.isEmpty() || (_clsEncode(encoding).decodeExactly(salt, out, m_log) && !out.empty()) ||
+           failWith(m_log, "The salt does not conform to the encoding.");
+}
+
 bool ClsCrypt2::Pbkdf1(const XString& password, const XString& charsetName, const XString& hashAlg, const XString& salt,
                        int iterations, int numBits, const XString& encoding, XString& out) {
     MethodCall call(*this, "Pbkdf1");
@@ -66,7 +72,7 @@ bool ClsCrypt2::Pbkdf1(const XString& password, const XString& charsetName, cons
     _zvCharset charset;
     setCharset(charsetName, charset);
     SecretBytes bytes, saltBytes, key;
-    if (!passwordBytes(password, charset, bytes) || !decodeBy(encoding, salt, saltBytes)) return call.ends(false);
+    if (!passwordBytes(password, charset, bytes) || !decodeSalt(encoding, salt, saltBytes)) return call.ends(false);
     const char* text = terminated(password, charset, bytes);
     const bool ok = text && Pkcs5::Pbkdf1(text, hashAlg.getUtf8(), saltBytes, iterations, numBits / 8, key, m_log);
     if (m_log.m_verboseLogging) m_log.LogDataUint32("numDerivedBytes", key.getSize());
@@ -90,7 +96,7 @@ bool ClsCrypt2::Pbkdf2(const XString& password, const XString& charsetName, cons
     _zvCharset charset;
     setCharset(charsetName, charset);
     SecretBytes bytes, saltBytes, key;
-    if (!passwordBytes(password, charset, bytes) || !decodeBy(encoding, salt, saltBytes)) return call.ends(false);
+    if (!passwordBytes(password, charset, bytes) || !decodeSalt(encoding, salt, saltBytes)) return call.ends(false);
     m_log.LogDataUint32("numBytesSalt", saltBytes.getSize());
     const bool ok = Pkcs5::Pbkdf2_bin(bytes, hashAlg.getUtf8(), saltBytes, iterations, numBits / 8, key, m_log);
     m_log.LogDataUint32("pbkdf2ResultLen", key.getSize());

@@ -16,6 +16,11 @@ Certificate* addBySubjectOid(const SystemCerts&, const XString&, const XString&,
 Certificate* addIssuerOf(const SystemCerts&, const Certificate&, LogBase&) { return nullptr; }
 void release(WindowsCertStores*) {}
 
+const char* missingRootsFile() {
+    const char* const path = secure_getenv("SSL_CERT_FILE");
+    return path && access(path, F_OK) != 0 ? path : nullptr;
+}
+
 const char* rootsFile() {
     for (const char* path : {static_cast<const char*>(secure_getenv("SSL_CERT_FILE")),
                              "/etc/ssl/certs/ca-certificates.crt",                 // Debian

@@ -90,6 +90,18 @@ TEST(Atom, NoTextBecomesMarkup) {
     }
 }
 
+TEST(Feeds, TellWhenTheyWereCutOff) {
+    const Own<ClsRss> rss;
+    const Own<ClsAtom> atom;
+    const TempDir dir;
+    EXPECT_TRUE(rss->LoadRssString(x("<rss><channel><item><link>https://example.")) &&
+                atom->LoadXml(x("<feed><entry><id>https://example.")));
+    EXPECT_TRUE(has(rss.text(&ClsRss::get_LastErrorText), "ends within its root element") &&
+                has(atom.text(&ClsAtom::get_LastErrorText), "ends within its root element"));
+    EXPECT_FALSE(rss->LoadRssFile(x(dir.write("empty.xml", ""))));
+    EXPECT_TRUE(has(rss.text(&ClsRss::get_LastErrorText), "The feed is empty"));
+}
+
 TEST(FeedsPeer, Downloads) {
     const string type = "Content-Type: application/rss+xml";
     ScriptedServer server(ScriptedServer::httpResponses({

@@ -538,6 +538,19 @@ TEST(Email, NoNameWritesOutsideTheFolder) {
     }
 }
 
+TEST(Email, ALongNameIsCutAtALetterAndKeepsItsExtension) {
+    const TempDir dir;
+    std::string name = "x";
+    for (int i = 0; i < 155; ++i) name += "ü";
+    const Ref<E> email = newEmail();
+    for (const char* bytes : {"one", "two"}) email->AddDataAttachment(Text(name + ".pdf"), Bytes(bytes));
+    EXPECT_TRUE(email->SaveAllAttachments(Text(dir.dir())));
+    const std::string first = got(email, &E::GetAttachmentFilename, 0),
+                      second = got(email, &E::GetAttachmentFilename, 1);
+    EXPECT_EQ(first, name.substr(0, 245) + ".pdf");
+    EXPECT_EQ(TempDir::read(dir.path(first)) + TempDir::read(dir.path(second)), "onetwo");
+}
+
 TEST(Email, NoSavedAttachmentTakesThePlaceOfAnother) {
     const TempDir dir;
     dir.write("a.txt", "old");

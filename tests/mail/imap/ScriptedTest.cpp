@@ -73,6 +73,16 @@ TEST(ImapScriptedPeer, AnUmlautInThePasswordIsUtf8WhateverTheLocale) {
     EXPECT_TRUE(has(server.receivedInAll(), "LOGIN \"user\" \"geheimß\"\r\n"));
 }
 
+TEST(ImapScriptedPeer, AFarewellIsTheCause) {
+    for (const std::vector<std::string>& script : {std::vector<std::string>{"* BYE Internal error|"},
+                                                   {"* OK [CAPABILITY IMAP4rev1] hi|", "* BYE Internal error|"}}) {
+        const ScriptedServer server(imapScript(script));
+        const ImapClient client(server.port());
+        EXPECT_FALSE(client.connect() && client.login());
+        EXPECT_TRUE(has(client.log(), "cause: The server has answered: BYE Internal error"));
+    }
+}
+
 TEST(ImapScriptedPeer, AnUnknownLoginMethodSendsNoPassword) {
     const ScriptedServer server(imapScript({"* OK hi|"}));
     const ImapClient client(server.port());

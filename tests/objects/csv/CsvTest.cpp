@@ -136,7 +136,7 @@ TEST(Csv, WritesCells) {
     EXPECT_TRUE(csv.SetCell(1, 1, X("a\"b")));
     EXPECT_TRUE(csv.SetCell(3, 1, X("x,y")));
     EXPECT_TRUE(csv.SetCell(3, 0, X("1\n2")));
-    EXPECT_EQ(textOf(csv), ",\n,\"a\"\"b\"\n\n\"1\n2\",\"x,y\",q\n");
+    EXPECT_EQ(textOf(csv), "\"\"\n,\"a\"\"b\"\n\n\"1\n2\",\"x,y\",q\n");
     EXPECT_EQ(cell(csv, 3, 1), "x,y");
     EXPECT_FALSE(csv.SetCell(-1, 0, X("a")));
     EXPECT_FALSE(csv.SetCell(0, -1, X("a")));
@@ -185,6 +185,16 @@ TEST(Csv, NamesColumns) {
     EXPECT_NE(logOf(csv).find("Column not found."), std::string::npos);
     EXPECT_FALSE(csv.SetCellByName(0, X("no"), X("")));
     EXPECT_FALSE(csv.DeleteColumnByName(X("no")));
+}
+
+TEST(Csv, AnEmptyCellAloneInItsRowIsNoBlankLineAndNoTwoCells) {
+    ClsCsv csv;
+    csv.put_Crlf(false);
+    EXPECT_TRUE(csv.SetColumnName(0, X("n")) && csv.SetCell(0, 0, X("")) && csv.SetCell(1, 0, X("a")));
+    EXPECT_TRUE(csv.SetCell(1, 0, X("")) && csv.SetCell(2, 0, X("")) && csv.SetCell(2, 1, X("b")));
+    EXPECT_EQ(textOf(csv), "n\n\"\"\n\"\"\n,b\n");
+    csv.put_UncommonOptions(X("UnquotedCells"));
+    EXPECT_EQ(textOf(csv), "n\n\"\"\n\"\"\n,b\n");
 }
 
 TEST(Csv, ChangesRowsAndColumns) {

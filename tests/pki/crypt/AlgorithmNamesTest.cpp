@@ -196,6 +196,14 @@ TEST(AlgorithmNames, WhatTheyMeantStillDecrypts) {
     }
 }
 
+TEST(AlgorithmNames, NoKeyIsDerivedFromASaltWithForeignLetters) {
+    const Crypt crypt;
+    XString key;
+    EXPECT_FALSE(crypt->Pbkdf2("pw"_x, "utf-8"_x, "sha256"_x, "zz73616c74"_x, 2, 256, "hex"_x, key) ||
+                 crypt->Pbkdf1("pw"_x, "utf-8"_x, "sha256"_x, "zz73616c74"_x, 2, 256, "hex"_x, key));
+    EXPECT_TRUE(key.isEmpty() && crypt->Pbkdf2("pw"_x, "utf-8"_x, "sha256"_x, ""_x, 2, 256, "hex"_x, key));
+}
+
 TEST(AlgorithmNames, KeysThatWereDerivedWithSha1StillDecrypt) {
     const auto deriveKeyAndIv = [](const Crypt& crypt, const char* hash) {
         XString both;

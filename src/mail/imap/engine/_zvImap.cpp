@@ -30,6 +30,11 @@ void tell(const char* name, std::string_view text, const ImapIo& io) {
     if (io.log.m_verboseLogging) io.log.LogData(name, std::string(trimmedView(text)).c_str());
 }
 
+// The line is "* BYE", and why the server ends the connection.
+void logFarewell(std::string_view line, LogBase& log) {
+    log.LogData("cause", ("The server has answered: " + std::string(withoutLineEnd(line.substr(2)))).c_str());
+}
+
 bool breaksLine(std::string_view text) { return text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos; }
 
 }  // namespace
@@ -120,6 +125,7 @@ bool _zvImap::connectToImapServer(const StringBuffer& host, int port, StringBuff
                                                                              : nullptr;
     if (refusal) {
         io.log.LogDataSb_copyTrim("greeting", greeting);
+        if (ImapCursor(viewOf(line)).takeUntagged("BYE")) logFarewell(viewOf(line), io.log);
         return fail(refusal, io.log);
     }
     return !m_startTls || socket->isTls() || negotiateTls(host, options, io) || fail("STARTTLS failed.", io.log);
@@ -246,8 +252,7 @@ _zvImap::Answer _zvImap::awaitContinuation(const ImapIo& io, const Hear& hear) {
         const bool aborted = io.params.spAbortCheck(io.log);
         if (aborted || !getServerResponseLine2(line, m_readTimeoutMs, io) || !readEntry(line, io)) {
             const std::string_view last = io.response.entry(io.response.size() - 1);
-            if (ImapCursor(last).takeUntagged("BYE"))
-                io.log.LogData("serverResponse", std::string(withoutLineEnd(last)).c_str());
+            if (ImapCursor(last).takeUntagged("BYE")) logFarewell(last, io.log);
             fail(aborted ? "Aborted when getting response lines from IMAP server."
                          : "Failed to get next response line from IMAP server.",
                  io.log);

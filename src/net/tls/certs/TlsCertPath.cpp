@@ -11,6 +11,7 @@
 #include "net/tls/TlsRef.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/store/TrustedRoots.h"
+#include "pki/system/SystemStores.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/PathRules.h"
 #include "pki/x509/X509Oids.h"
@@ -128,6 +129,8 @@ void PathSearch::getFault(StringBuffer& out) const {
     } else if (!SysTrustedRoots::isFilled()) {
         out.append(", and this system has none (on Linux, its package ca-certificates brings them)");
     }
+    const char* const missing = ZvSettings::m_trustSystemCaRoots ? SystemStores::missingRootsFile() : nullptr;
+    if (missing) out.append3(", and there is no file ", missing, ", which SSL_CERT_FILE names");
 }
 
 bool PathSearch::run() {
