@@ -50,8 +50,10 @@ class Asn1 : public RefCountedObject {
     // ---- Decoding and encoding ----
     // The first element of the data; what follows it isn't looked at. `consumed` is its length.
     static Asn1* DecodeToAsn(const unsigned char* data, unsigned int length, unsigned int& consumed, LogBase& log);
-    // The same, but the content of constructed elements stays undecoded until DecodeInner is called on them. Encoding
-    // writes it as it came.
+    // The same, but null when an element inside is damaged, where the other keeps what stands before it.
+    static Asn1* DecodeWholeToAsn(const unsigned char* data, unsigned int length, unsigned int& consumed, LogBase& log);
+    // As DecodeToAsn, but the content of constructed elements stays undecoded until DecodeInner is called on them.
+    // Encoding writes it as it came.
     static Asn1* DecodeToAsn_1Step(const unsigned char* data, unsigned int length, LogBase& log);
     // With decodeNested down to the last element, else one level.
     bool DecodeInner(bool decodeNested, LogBase& log);
@@ -84,11 +86,12 @@ class Asn1 : public RefCountedObject {
     static Asn1* newUtcTime();                   // now
     static Asn1* newUtcTime2(const char* text);  // now, unless the text is longer than 4 characters
 
-    // Text as the older string types may hold it: the first three have 7 bits, the numeric one digits and spaces. They
-    // replace `out`, and are false when a character had to be left out.
+    // Text as the older string types may hold it: ia5 has all of ASCII, visible no control characters, printable
+    // letters, digits and " '()+,-./:=?", numeric digits and spaces. They replace `out`, and are false when a character
+    // had to be left out.
     static bool utf8_to_ia5(const char* utf8, StringBuffer& out);
-    static bool utf8_to_visible(const char* utf8, StringBuffer& out) { return utf8_to_ia5(utf8, out); }
-    static bool utf8_to_printable(const char* utf8, StringBuffer& out) { return utf8_to_ia5(utf8, out); }
+    static bool utf8_to_visible(const char* utf8, StringBuffer& out);
+    static bool utf8_to_printable(const char* utf8, StringBuffer& out);
     static bool utf8_to_numeric(const char* utf8, StringBuffer& out);
     static bool utf8_to_t61(const char* utf8, DataBuffer& out);
 
@@ -172,7 +175,7 @@ class Asn1 : public RefCountedObject {
     const unsigned char* content() const { return m_length <= sizeof m_inline ? m_inline : m_octets; }
 
     static Asn1* decodeFirst(const unsigned char* data, unsigned int length, bool decodeNested, unsigned int& consumed,
-                             LogBase& log);
+                             LogBase& log, bool onlyWhole = false);
     bool decodeToAsn_new(const unsigned char* data, unsigned int length, int maxCount, bool decodeNested,
                          unsigned int& consumed, Decoding& state);
     bool decodeContent(const unsigned char* data, unsigned int length, bool decodeNested, unsigned int& consumed,

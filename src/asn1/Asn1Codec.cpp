@@ -27,6 +27,8 @@ struct Asn1::Decoding {
     int level = 0;
     bool isFatal = false;
     bool reported = false;
+    bool isWhole = true;     // no element inside another is broken
+    bool metItsEnd = false;  // the last level read ended in end-of-contents octets
 };
 
 // ---- Decoding ----
@@ -36,17 +38,23 @@ Asn1* Asn1::DecodeToAsn(const unsigned char* data, unsigned int length, unsigned
     return decodeFirst(data, length, true, consumed, log);
 }
 
+Asn1* Asn1::DecodeWholeToAsn(const unsigned char* data, unsigned int length, unsigned int& consumed, LogBase& log) {
+    LogContextExitor context(log, "DecodeToAsn");
+    return decodeFirst(data, length, true, consumed, log, true);
+}
+
 Asn1* Asn1::DecodeToAsn_1Step(const unsigned char* data, unsigned int length, LogBase& log) {
     unsigned int consumed;
     return decodeFirst(data, length, false, consumed, log);
 }
 
 Asn1* Asn1::decodeFirst(const unsigned char* data, unsigned int length, bool decodeNested, unsigned int& consumed,
-                        LogBase& log) {
+                        LogBase& log, bool onlyWhole) {
     Decoding state(log);
     Asn1* holder = newSequence();
     if (!holder) return nullptr;
-    const bool ok = holder->decodeToAsn_new(data, length, 1, decodeNested, consumed, state) && !state.isFatal;
+    bool ok = holder->decodeToAsn_new(data, length, 1, decodeNested, consumed, state) && !state.isFatal;
+    if (ok && onlyWhole && !state.isWhole) ok = state.fail("An ASN.1 element inside is damaged.");
     Asn1* first = ok ? holder->getAsnPart(0) : nullptr;
     if (first) first->incRefCount();
     holder->decRefCount();
@@ -68,6 +76,7 @@ bool Asn1::DecodeInner(bool decodeNested, LogBase& log) {
 bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int maxCount, bool decodeNested,
                            unsigned int& consumed, Decoding& state) {
     consumed = 0;
+    state.metItsEnd = false;
     if (!data) return state.fail("There are no ASN.1 data.");
     if (length < 2) return state.fail("The data end within an ASN.1 element, or are no ASN.1.");
     if (state.level == kMostLevels) return state.giveUp("ASN.1 is nested too deeply.");
@@ -83,6 +92,7 @@ bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int m
         const unsigned int start = consumed + header.headerLength;
         if (header.endOfContents) {
             consumed = start;
+            state.metItsEnd = true;
             return true;
         }
         if (header.contentLength > length - start) {
@@ -103,6 +113,7 @@ bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int m
         if (!part->decodeContent(data + start, header.indefinite ? length - start : header.contentLength, decodeNested,
                                  consumed, state))
             return false;
+        state.metItsEnd = false;
         if (count == maxCount || length - consumed < 2) return true;
     }
 }
@@ -116,6 +127,7 @@ bool Asn1::decodeContent(const unsigned char* data, unsigned int length, bool de
         unsigned int decoded;
         decodeToAsn_new(data, length, 0, decodeNested, decoded, state);
         --state.level;
+        if (m_indefinite ? !state.metItsEnd : decoded != length) state.isWhole = false;
         if (m_indefinite) used = decoded;
     } else if (!setContent(data, length)) {
         return state.giveUp("Out of memory");

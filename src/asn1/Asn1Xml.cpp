@@ -33,7 +33,8 @@ static Asn1* bitsOf(const TreeNode& element, const DataBuffer& octets, LogBase& 
     return Asn1::newUniversal(Asn1::kBitString, true, content.getData2(), content.getSize());
 }
 
-// Text elements; UTF-8 where the named type lacks a character.
+// Text elements; UTF-8 where the named type lacks a character. What certificates have in use, such as "*" in a
+// PrintableString, keeps its type.
 static Asn1* stringOf(const char* tag, const StringBuffer& text) {
     static const struct {
         const char* tag;

@@ -1,14 +1,19 @@
 #include "asn1/ClsAsn.h"
 
+#include <algorithm>
+#include <cstring>
 #include <new>
 #include <utility>
 
 #include "asn1/Asn1Build.h"
 #include "asn1/Asn1Owner.h"
+#include "asn1/BerSlice.h"
 #include "asn1/Der.h"
 #include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/log/FailWith.h"
+#include "core/text/_zvUtf.h"
+#include "core/time/ZelvaneSysTime.h"
 #include "objects/ClsBinData.h"
 
 namespace {
@@ -22,20 +27,29 @@ constexpr struct StringType {
                     {"visible", Asn1::kVisibleString, "utf-8"}, {"numeric", Asn1::kNumericString, "utf-8"},
                     {"bmp", Asn1::kBmpString, "utf-16be"},      {"universal", Asn1::kUniversalString, "utf-32be"}};
 
+// A BMPString has no characters above U+FFFF.
+bool hasSurrogate(const DataBuffer& utf16Be) {
+    for (unsigned int i = 0; i < utf16Be.getSize(); i += 2)
+        if ((utf16Be.byteAt(i) & 0xF8) == 0xD8) return true;
+    return false;
+}
+
 // The content that a node with this tag has for a text; UTF-8 in what is no string.
 bool textToContent(unsigned int tag, const XString& text, DataBuffer& out) {
     StringBuffer kept;
     switch (tag) {
         case Asn1::kIa5String:
-        case Asn1::kPrintableString:
-        case Asn1::kVisibleString:
             return Asn1::utf8_to_ia5(text.getUtf8(), kept) && out.append(kept);
+        case Asn1::kPrintableString:
+            return Asn1::utf8_to_printable(text.getUtf8(), kept) && out.append(kept);
+        case Asn1::kVisibleString:
+            return Asn1::utf8_to_visible(text.getUtf8(), kept) && out.append(kept);
         case Asn1::kNumericString:
             return Asn1::utf8_to_numeric(text.getUtf8(), kept) && out.append(kept);
         case Asn1::kT61String:
             return Asn1::utf8_to_t61(text.getUtf8(), out);
         case Asn1::kBmpString:
-            return text.getConverted("utf-16be", out);
+            return text.getConverted("utf-16be", out) && !hasSurrogate(out);
         case Asn1::kUniversalString:
             return text.getConverted("utf-32be", out);
         default:
@@ -270,6 +284,18 @@ bool ClsAsn::AppendString(const XString& stringType, const XString& text) {
     return failWith(m_log, "Unknown string type.");
 }
 
+// YYMMDDhhmm, perhaps with seconds, and then Z or an offset such as +0100.
+static bool isUtcTime(const StringBuffer& text, LogBase& log) {
+    static constexpr char kDigits[] = "0123456789";
+    const Asn1Owner item(Asn1::newAsnString(Asn1::kUtcTime, text.getString()));
+    DataBuffer der;
+    ZelvaneSysTime time;
+    if (!item || !item->EncodeToDer(der, false, log) || !BerSlice(der).getTime(time)) return false;
+    const char* const zone = text.getString() + strspn(text.getString(), kDigits);
+    const bool isOffset = (*zone == '+' || *zone == '-') && strspn(zone + 1, kDigits) == 4 && !zone[5];
+    return isOffset || strcmp(zone, "Z") == 0;
+}
+
 bool ClsAsn::AppendTime(const XString& timeType, const XString& dateTime) {
     MethodCall call(*this, "AppendTime");
     StringBuffer type(timeType.getUtf8()), value(dateTime.getUtf8());
@@ -278,7 +304,9 @@ bool ClsAsn::AppendTime(const XString& timeType, const XString& dateTime) {
     m_log.LogDataSb("type", type);
     m_log.LogDataSb("value", value);
     if (type.equalsIgnoreCase("generalized")) return failWith(m_log, "GeneralizedTime not yet supported.");
-    return append(Asn1::newUtcTime2(value.getString()));
+    if (value.getSize() == 0 || value.equalsIgnoreCase("now")) return append(Asn1::newUtcTime());
+    return isUtcTime(value, m_log) ? append(Asn1::newAsnString(Asn1::kUtcTime, value.getString()))
+                                   : failWith(m_log, "This is no UTCTime such as \"240305090703Z\".");
 }
 
 static bool isTag(int tag, LogBase& log) { return tag >= 0 || failWith(log, "The number of a tag isn't negative."); }
@@ -329,12 +357,23 @@ bool ClsAsn::AppendSet2() {
 
 // ---- Loading ----
 
+// A letter is an identifier too, and the next one a length: what tells text from an item is that it goes on as text.
+static bool isText(const DataBuffer& data) {
+    const unsigned char* const begin = data.getData2();
+    const auto isTextByte = [](unsigned char c) { return c >= ' ' || (c >= '\t' && c <= '\r'); };
+    return std::all_of(begin, begin + data.getSize(), isTextByte) && _zvUtf::isWellFormedUtf8(begin, data.getSize());
+}
+
 bool ClsAsn::load(const DataBuffer& der) {
     m_log.LogDataUint32("numBytesIn", der.getSize());
+    hold(nullptr);
+    if (der.beginsWith("-----BEGIN ", 11)) return failWith(m_log, "This is PEM, not DER.");
     unsigned int consumed = 0;
-    hold(Asn1::DecodeToAsn(der.getData2(), der.getSize(), consumed, m_log));
+    hold(Asn1::DecodeWholeToAsn(der.getData2(), der.getSize(), consumed, m_log));
     m_log.LogDataUint32("numBytesConsumed", consumed);
-    return m_node != nullptr;
+    if (!m_node || consumed == der.getSize() || !isText(der)) return m_node != nullptr;
+    hold(nullptr);
+    return failWith(m_log, "This is text, not DER.");
 }
 
 bool ClsAsn::LoadBinary(const DataBuffer& der) {

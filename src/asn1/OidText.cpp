@@ -59,7 +59,7 @@ bool oidTextToOctets(const char* text, DataBuffer& out) {
     if (!findArc(text, digits, count) || *text != '.' || count > 9) return false;
     unsigned int first = 0;
     for (int i = 0; i < count; ++i) first = first * 10 + static_cast<unsigned int>(digits[i] - '0');
-    if (first > UINT32_MAX / 40) return false;
+    if (first > 2) return false;
 
     for (unsigned int add = 40 * first;; add = 0) {
         ++text;  // the dot
@@ -70,7 +70,9 @@ bool oidTextToOctets(const char* text, DataBuffer& out) {
         if (*text != '.') break;
     }
     while (isBlank(*text) || *text == '\r' || *text == '\n') ++text;
-    return *text == 0 && out.append(octets);
+    // Below 0 and 1 the second arc ends at 39: a larger one would be read as that of another root.
+    const bool isInRoot = first == 2 || octets.firstByte() < 40 * (first + 1);
+    return *text == 0 && isInRoot && out.append(octets);
 }
 
 // ---- Octets to text ----

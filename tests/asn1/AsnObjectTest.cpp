@@ -25,6 +25,8 @@ TEST(AsnObject, AppendsEachKind) {
     EXPECT_FALSE(asn->AppendOid("x"_x) || asn->AppendOctets("300"_x, "declist"_x) ||
                  asn->AppendContextConstructed(-1) || asn->AppendString("utf-8"_x, "a"_x) ||
                  asn->AppendTime("Generalized"_x, ""_x));
+    for (const char* noTime : {"yesterday", "2401", "241305090703Z", "240305090703", "240305090703+01"})
+        EXPECT_FALSE(asn->AppendTime("utc"_x, Text(noTime))) << noTime;
     const string expected =
         toHex(cms::der(0x30, fromHex("02020080 02020080 030200ff 0400 0101ff 0500 06022a03 a000 9f1f020102 3100 170d") +
                                  "240305090703Z"));
@@ -54,6 +56,47 @@ TEST(AsnObject, Strings) {
         item->put_ContentStr("2"_x);
         EXPECT_EQ(textOf(Asn(list->GetSubItem(0))), "2") << c.type;
     }
+}
+
+TEST(AsnObject, TypesLackCharacters) {
+    const struct {
+        const char *type, *fits, *lacks;
+    } cases[] = {{"printable", "Az09 '()+,-./:=?", "@*_&\""},
+                 {"visible", " @~", "\n\x7F"},
+                 {"ia5", "\n\x7F", "\xC3\xA9"},
+                 {"numeric", "0 9", "-a"},
+                 {"bmp", "\xEF\xBF\xBD", "\xF0\x9F\x98\x80"}};
+    for (const auto& c : cases) {
+        const Asn list;
+        EXPECT_TRUE(list->AppendString(Text(c.type), Text(c.fits))) << c.type;
+        EXPECT_EQ(textOf(Asn(list->GetSubItem(0))), c.fits);
+        for (const char* p = c.lacks; *p; p += c.lacks[0] & 0x80 ? strlen(p) : 1)
+            EXPECT_FALSE(list->AppendString(Text(c.type), Text(string(p, *p & 0x80 ? strlen(p) : 1).c_str()))) << p;
+    }
+}
+
+// Each begins with what could be an identifier and a length.
+TEST(AsnObject, OnlyWholeItemsAreLoaded) {
+    const string line =
+        "Hello world, this is a text that is longer than the letter e would be as a length, which is 101. ";
+    const struct {
+        string data;
+        const char* message;
+    } cases[] = {{"-----BEGIN CERTIFICATE-----\n" + line, "This is PEM, not DER."},
+                 {"<!DOCTYPE html>\n<html><head><title>" + line, "no ASN.1"},
+                 {line + line, "This is text, not DER."},
+                 {fromHex("3006 020105 0409 00"), "within an ASN.1 element"},
+                 {fromHex("3004 020105 04"), "damaged"},
+                 {fromHex("3005 0000 020105"), "damaged"},
+                 {fromHex("3080 020105"), "damaged"}};
+    for (const auto& c : cases) {
+        const Asn asn;
+        EXPECT_FALSE(asn->LoadBinary(Bytes(c.data))) << c.data;
+        EXPECT_TRUE(asn.logged(c.message)) << c.message;
+    }
+    const Asn asn;
+    EXPECT_TRUE(asn->LoadBinary(Bytes(fromHex("3080 020105 0000 ffff"))));
+    EXPECT_EQ(hexOf(asn), "3003020105");
 }
 
 TEST(AsnObject, Contents) {

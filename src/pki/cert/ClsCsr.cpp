@@ -194,8 +194,9 @@ bool ClsCsr::setField(const char* oid, const XString& value, const char* typeNam
         const unsigned int tag = type.containsSubstringNoCase("IA5")         ? Asn1::kIa5String
                                  : type.containsSubstringNoCase("Printable") ? Asn1::kPrintableString
                                                                              : Asn1::kUtf8String;
-        const bool converted =
-            tag == Asn1::kUtf8String ? text.setString(value.getUtf8()) : Asn1::utf8_to_ia5(value.getUtf8(), text);
+        const bool converted = tag == Asn1::kUtf8String  ? text.setString(value.getUtf8())
+                               : tag == Asn1::kIa5String ? Asn1::utf8_to_ia5(value.getUtf8(), text)
+                                                         : Asn1::utf8_to_printable(value.getUtf8(), text);
         if (!converted ||
             !DerFrame(der)
                  .append(sequenceOf({Asn1::newOid(oid), Asn1::newAsnString(tag, text.getString())}))
