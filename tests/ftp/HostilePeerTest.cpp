@@ -13,6 +13,7 @@
 #include "peers/PeerServer.h"
 #include "peers/ScriptedServer.h"
 #include "peers/TestCa.h"
+#include "support/AnsiCodePage.h"
 
 namespace {
 
@@ -182,6 +183,71 @@ TEST(FtpHostilePeer, PatternsWorkWithoutTheServer) {
     client->put_PreferNlst(true);
     client->put_ListPattern(x("a*"));
     EXPECT_EQ(client->GetDirCount(nullptr), 1);
+}
+
+// What an application has changed shows as soon as it asks for the number of entries again, but for one that is still
+// going through them.
+TEST(FtpHostilePeer, OwnChangesShowAndIndexesStay) {
+    FakeServer server;
+    std::map<std::string, std::string> files;
+    server.on("LIST", [&](Conversation& control, const std::string&) {
+        std::string lines;
+        for (const auto& [name, content] : files)
+            lines += "-rw-r--r-- 1 a b " + std::to_string(content.size()) + " Jan 1 2020 " + name + "\r\n";
+        control.send("150 here\r\n");
+        server.playData(FakeServer::sends(lines));
+        control.send("226 done\r\n");
+    });
+    server.on("STOR", [&](Conversation& control, const std::string& name) {
+        control.send("150 go on\r\n");
+        server.playData([&](Conversation& data) { files[name] = data.readToEnd(); });
+        control.send("226 done\r\n");
+    });
+    server.on("DELE", [&](Conversation& control, const std::string& name) {
+        control.send(files.erase(name) ? "250 gone\r\n" : "550 no such file\r\n");
+    });
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    const auto nameAt = [&client](int index) {
+        XString name;
+        return client->GetFilename(index, name, nullptr) ? std::string(name.getUtf8()) : "(none)";
+    };
+    const auto deleteAt = [&](int index) {
+        const std::string name = nameAt(index);
+        EXPECT_EQ(client->GetSizeByName64(x(name), nullptr), 1) << name;
+        EXPECT_TRUE(client->DeleteRemoteFile(x(name), nullptr)) << name;
+    };
+    EXPECT_EQ(client->GetDirCount(nullptr), 0);
+    for (const char* name : {"a", "b", "c", "d"}) EXPECT_TRUE(client.put(name, "1"));
+    EXPECT_TRUE(client->GetDirCount(nullptr) == 4 && client->get_NumFilesAndDirs() == 4 && nameAt(3) == "d");
+    EXPECT_TRUE(client.put("b", "4444") && client->GetSizeByName64(x("b"), nullptr) == 4);
+    EXPECT_TRUE(client->GetDirCount(nullptr) == 4 && client->GetSize64(1, nullptr) == 4);
+
+    const std::function<void()> loops[] = {
+        [&] {
+            for (int i = 0, n = client->GetDirCount(nullptr); i < n; ++i) deleteAt(i);
+        },
+        [&] {
+            for (int i = 0; i < client->GetDirCount(nullptr); ++i) deleteAt(i);
+        },
+        [&] {
+            for (int i = 0; i < client->get_NumFilesAndDirs(); ++i) deleteAt(i);
+        },
+        [&] {
+            for (int i = client->GetDirCount(nullptr); i-- > 0;) deleteAt(i);
+        },
+        [&] {
+            for (int most = 9; most-- > 0 && client->GetDirCount(nullptr) > 0;) deleteAt(0);
+        },
+    };
+    for (const auto& deleteAll : loops) {
+        SCOPED_TRACE(&deleteAll - loops);
+        for (const char* name : {"a", "b", "c"}) EXPECT_TRUE(client.put(name, "1"));
+        files.erase("d");
+        deleteAll();
+        EXPECT_TRUE(files.empty());
+        EXPECT_EQ(client->GetDirCount(nullptr), 0);
+    }
 }
 
 TEST(FtpHostilePeer, NoNameLeavesTheFolder) {
@@ -545,6 +611,31 @@ TEST(FtpLoginPeer, ProxyMethods) {
     client->put_ProxyMethod(1);
     EXPECT_FALSE(client->Connect(nullptr));
     EXPECT_EQ(client->get_ConnectFailReason(), 301);
+}
+
+// With the environment's charset alone, a scheduled job would be refused where a terminal gets in.
+TEST(FtpLoginPeer, LettersGoAsTheServerReadsThem) {
+    const AnsiCodePage western(1252);
+    const struct {
+        const char *features, *charset, *password, *sent;
+    } cases[] = {
+        {"211-Features\r\n UTF8\r\n211 End", "", "é", "FEAT\r\nUSER jö\r\nPASS é\r\n"},
+        {"530 first log in", "", "é", "FEAT\r\nUSER j\xF6\r\nPASS \xE9\r\n"},
+        {"530 first log in", "", "é文", "FEAT\r\nUSER jö\r\nPASS é文\r\n"},
+        {"530 first log in", "utf-8", "é", "USER jö\r\nPASS é\r\n"},
+        {"211-Features\r\n UTF8\r\n211 End", "windows-1252", "é", "USER j\xF6\r\nPASS \xE9\r\n"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.sent);
+        FakeServer server;
+        server.on("FEAT", c.features);
+        FtpClient client(server.port(), "jö", c.password);
+        if (*c.charset) client->put_CommandCharset(x(c.charset));
+        for (const int connection : {0, 1}) {  // what the last login has found out doesn't change the next one
+            ASSERT_TRUE(client->Connect(nullptr));
+            EXPECT_EQ(server.commands(connection).find(c.sent), 0u) << server.commands(connection);
+        }
+    }
 }
 
 TEST(FtpLoginPeer, OneTimePasswords) {

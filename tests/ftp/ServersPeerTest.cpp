@@ -427,6 +427,7 @@ TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
         EXPECT_FALSE(client->PutFile(x(server.served("large")), x("copy"), &listener));
         EXPECT_EQ(client.get("small"), "s");
         for (const char* name : {"small", "large"}) EXPECT_FALSE(client->GetFile(x(name), x("/dev/full"), nullptr));
+        EXPECT_FALSE(client.log().find("cause: The server has answered") != std::string::npos) << client.log();
         EXPECT_EQ(client.get("small"), "s");
         fs::create_directory(client.local.path("dir"));
         EXPECT_FALSE(client->GetFile(x("small"), x(client.local.path("dir")), nullptr));

@@ -50,6 +50,7 @@ struct _zvFtp2::Reception {
     int64_t mostBytes = INT64_MAX;
 
     int64_t numBytes = 0;
-    bool ended = false;     // all that the server has sent is in the output
-    bool endIsSure = true;  // false where somebody on the way could have cut it off unnoticed
+    bool ended = false;        // all that the server has sent is in the output
+    bool stoppedHere = false;  // by what takes the data, such as a full disk
+    bool endIsSure = true;     // false where somebody on the way could have cut it off unnoticed
 };

@@ -31,6 +31,7 @@ struct FtpSettings {
     std::atomic<bool> m_autoOptsUtf8{true};
     std::atomic<bool> m_keepSessionLog{false};
     SharedText m_commandCharset{"ansi"};
+    SharedText m_chosenCharset;  // what the application has set for commands; each connection begins with it
 
     // ---- Data connections ----
     std::atomic<bool> m_passive{true};

@@ -155,6 +155,7 @@ class _zvFtp2 : public FtpSettings {
 
     FtpListing m_listing;
     std::atomic<bool> m_dirCacheFresh{false};
+    std::atomic<bool> m_filesChanged{false};  // by our own commands, since the last listing
 
     // ---- What the application sets and reads ----
 
@@ -216,6 +217,7 @@ class _zvFtp2 : public FtpSettings {
     void setFeatures(bool proxyInUse, const StringBuffer& reply);
     bool sendUserPassUtf8(const char* user, const char* pass, const char* acct, const FtpIo& io);
     bool tellProxy(const FtpProxy& proxy, const FtpIo& io);
+    void chooseLoginCharset(const StringBuffer& user, const StringBuffer& password, const FtpIo& io);
     bool afterSuccessfulLogin(const FtpIo& io);
 
     // Data connections

@@ -30,6 +30,7 @@ void _zvFtp2::forgetServer() {
     m_listedNames.hashClear();
     m_listedTildes.hashClear();
     m_dirCacheFresh = false;
+    if (const StringBuffer chosen = m_chosenCharset.copy(); chosen.getSize() > 0) m_commandCharset.setString(chosen);
 }
 
 bool _zvFtp2::ftpConnect(const FtpProxy& proxy, const FtpIo& io) {

@@ -62,6 +62,7 @@ void _zvFtp2::receiveData(FtpDataConnection& data, _zvOutput& output, Reception&
         if (!(m_modeZActive
                   ? inflater.inflateBlock(chunk.getData2(), chunk.getSize(), bytesLeft, counter, params, io.log)
                   : counter.writeDb(chunk, params, io.log))) {
+            reception.stoppedHere = true;
             io.log.LogError(io.isAborted() ? "Data read aborted by application"
                                            : "Failed to send received data to output.");
             return;
@@ -132,7 +133,12 @@ bool _zvFtp2::receiveFile(Retrieval& retrieval, FtpDataConnection& data, _zvOutp
             "likely did not actually receive the entire file.");
     }
 
-    if (!readFinalReply(data, io)) return failWith(io.log, "No final status reply.");
+    {
+        // Its complaint that we have broken off would be taken for the cause.
+        const MutedLog muted(io.log, reception.stoppedHere || io.isAborted());
+        if (!readFinalReply(data, io)) return failWith(io.log, "No final status reply.");
+    }
+    if (reception.stoppedHere) return false;
     if (!data.finalReply.isSuccess()) {
         io.log.LogError("Reply status code indicates an error.");
         io.log.LogDataSb("statusReply", data.finalReply.text);

@@ -71,21 +71,34 @@ bool _zvFtp2::afterSuccessfulLogin(const FtpIo& io) {
     return true;
 }
 
+// Otherwise the environment's charset decides whether a name with an accent is let in.
+void _zvFtp2::chooseLoginCharset(const StringBuffer& user, const StringBuffer& password, const FtpIo& io) {
+    if (user.is7bit(0) && password.is7bit(0)) return;
+    FtpReply features;
+    const bool mayAsk = m_chosenCharset.copy().getSize() == 0 && m_autoFeat && !hasQuirk(kNoFeat);
+    if (mayAsk && simpleCommandUtf8("FEAT", nullptr, features, io) && features.text.containsSubstringNoCase("UTF8"))
+        m_commandCharset.setString("utf-8");
+
+    StringBuffer bytes;
+    bytes.setSecureBuf(true);
+    const StringBuffer charset = m_commandCharset.copy();
+    if (appendNameBytes(user, charset.getString(), bytes) && appendNameBytes(password, charset.getString(), bytes))
+        return;
+    io.log.LogInfo("Auto-setting command charset to utf-8 because it lacks a letter of the username or password.");
+    m_commandCharset.setString("utf-8");
+}
+
 bool _zvFtp2::Login(const FtpIo& io) {
     LogContextExitor context(io.log, "Login");
     m_loginVerified = false;
     const StringBuffer user = m_username.copy();
-    if (StringBuffer bytes; !appendNameBytes(user, m_commandCharset.copy().getString(), bytes)) {
-        io.log.LogInfo(
-            "Auto-setting command charset to utf-8 because username cannot be converted to the command charset.");
-        m_commandCharset.setString("utf-8");
-    }
+    XString password;
+    get_FtpPassword(password);
+    chooseLoginCharset(user, password.getUtf8Sb(), io);
 
     FtpReply reply;
     if (!exchange("USER", user.getString(), reply, io)) return false;
     if (reply.wantsMore()) {
-        XString password;
-        get_FtpPassword(password);
         if (!answerChallenge(reply, password, io.log) || !exchange("PASS", password.getUtf8(), reply, io)) return false;
     }
     if (reply.wantsMore() && !exchange("ACCT", m_account.copy().getString(), reply, io)) return false;

@@ -100,7 +100,8 @@ void ClsFtp2::put_ProxyPassword(const XString& password) {
 
 void ClsFtp2::put_CommandCharset(const XString& text) {
     const StringBuffer charset = keywordOf(text);
-    m_ftp.m_commandCharset.setString(charset.equals("utf8") ? "utf-8" : charset.getString());
+    for (SharedText* const setting : {&m_ftp.m_commandCharset, &m_ftp.m_chosenCharset})
+        setting->setString(charset.equals("utf8") ? "utf-8" : charset.getString());
 }
 
 void ClsFtp2::put_DataProtection(const XString& text) {
