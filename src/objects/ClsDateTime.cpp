@@ -5,6 +5,7 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
+#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/XString.h"
 #include "core/time/_zvDateParser.h"
@@ -141,11 +142,18 @@ long long ClsDateTime::GetAsDateTimeTicks(bool local) const {
 
 // ---- Records ----
 
-bool ClsDateTime::SetFromSystemTime(bool local, const _SYSTEMTIME& t) {
-    CritSecExitor lock(this);
-    m_sysTime.clear();
-    m_sysTime.fromSYSTEMTIME(t, local);
+bool ClsDateTime::setFromParts(const char* method, const ZelvaneSysTime& t) {
+    MethodCall call(*this, method);
+    if (!_zvDateParser::exists(t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute, t.m_second))
+        return failWith(m_log, "There is no such day or time of day.");
+    m_sysTime.copyFrom(t);
     return true;
+}
+
+bool ClsDateTime::SetFromSystemTime(bool local, const _SYSTEMTIME& t) {
+    ZelvaneSysTime parts;
+    parts.fromSYSTEMTIME(t, local);
+    return setFromParts("SetFromSystemTime", parts);
 }
 
 bool ClsDateTime::GetAsSystemTime(bool local, _SYSTEMTIME& out) const {
@@ -156,11 +164,10 @@ bool ClsDateTime::GetAsSystemTime(bool local, _SYSTEMTIME& out) const {
 }
 
 bool ClsDateTime::SetFromTmStruct(bool local, const tm& t) {
-    CritSecExitor lock(this);
-    m_sysTime.clear();
-    m_sysTime.fromTmStruct(local, t);
-    m_sysTime.m_isDst = t.tm_isdst;
-    return true;
+    ZelvaneSysTime parts;
+    parts.fromTmStruct(local, t);
+    parts.m_isDst = t.tm_isdst;
+    return setFromParts("SetFromTmStruct", parts);
 }
 
 void ClsDateTime::GetAsTmStruct(bool local, tm& out) const {
@@ -224,18 +231,16 @@ int ClsDateTime::GetDosDateLow(bool local) const {
 }
 
 bool ClsDateTime::SetFromDtObj(const ClsDtObj& record) {
-    CritSecExitor lock(this);
-    m_sysTime.clear();
-    m_sysTime.m_year = static_cast<uint16_t>(record.m_year);
-    m_sysTime.m_month = static_cast<uint16_t>(record.m_month);
-    m_sysTime.m_day = static_cast<uint16_t>(record.m_day);
-    m_sysTime.m_hour = static_cast<uint16_t>(record.m_hour);
-    m_sysTime.m_minute = static_cast<uint16_t>(record.m_minute);
-    m_sysTime.m_second = static_cast<uint16_t>(record.m_second);
-    m_sysTime.m_dayOfWeek =
-        static_cast<uint16_t>(_zvDateParser::DayOfWeek(m_sysTime.m_year, m_sysTime.m_month, m_sysTime.m_day));
-    m_sysTime.m_local = !record.m_utc;
-    return true;
+    ZelvaneSysTime parts;
+    parts.m_year = static_cast<uint16_t>(record.m_year);
+    parts.m_month = static_cast<uint16_t>(record.m_month);
+    parts.m_day = static_cast<uint16_t>(record.m_day);
+    parts.m_hour = static_cast<uint16_t>(record.m_hour);
+    parts.m_minute = static_cast<uint16_t>(record.m_minute);
+    parts.m_second = static_cast<uint16_t>(record.m_second);
+    parts.m_dayOfWeek = static_cast<uint16_t>(_zvDateParser::DayOfWeek(parts.m_year, parts.m_month, parts.m_day));
+    parts.m_local = !record.m_utc;
+    return setFromParts("SetFromDtObj", parts);
 }
 
 void ClsDateTime::sysTimeToDtObj(ZelvaneSysTime& t, bool local, ClsDtObj& out) {
@@ -293,8 +298,7 @@ static bool parseCompact(const StringBuffer& timestamp, ZelvaneSysTime& t) {
     const char* format = size == kShort ? "%2d%2d%2d%2d%2d%2d" : "%4d%2d%2d%2d%2d%2d";
     if (sscanf(text.getString(), format, &year, &month, &day, &hour, &minute, &second) != 6) return false;
     if (size == kShort) year += year <= 70 ? 2000 : 1900;
-    if (day < 1 || day > _zvDateParser::daysInMonth(year, month) || hour > 23 || minute > 59 || second > 60)
-        return false;
+    if (!_zvDateParser::exists(year, month, day, hour, minute, second)) return false;
     t.fromUnixTime(false, _zvDateParser::daysSince1970(year, month, day) * 86400 + hour * 3600 + minute * 60 + second);
     return true;
 }

@@ -93,6 +93,8 @@ class ClsDateTime : public ClsBase {
     static void sysTimeToDtObj(ZelvaneSysTime& t, bool local, ClsDtObj& out);  // converts t in place
 
   private:
+    // False, and nothing changes, when there is no such time.
+    bool setFromParts(const char* method, const ZelvaneSysTime& t);
     static void convert(ZelvaneSysTime& t, bool local);
     void toDosDate(bool local, unsigned short& date, unsigned short& time) const;
 

@@ -273,6 +273,44 @@ TEST(DateTime, KnowsTheZonesOfMailAndRefusesOthers) {
     }
 }
 
+TEST(DateTime, RefusesTimesThatDontExist) {
+    static const struct {
+        int month, day, hour, minute, second;
+        bool exists;
+    } cases[] = {{2, 29, 23, 59, 59, true}, {12, 31, 23, 59, 60, true}, {2, 30, 0, 0, 0, false},
+                 {4, 31, 0, 0, 0, false},   {3, 5, 25, 0, 0, false},    {3, 5, 7, 61, 0, false},
+                 {3, 5, 7, 0, 61, false}};
+    static const char* const kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                          "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    for (const auto& c : cases) {
+        char text[64];
+        snprintf(text, sizeof text, "%d %s 2024 %02d:%02d:%02d GMT", c.day, kMonths[c.month - 1], c.hour, c.minute,
+                 c.second);
+        SCOPED_TRACE(text);
+        ClsDateTime t;
+        EXPECT_EQ(t.SetFromRfc822(XString(text)), c.exists);
+
+        t.SetFromUnixTime64(false, 0);
+        tm fields{};
+        fields.tm_year = 124;
+        fields.tm_mon = c.month - 1;
+        fields.tm_mday = c.day;
+        fields.tm_hour = c.hour;
+        fields.tm_min = c.minute;
+        fields.tm_sec = c.second;
+        EXPECT_EQ(t.SetFromTmStruct(false, fields), c.exists);
+        _SYSTEMTIME parts{};
+        parts.wYear = 2024;
+        parts.wMonth = static_cast<uint16_t>(c.month);
+        parts.wDay = static_cast<uint16_t>(c.day);
+        parts.wHour = static_cast<uint16_t>(c.hour);
+        parts.wMinute = static_cast<uint16_t>(c.minute);
+        parts.wSecond = static_cast<uint16_t>(c.second);
+        EXPECT_EQ(t.SetFromSystemTime(false, parts), c.exists);
+        EXPECT_EQ(t.GetAsUnixTime64(false) == 0, !c.exists);
+    }
+}
+
 TEST(DateTime, DaylightSavingIsThatOfLocalTime) {
     Zone zone("Europe/Berlin");
     static const struct {

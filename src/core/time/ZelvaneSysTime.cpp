@@ -21,7 +21,7 @@ static constexpr long long kSecondsPerDay = 86400;
 
 void ZelvaneSysTime::clear() {
     m_year = m_month = m_dayOfWeek = m_day = m_hour = m_minute = m_second = m_milliseconds = 0;
-    m_local = m_unknownZone = false;
+    m_local = m_unknownZone = m_isCorrected = false;
     m_timeOfDayKnown = m_secondsKnown = true;
     m_isDst = -1;
 }
@@ -39,6 +39,7 @@ void ZelvaneSysTime::copyFrom(const ZelvaneSysTime& other) {
     m_timeOfDayKnown = other.m_timeOfDayKnown;
     m_secondsKnown = other.m_secondsKnown;
     m_unknownZone = other.m_unknownZone;
+    m_isCorrected = other.m_isCorrected;
     m_isDst = other.m_isDst;
 }
 
@@ -123,8 +124,9 @@ bool ZelvaneSysTime::setFromRfc822String(const char* text, LogBase& log) {
         log.LogData("cause", "The text is no date such as \"Mon, 28 Dec 2026 09:30:00 GMT\".");
         return false;
     }
-    if (!m_unknownZone) return true;
+    if (!m_unknownZone && !m_isCorrected) return true;
     log.LogData("date", text);
+    if (m_isCorrected) return failWith(log, "There is no such day or time of day.");
     return failWith(log, "The time zone's name isn't known. Write its offset, such as +0100.");
 }
 

@@ -32,7 +32,8 @@ class ZelvaneSysTime : public ZelvaneObject {
     // The same with a choice of two or four digits for the year.
     bool fromX509(const char* text, bool fourDigitYear);
     void fromDosDateTime(unsigned short date, unsigned short time);
-    // For what an application says: false also for a time zone that isn't known, which other readers take for UTC.
+    // For what an application says: false also for a time zone that isn't known, which other readers take for UTC, and
+    // for 31 February, which they take for March.
     bool setFromRfc822String(const char* text, LogBase& log);
     bool loadAnyFormat(bool local, const StringBuffer& text);
     bool addDays(int n);     // the result is local; false, and the same moment, beyond the calendar
@@ -74,5 +75,6 @@ class ZelvaneSysTime : public ZelvaneObject {
     bool m_timeOfDayKnown = true;  // directory listings may know less than a full time
     bool m_secondsKnown = true;
     bool m_unknownZone = false;
-    int m_isDst = -1;  // unknown until getIsDst finds out
+    bool m_isCorrected = false;  // the text that it was read from had a day or a time of day that doesn't exist
+    int m_isDst = -1;            // unknown until getIsDst finds out
 };

@@ -29,6 +29,11 @@ int _zvDateParser::daysInMonth(int year, int month) {
     return month == 2 && isLeapYear(year) ? 29 : days[month - 1];
 }
 
+bool _zvDateParser::exists(int year, int month, int day, int hour, int minute, int second) {
+    return day >= 1 && day <= daysInMonth(year, month) && hour >= 0 && hour < 24 && minute >= 0 && minute < 60 &&
+           second >= 0 && second <= 60;
+}
+
 // Both count in years that begin in March, so that the leap day comes last, and in eras of 400 years.
 static constexpr long long kDaysPerEra = 146097;
 static constexpr long long kDaysBefore1970 = 719468;  // since 0000-03-01
@@ -555,6 +560,7 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
                         minute * 60LL + second - offset * 60LL;
     t.fromUnixTime(false, seconds);
     t.m_unknownZone = !isKnownZone;
+    t.m_isCorrected = !_zvDateParser::exists(year, month + 1, day, hour, minute, second);
     return kRead;
 }
 

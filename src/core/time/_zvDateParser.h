@@ -34,7 +34,8 @@ class _zvDateParser {
 
     // ---- Reading
     // A text that is no date mostly leaves the current local time in t, and false. A zone whose name isn't known counts
-    // as UTC, and t.m_unknownZone says so.
+    // as UTC, and t.m_unknownZone says so. 31 February is 2 or 3 March, and 25:00 the next day; t.m_isCorrected says
+    // so.
     static bool parseRFC822Date(const char* text, ZelvaneSysTime& t, LogBase& log);
     // errCode, which may be null: 0, or 1 to 4 for the date, the T, the time or the offset.
     static bool AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& t, int* errCode);
@@ -42,6 +43,8 @@ class _zvDateParser {
     // ---- The calendar
     static int DayOfWeek(int year, int month, int day);
     static int daysInMonth(int year, int month);
+    // Whether there is such a day and time of day, which may be a leap second.
+    static bool exists(int year, int month, int day, int hour, int minute, int second);
     static long long daysSince1970(int year, int month, int day);
     static void dateFromDays(long long daysSince1970, int& year, int& month, int& day);
 
