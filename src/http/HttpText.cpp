@@ -34,16 +34,15 @@ bool checkFieldValue(const char* what, StringBuffer& value, LogBase& log) {
     return false;
 }
 
-// Such a URL was taken apart as if its scheme were the host.
 bool checkScheme(const UrlObject& url, LogBase& log) {
-    StringBuffer scheme(url.m_host);
-    scheme.append("://");
-    const char* const text = url.m_url.getString();
-    if (zvStrNICmp(text, scheme.getString(), scheme.getSize()) != 0 || zvStrNICmp(text, "http://", 7) == 0 ||
-        zvStrNICmp(text, "https://", 8) == 0)
-        return true;
+    StringBuffer scheme(url.m_url);
+    scheme.chopAtFirstChar(':');
+    const bool hasScheme = isHttpToken(scheme.getString()) && url.m_url.getSize() > scheme.getSize() + 3 &&
+                           strncmp(url.m_url.getString() + scheme.getSize(), "://", 3) == 0;
+    if (!hasScheme || scheme.equalsIgnoreCase("http") || scheme.equalsIgnoreCase("https")) return true;
+    scheme.toLowerCase();
     StringBuffer cause("The URL begins with neither http:// nor https://, but ");
-    cause.append(scheme);
+    cause.append2(scheme.getString(), "://");
     log.LogDataSb("cause", cause);
     return false;
 }

@@ -310,6 +310,13 @@ TEST(Classes, FailuresNameTheirCause) {
              ZvString page;
              return http.QuickGetStr(Text("htp://localhost/"), page);
          })},
+        {"The URL begins with neither http:// nor https://, but ftp://", {}, on<ZvHttpU>([](auto& http, int port) {
+             return http.Download(Text("FTP://127.0.0.1:" + std::to_string(port) + "/f"), Text("no/such.txt"));
+         })},
+        {"The URL begins with neither http:// nor https://, but file://", {}, on<ZvHttpU>([](auto& http, int) {
+             ZvString page;
+             return http.QuickGetStr(Text("file:///etc/passwd"), page);
+         })},
         {"The file does not exist: no/such.pdf", {}, on<ZvEmailU>([](auto& email, int) {
              return email.AddFileAttachment2(Text("no/such.pdf"), Text(""));
          })},

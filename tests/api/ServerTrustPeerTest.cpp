@@ -266,4 +266,22 @@ TEST(ServerTrustPeer, EveryClassReachesOnlyTheServerThatItNamed) {
     }
 }
 
+// TLS tells apart what a plain connection does.
+TEST(TlsPeer, ASilentServerIsNoBrokenOne) {
+    const ScriptedServer silent([](Conversation&c) { c.stall(); }), closing([](Conversation&c) { c.readLine(); });
+    const TlsRelay relay({&TestCa::shared().ecLeaf()}, {silent.port(), closing.port()});
+    const char* const kCauses[] = {"cause: Timed out: the other side has sent nothing for 50 milliseconds.",
+                                   "cause: The server has closed the connection without a whole answer."};
+    for (const int server : {0, 1}) {
+        ZvRestU rest;
+        ZvString answer, log;
+        rest.put_UncommonOptions(Text("NoSslCertVerify"));
+        ASSERT_TRUE(rest.Connect(Text("127.0.0.1"), relay.port(server + 1), true, false));
+        if (server == 0) rest.put_IdleTimeoutMs(50);
+        EXPECT_FALSE(rest.FullRequestNoBody(Text("GET"), Text("/"), answer));
+        rest.LastErrorText(log);
+        EXPECT_NE(string(log.getUtf8()).find(kCauses[server]), string::npos) << log.getUtf8();
+    }
+}
+
 }  // namespace

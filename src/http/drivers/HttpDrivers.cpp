@@ -12,6 +12,7 @@
 #include "http/HttpText.h"
 #include "http/request/_zvHttpRequest.h"
 #include "net/url/UrlObject.h"
+#include "objects/files/LocalPaths.h"
 
 // The three kinds of request: quick ones, full ones and downloads.
 
@@ -275,6 +276,7 @@ bool HttpConnectionRc::a_httpDownload(const char* url, HttpConnPool& pool, HttpC
     bytesAdded = 0;
     result.clearHttpResult();
     const XString place(path);
+    if (!mayHoldFile(place, log)) return false;
     XString begun;
     log.LogData("localFilePath", path);
     log.LogDataBool("localFileAlreadyExists", FileSys::fileExistsUtf8(path, nullptr, nullptr));

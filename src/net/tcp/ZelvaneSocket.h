@@ -86,6 +86,7 @@ class ZelvaneSocket {
     bool connectSocket(const StringBuffer& host, int port, const _clsTcp& options, SocketParams& params, LogBase& log);
     static void logConnectFailReason(int reason, LogBase& log);
     // As the cause: the other side was silent for so long, or has closed the connection. Nothing for other failures.
+    static StringBuffer whyNothingCame(const SocketParams& params, unsigned int waitedMs);
     static void logWhyNothingCame(const SocketParams& params, unsigned int waitedMs, LogBase& log);
     // Refuses a port outside 0 to 65,535 and a host with a space or a control character, which could write into the
     // request to a proxy.

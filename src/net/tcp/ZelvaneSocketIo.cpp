@@ -241,15 +241,21 @@ bool ZelvaneSocket::tcpSendString(const StringBuffer& text, unsigned int chunkSi
 
 // ---- Receiving ----
 
-void ZelvaneSocket::logWhyNothingCame(const SocketParams& params, unsigned int waitedMs, LogBase& log) {
+StringBuffer ZelvaneSocket::whyNothingCame(const SocketParams& params, unsigned int waitedMs) {
+    StringBuffer reason;
     if (params.hasOnlyTimeout()) {
-        StringBuffer cause("Timed out: the other side has sent nothing");
-        if (waitedMs > 0) cause.append_d(" for %d milliseconds", static_cast<int>(waitedMs));
-        cause.appendChar('.');
-        log.LogDataSb("cause", cause);
+        reason.append("Timed out: the other side has sent nothing");
+        if (waitedMs > 0) reason.append_d(" for %d milliseconds", static_cast<int>(waitedMs));
+        reason.appendChar('.');
     } else if (params.m_connectionClosed) {
-        log.LogData("cause", "The other side has closed the connection.");
+        reason.append("The other side has closed the connection.");
     }
+    return reason;
+}
+
+void ZelvaneSocket::logWhyNothingCame(const SocketParams& params, unsigned int waitedMs, LogBase& log) {
+    const StringBuffer cause = whyNothingCame(params, waitedMs);
+    if (cause.getSize() > 0) log.LogDataSb("cause", cause);
 }
 
 bool ZelvaneSocket::receiveOrPeek(void* buffer, unsigned int& n, bool peek, unsigned int waitMs, SocketParams& params,

@@ -10,6 +10,7 @@
 
 bool mayHoldFile(const XString& path, LogBase& log) {
     bool failed = false;
+    if (path.isEmpty()) return failWith(log, "The local path is empty.");
     return !FileSys::IsExistingDirectory(path, failed, nullptr) ||
            failWith(log, "The local path is that of a directory, not of a file.");
 }

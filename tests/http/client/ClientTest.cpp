@@ -203,6 +203,11 @@ TEST(HttpClient, DownloadsIntoFiles) {
     EXPECT_TRUE(http.Download(url, path, nullptr) && http.DownloadAppend(url, path, nullptr) &&
                 http.ResumeDownload(url, path, nullptr));
     EXPECT_EQ(TempDir::read(path.str()), "new+!");
+    for (const std::string& nowhere : {std::string(), dir.dir()}) {
+        EXPECT_FALSE(http.Download(url, X(nowhere), nullptr) || http.DownloadAppend(url, X(nowhere), nullptr) ||
+                     http.ResumeDownload(url, X(nowhere), nullptr));
+        EXPECT_EQ(http.get_LastStatus(), 0);
+    }
 
     ScriptedServer breaking(ScriptedServer::httpResponses({"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf"}));
     const X broken(breaking.url()), missing(dir.path("missing"));

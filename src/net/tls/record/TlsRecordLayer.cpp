@@ -126,6 +126,8 @@ TlsRecordLayer::Arrival TlsRecordLayer::refuse(TlsAlert alert, const char* error
 // Many peers close between records without close_notify. Within a record or a message, something is missing.
 bool TlsRecordLayer::noteReadFailure(const char* error, const TlsCall& call) {
     if (call.params.m_logTimeouts || !call.params.hasOnlyTimeout()) {
+        const StringBuffer reason = ZelvaneSocket::whyNothingCame(call.params, call.idleTimeoutMs);
+        if (reason.getSize() > 0) call.log.LogError(reason.getString());
         call.log.LogError(error);
         call.log.LogDataUint32("idleTimeoutMs", call.idleTimeoutMs);
         if (!m_readParams) ZelvaneSocket::logWhyNothingCame(call.params, call.idleTimeoutMs, call.log);
