@@ -19,7 +19,7 @@ bool ClsBinData::_toString(XString& out) const {
 }
 
 int ClsBinData::get_NumBytes() {
-    MethodCall call(*this, "NumBytes");
+    const PropertyRead read(*this);
     return static_cast<int>(m_data.getSize());
 }
 

@@ -83,12 +83,10 @@ void ClsPdf::put_LoadUserPassword(const XString& password) {
 }
 
 int ClsPdf::get_NumPages() {
-    MethodCall call(*this, "NumPages");
+    const PropertyRead read(*this);
     LogNull quiet;
     m_pages.walkPageTree(0, quiet);
-    if (m_pages.isWalked()) return static_cast<int>(m_pages.size());
-    m_log.LogError("Not all pages walked yet.");
-    return 0;
+    return m_pages.isWalked() ? static_cast<int>(m_pages.size()) : 0;
 }
 
 // ---- Signatures ----

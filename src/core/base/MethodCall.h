@@ -25,6 +25,20 @@ class MethodCall {
     ClsBase& m_object;
 };
 
+// The frame of a property that is read: the object's lock. Nothing is logged meanwhile, so that the log still tells of
+// the last method.
+class PropertyRead {
+  public:
+    explicit PropertyRead(ClsBase& object) : m_lock(&object), m_log(object.mlog()) { m_log.pushNullLogging(true); }
+    ~PropertyRead() { m_log.popNullLogging(); }
+    PropertyRead(const PropertyRead&) = delete;
+    PropertyRead& operator=(const PropertyRead&) = delete;
+
+  private:
+    CritSecExitor m_lock;
+    LogBase& m_log;
+};
+
 // An argument that holds a password or a private key is wiped when it goes. That changes only what becomes of its
 // memory.
 inline const XString& secret(const XString& argument) {

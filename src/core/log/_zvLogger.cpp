@@ -144,12 +144,13 @@ void _zvLogger::beginMethod(const char* name, Header header) {
 
 // Only a method that is neither timed nor written to a file as it goes can wait.
 void _zvLogger::beginUnusual(const char* name, Header header) {
+    if (m_nullLogging) return;
     PasswordRounds::beginCall();
     if (header == kWholeHeader) {
         clearLastJsonData();
         m_abortCurrent.store(false, std::memory_order_relaxed);
     }
-    if (m_nullLogging || m_verboseLogging || m_debugLogPath) {
+    if (m_verboseLogging || m_debugLogPath) {
         ClearLog();
         EnterContext(name, true);
         header == kWholeHeader ? ClsBase::logMethodHeader(ClsBase::m_progLang, *this)

@@ -16,8 +16,8 @@ ClsOAuth1::ClsOAuth1() {
 
 ClsOAuth1* ClsOAuth1::createNewCls() { return new (std::nothrow) ClsOAuth1; }
 
-void ClsOAuth1::getField(const char* accessor, const StringBuffer& field, XString& out) {
-    MethodCall call(*this, accessor);
+void ClsOAuth1::getField(const StringBuffer& field, XString& out) {
+    const PropertyRead read(*this);
     out.setFromSbUtf8(field);
 }
 

@@ -14,25 +14,25 @@ class ClsOAuth1 : public ClsBase {
     static ClsOAuth1* createNewCls();
 
     // ---- What is signed, and how ----
-    void get_OauthMethod(XString& out) { getField("get_OauthMethod", m_params.OauthMethod, out); }
+    void get_OauthMethod(XString& out) { getField(m_params.OauthMethod, out); }
     void put_OauthMethod(const XString& text) { putField("put_OauthMethod", text, m_params.OauthMethod); }
-    void get_OauthUrl(XString& out) { getField("get_OauthUrl", m_params.OauthUrl, out); }
+    void get_OauthUrl(XString& out) { getField(m_params.OauthUrl, out); }
     void put_OauthUrl(const XString& text) { putField("put_OauthUrl", text, m_params.OauthUrl); }
-    void get_OauthVersion(XString& out) { getField("get_OauthVersion", m_params.OauthVersion, out); }
+    void get_OauthVersion(XString& out) { getField(m_params.OauthVersion, out); }
     void put_OauthVersion(const XString& text) { putField("put_OauthVersion", text, m_params.OauthVersion); }
-    void get_ConsumerKey(XString& out) { getField("get_ConsumerKey", m_params.ConsumerKey, out); }
+    void get_ConsumerKey(XString& out) { getField(m_params.ConsumerKey, out); }
     void put_ConsumerKey(const XString& text) { putField("put_ConsumerKey", text, m_params.ConsumerKey); }
-    void get_ConsumerSecret(XString& out) { getField("get_ConsumerSecret", m_params.ConsumerSecret, out); }
+    void get_ConsumerSecret(XString& out) { getField(m_params.ConsumerSecret, out); }
     void put_ConsumerSecret(const XString& text) { putField("put_ConsumerSecret", text, m_params.ConsumerSecret); }
-    void get_Token(XString& out) { getField("get_Token", m_params.Token, out); }
+    void get_Token(XString& out) { getField(m_params.Token, out); }
     void put_Token(const XString& text) { putField("put_Token", text, m_params.Token); }
-    void get_TokenSecret(XString& out) { getField("get_TokenSecret", m_params.TokenSecret, out); }
+    void get_TokenSecret(XString& out) { getField(m_params.TokenSecret, out); }
     void put_TokenSecret(const XString& text) { putField("put_TokenSecret", text, m_params.TokenSecret); }
-    void get_Nonce(XString& out) { getField("get_Nonce", m_params.Nonce, out); }
+    void get_Nonce(XString& out) { getField(m_params.Nonce, out); }
     void put_Nonce(const XString& text) { putField("put_Nonce", text, m_params.Nonce); }
-    void get_Timestamp(XString& out) { getField("get_Timestamp", m_params.Timestamp, out); }
+    void get_Timestamp(XString& out) { getField(m_params.Timestamp, out); }
     void put_Timestamp(const XString& text) { putField("put_Timestamp", text, m_params.Timestamp); }
-    void get_SignatureMethod(XString& out) { getField("get_SignatureMethod", m_params.SignatureMethod, out); }
+    void get_SignatureMethod(XString& out) { getField(m_params.SignatureMethod, out); }
     void put_SignatureMethod(const XString& text) { putField("put_SignatureMethod", text, m_params.SignatureMethod); }
     void get_Realm(XString& out) const;
     void put_Realm(const XString& realm);
@@ -45,15 +45,13 @@ class ClsOAuth1 : public ClsBase {
 
     // ---- The signature ----
     bool Generate();
-    void get_BaseString(XString& out) { getField("get_BaseString", m_params.BaseString, out); }
-    void get_QueryString(XString& out) { getField("get_QueryString", m_params.QueryString, out); }
-    void get_HmacKey(XString& out) { getField("get_HmacKey", m_params.HmacKey, out); }
-    void get_Signature(XString& out) { getField("get_Signature", m_params.Signature, out); }
-    void get_EncodedSignature(XString& out) { getField("get_EncodedSignature", m_params.EncodedSignature, out); }
-    void get_AuthorizationHeader(XString& out) {
-        getField("get_AuthorizationHeader", m_params.AuthorizationHeader, out);
-    }
-    void get_GeneratedUrl(XString& out) { getField("get_GeneratedUrl", m_params.GeneratedUrl, out); }
+    void get_BaseString(XString& out) { getField(m_params.BaseString, out); }
+    void get_QueryString(XString& out) { getField(m_params.QueryString, out); }
+    void get_HmacKey(XString& out) { getField(m_params.HmacKey, out); }
+    void get_Signature(XString& out) { getField(m_params.Signature, out); }
+    void get_EncodedSignature(XString& out) { getField(m_params.EncodedSignature, out); }
+    void get_AuthorizationHeader(XString& out) { getField(m_params.AuthorizationHeader, out); }
+    void get_GeneratedUrl(XString& out) { getField(m_params.GeneratedUrl, out); }
 
     // ---- For the REST object ----
     bool generateOauth1Signature(LogBase& log);
@@ -66,7 +64,7 @@ class ClsOAuth1 : public ClsBase {
     OAuth1Params& params() { return m_params; }  // for a caller who holds the lock
 
   private:
-    void getField(const char* accessor, const StringBuffer& field, XString& out);
+    void getField(const StringBuffer& field, XString& out);
     void putField(const char* accessor, const XString& text, StringBuffer& field);
     bool generate(LogBase& log);
 

@@ -116,7 +116,7 @@ void ClsHttpRequest::put_SendCharset(bool on) {
 }
 
 void ClsHttpRequest::get_EntireHeader(XString& out) {
-    MethodCall call(*this, "get_EntireHeader");
+    const PropertyRead read(*this);
     m_request.genHeaderX(false, out, m_log);
 }
 

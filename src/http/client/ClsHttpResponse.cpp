@@ -64,7 +64,7 @@ void ClsHttpResponse::getHeaderText(XString& out, LogBase& log) const {
 }
 
 void ClsHttpResponse::get_Header(XString& out) {
-    MethodCall call(*this, "Header");
+    const PropertyRead read(*this);
     out.clear();
     getHeaderText(out, m_log);
 }
@@ -96,7 +96,7 @@ void ClsHttpResponse::get_Charset(XString& out) const {
 }
 
 void ClsHttpResponse::get_Date(ZelvaneSysTime& out) {
-    MethodCall call(*this, "Date");
+    const PropertyRead read(*this);
     StringBuffer text;
     header().getHeaderFieldUtf8("Date", text);
     parseDate(text, out, m_log);
@@ -125,18 +125,18 @@ void ClsHttpResponse::getBodyText(XString& out, LogBase& log) const {
 }
 
 void ClsHttpResponse::get_BodyStr(XString& out) {
-    MethodCall call(*this, "BodyStr");
+    const PropertyRead read(*this);
     out.clear();
     getBodyText(out, m_log);
 }
 
 void ClsHttpResponse::get_BodyQP(XString& out) {
-    MethodCall call(*this, "BodyQP");
+    const PropertyRead read(*this);
     ContentCoding().encodeQuotedPrintable(m_body.getData2(), m_body.getSize(), emptiedText(out));
 }
 
 void ClsHttpResponse::get_FullMime(XString& out) {
-    MethodCall call(*this, "get_FullMime");
+    const PropertyRead read(*this);
     out.clear();
     getHeaderText(out, m_log);
     out.appendUtf8("\r\n");
@@ -241,7 +241,7 @@ const _zvCookie* ClsHttpResponse::cookieAt(int index) {
 }
 
 int ClsHttpResponse::get_NumCookies() {
-    MethodCall call(*this, "NumCookies");
+    const PropertyRead read(*this);
     gatherCookies();
     return m_cookies.getSize();
 }

@@ -75,11 +75,9 @@ void ClsMime::Entity::release() {
 // ---- Parts ----
 
 int ClsMime::get_NumParts() {
-    MethodCall call(*this, "NumParts");
+    const PropertyRead read(*this);
     Entity entity(*this);
-    const int count = entity ? entity->getNumParts() : 0;
-    if (m_log.m_verboseLogging) m_log.LogDataLong("NumParts", count);
-    return count;
+    return entity ? entity->getNumParts() : 0;
 }
 
 ClsMime* ClsMime::GetPart(int index) {

@@ -132,15 +132,15 @@ bool ClsSocket::getLastConnectedHost(StringBuffer& out) const {
 }
 
 void ClsSocket::get_LocalIpAddress(XString& out) {
-    Call call(*this, "LocalIpAddress");
     out.clear();
-    if (const Held<Socket2> held = call->connection()) held->get_LocalIpAddress(out, call.log);
+    LogNull quiet;
+    if (const Held<Socket2> held = Selected(*this)->connection()) held->get_LocalIpAddress(out, quiet);
 }
 
 int ClsSocket::get_LocalPort() {
-    Call call(*this, "LocalPort");
-    const Held<Socket2> held = call->connection();
-    return held ? held->get_LocalPort(call.log) : 0;
+    const Held<Socket2> held = Selected(*this)->connection();
+    LogNull quiet;
+    return held ? held->get_LocalPort(quiet) : 0;
 }
 
 void ClsSocket::get_RemoteIpAddress(XString& out) const {

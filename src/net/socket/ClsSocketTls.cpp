@@ -80,8 +80,6 @@ bool ClsSocket::GetSslAcceptableClientCaDn(int index, XString& out) {
 }
 
 int ClsSocket::get_NumReceivedClientCerts() {
-    Call call(*this, "NumReceivedClientCerts", nullptr, Call::kOnItself);
     const Held<Socket2> held = connection();
-    if (!held) call.log.LogError("No socket.");
     return held ? held->get_NumReceivedClientCerts() : 0;
 }

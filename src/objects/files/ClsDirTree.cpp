@@ -119,7 +119,7 @@ int ClsDirTree::get_FileSize32() const {
 }
 
 void ClsDirTree::get_FileSizeStr(XString& out) {
-    MethodCall call(*this, "FileSizeStr");
+    const PropertyRead read(*this);
     out.clear();
     if (!m_done) out.appendInt64(m_reader.getFileSize64());
 }
@@ -131,13 +131,13 @@ void ClsDirTree::getPath(StringBuffer& out) const {
 }
 
 void ClsDirTree::get_FullPath(XString& out) {
-    MethodCall call(*this, "FullPath");
+    const PropertyRead read(*this);
     out.clear();
     if (!m_done) getPath(out.getUtf8Sb_rw());
 }
 
 void ClsDirTree::get_FullUncPath(XString& out) {
-    MethodCall call(*this, "FullUncPath");
+    const PropertyRead read(*this);
     out.clear();
     if (m_done) return;
     getPath(out.getUtf8Sb_rw());
@@ -145,7 +145,7 @@ void ClsDirTree::get_FullUncPath(XString& out) {
 }
 
 void ClsDirTree::get_RelativePath(XString& out) {
-    MethodCall call(*this, "RelativePath");
+    const PropertyRead read(*this);
     out.clear();
     if (m_done) return;
     StringBuffer path;

@@ -36,20 +36,20 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     void get_SubjectDnRv(XString& out);
     void get_IssuerDN(XString& out);
     void get_IssuerDnRv(XString& out);
-    void get_SubjectCN(XString& out) { getNamePart("SubjectCN", true, "CN", out); }
-    void get_SubjectC(XString& out) { getNamePart("SubjectC", true, "C", out); }
-    void get_SubjectS(XString& out) { getNamePart("SubjectS", true, "S", out); }
-    void get_SubjectL(XString& out) { getNamePart("SubjectL", true, "L", out); }
-    void get_SubjectO(XString& out) { getNamePart("SubjectO", true, "O", out); }
-    void get_SubjectOU(XString& out) { getNamePart("SubjectOU", true, "OU", out); }
-    void get_SubjectE(XString& out) { getNamePart("SubjectE", true, "E", out); }
-    void get_IssuerCN(XString& out) { getNamePart("IssuerCN", false, "CN", out); }
-    void get_IssuerC(XString& out) { getNamePart("IssuerC", false, "C", out); }
-    void get_IssuerS(XString& out) { getNamePart("IssuerS", false, "S", out); }
-    void get_IssuerL(XString& out) { getNamePart("IssuerL", false, "L", out); }
-    void get_IssuerO(XString& out) { getNamePart("IssuerO", false, "O", out); }
-    void get_IssuerOU(XString& out) { getNamePart("IssuerOU", false, "OU", out); }
-    void get_IssuerE(XString& out) { getNamePart("IssuerE", false, "E", out); }
+    void get_SubjectCN(XString& out) { getNamePart(true, "CN", out); }
+    void get_SubjectC(XString& out) { getNamePart(true, "C", out); }
+    void get_SubjectS(XString& out) { getNamePart(true, "S", out); }
+    void get_SubjectL(XString& out) { getNamePart(true, "L", out); }
+    void get_SubjectO(XString& out) { getNamePart(true, "O", out); }
+    void get_SubjectOU(XString& out) { getNamePart(true, "OU", out); }
+    void get_SubjectE(XString& out) { getNamePart(true, "E", out); }
+    void get_IssuerCN(XString& out) { getNamePart(false, "CN", out); }
+    void get_IssuerC(XString& out) { getNamePart(false, "C", out); }
+    void get_IssuerS(XString& out) { getNamePart(false, "S", out); }
+    void get_IssuerL(XString& out) { getNamePart(false, "L", out); }
+    void get_IssuerO(XString& out) { getNamePart(false, "O", out); }
+    void get_IssuerOU(XString& out) { getNamePart(false, "OU", out); }
+    void get_IssuerE(XString& out) { getNamePart(false, "E", out); }
     bool GetSubjectPart(const XString& name, XString& out);
     void get_Rfc822Name(XString& out);
     void get_SubjectAlternativeName(XString& out);
@@ -201,6 +201,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
 
   private:
     class Call;  // how public members begin; in ClsCertCall.h
+    class Read;
 
     Certificate* certOrLog(LogBase& log, const char* message = "No certificate") const;
     void hold(Certificate* cert);
@@ -215,8 +216,8 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     ClsCert* createRelative(Certificate* cert, SystemCerts* repository) const;
     ClsCert* findIssuerIn(SystemCerts* repository, LogBase& log);
     bool copyPrivateKey(_zvPublicKey& out, LogBase& log) const;
-    bool ask(const char* property, bool (Certificate::*question)(LogBase&) const);
-    void getNamePart(const char* property, bool subject, const char* part, XString& out);
+    bool ask(bool (Certificate::*question)(LogBase&) const);
+    void getNamePart(bool subject, const char* part, XString& out);
     void getValidity(const char* context, bool from, ZelvaneSysTime& out);
     ClsDateTime* newValidityDate(const char* context, bool from);
     bool getHashedPart(const XString& part, DataBuffer& out);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/MethodCall.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/x509/Certificate.h"
 
@@ -28,4 +29,11 @@ class ClsCert::Call {
     LogContextExitor m_context;
     ClsCert& m_object;
     Certificate* const m_cert;
+};
+
+// The same for a property.
+class ClsCert::Read : PropertyRead, public Call {
+  public:
+    explicit Read(ClsCert& object) : PropertyRead(object), Call(object, "") {}
+    Read(ClsCert& object, XString& out) : PropertyRead(object), Call(object, "", out) {}
 };

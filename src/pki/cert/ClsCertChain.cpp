@@ -179,7 +179,7 @@ bool ClsCertChain::X509PKIPathv1(XString& out) {
 // ---- Checks ----
 
 int ClsCertChain::get_NumExpiredCerts() {
-    MethodCall call(*this, "NumExpiredCerts");
+    const PropertyRead read(*this);
     int count = 0;
     for (int i = 0; i < m_holders.getSize(); ++i) {
         const Certificate* cert = getCert_doNotDelete(i, m_log);

@@ -24,23 +24,23 @@ bool ClsCert::getIssuerDn(int mode, bool reversed, XString& out, LogBase& log) c
 }
 
 void ClsCert::get_SubjectDN(XString& out) {
-    if (const Call call{*this, "SubjectDN", out}) getSubjectDn(0, false, out, m_log);
+    if (const Read call{*this, out}) getSubjectDn(0, false, out, m_log);
 }
 
 void ClsCert::get_SubjectDnRv(XString& out) {
-    if (const Call call{*this, "SubjectDnRv", out}) getSubjectDn(0, true, out, m_log);
+    if (const Read call{*this, out}) getSubjectDn(0, true, out, m_log);
 }
 
 void ClsCert::get_IssuerDN(XString& out) {
-    if (const Call call{*this, "IssuerDN", out}) getIssuerDn(0, false, out, m_log);
+    if (const Read call{*this, out}) getIssuerDn(0, false, out, m_log);
 }
 
 void ClsCert::get_IssuerDnRv(XString& out) {
-    if (const Call call{*this, "IssuerDnRv", out}) getIssuerDn(0, true, out, m_log);
+    if (const Read call{*this, out}) getIssuerDn(0, true, out, m_log);
 }
 
-void ClsCert::getNamePart(const char* property, bool subject, const char* part, XString& out) {
-    if (const Call cert{*this, property, out})
+void ClsCert::getNamePart(bool subject, const char* part, XString& out) {
+    if (const Read cert{*this, out})
         subject ? cert->getSubjectPart(part, out, m_log) : cert->getIssuerPart(part, out, m_log);
 }
 
@@ -50,11 +50,11 @@ bool ClsCert::GetSubjectPart(const XString& name, XString& out) {
 }
 
 void ClsCert::get_Rfc822Name(XString& out) {
-    if (const Call cert{*this, "Rfc822Name", out}) cert->getRfc822Name(out, m_log);
+    if (const Read cert{*this, out}) cert->getRfc822Name(out, m_log);
 }
 
 void ClsCert::get_SubjectAlternativeName(XString& out) {
-    if (const Call cert{*this, "SubjectAlternativeName", out}) cert->getSubjectAlternativeNameXml(out, m_log);
+    if (const Read cert{*this, out}) cert->getSubjectAlternativeNameXml(out, m_log);
 }
 
 bool ClsCert::getAlias(XString& out, LogBase& log) const {
@@ -68,33 +68,33 @@ bool ClsCert::getAlias(XString& out, LogBase& log) const {
 // ---- Numbers, hashes and extensions ----
 
 int ClsCert::get_CertVersion() {
-    const Call cert(*this, "CertVersion");
+    const Read cert(*this);
     return cert ? cert->getVersion() : 0;
 }
 
 void ClsCert::get_SerialNumber(XString& out) {
-    if (const Call cert{*this, "SerialNumber", out}) cert->getSerialNumber(out, m_log);
+    if (const Read cert{*this, out}) cert->getSerialNumber(out, m_log);
 }
 
 void ClsCert::get_SerialDecimal(XString& out) {
-    if (const Call cert{*this, "SerialDecimal", out}) cert->getSerialDecimal(out);
+    if (const Read cert{*this, out}) cert->getSerialDecimal(out);
 }
 
 void ClsCert::get_Sha1Thumbprint(XString& out) {
-    if (const Call cert{*this, "Sha1Thumbprint", out}) cert->getSha1ThumbprintX(out);
+    if (const Read cert{*this, out}) cert->getSha1ThumbprintX(out);
 }
 
 void ClsCert::get_SubjectKeyId(XString& out) {
-    if (const Call cert{*this, "SubjectKeyId", out}) cert->getSubjectKeyIdentifier(out.getUtf8Sb_rw(), m_log);
+    if (const Read cert{*this, out}) cert->getSubjectKeyIdentifier(out.getUtf8Sb_rw(), m_log);
 }
 
 void ClsCert::get_AuthorityKeyId(XString& out) {
     DataBuffer id;
-    if (const Call cert{*this, "AuthorityKeyId", out}) cert->getAuthorityKeyIdentifier(id, &out);
+    if (const Read cert{*this, out}) cert->getAuthorityKeyIdentifier(id, &out);
 }
 
 void ClsCert::get_OcspUrl(XString& out) {
-    if (const Call cert{*this, "OcspUrl", out}) cert->getOcspUrl(out.getUtf8Sb_rw(), m_log);
+    if (const Read cert{*this, out}) cert->getOcspUrl(out.getUtf8Sb_rw(), m_log);
 }
 
 static bool encodeHash(const unsigned char* data, unsigned int n, const XString& hashAlg, const XString& encoding,
@@ -159,18 +159,25 @@ void ClsCert::getValidity(const char* context, bool from, ZelvaneSysTime& out) {
     if (cert) from ? cert->getValidFrom(out, m_log) : cert->getValidTo(out, m_log);
 }
 
-void ClsCert::get_ValidFrom(ZelvaneSysTime& out) { getValidity("get_ValidFrom", true, out); }
-void ClsCert::get_ValidTo(ZelvaneSysTime& out) { getValidity("ValidTo", false, out); }
+void ClsCert::get_ValidFrom(ZelvaneSysTime& out) {
+    const PropertyRead read(*this);
+    getValidity("ValidFrom", true, out);
+}
+
+void ClsCert::get_ValidTo(ZelvaneSysTime& out) {
+    const PropertyRead read(*this);
+    getValidity("ValidTo", false, out);
+}
 
 void ClsCert::get_ValidFromStr(XString& out) {
     ZelvaneSysTime time;
-    getValidity("ValidFromStr", true, time);
+    get_ValidFrom(time);
     time.getRfc822String(out.getUtf8Sb_rw());
 }
 
 void ClsCert::get_ValidToStr(XString& out) {
     ZelvaneSysTime time;
-    getValidity("ValidToStr", false, time);
+    get_ValidTo(time);
     time.getRfc822String(out.getUtf8Sb_rw());
 }
 
@@ -185,31 +192,27 @@ ClsDateTime* ClsCert::GetValidToDt() { return newValidityDate("GetValidToDt", fa
 
 // ---- What it is and is for ----
 
-bool ClsCert::ask(const char* property, bool (Certificate::*question)(LogBase&) const) {
-    const Call cert(*this, property);
+bool ClsCert::ask(bool (Certificate::*question)(LogBase&) const) {
+    const Read cert(*this);
     return cert && ((*cert).*question)(m_log);
 }
 
-bool ClsCert::get_Expired() { return ask("Expired", &Certificate::isCertExpired); }
-bool ClsCert::get_IsRoot() { return ask("IsRoot", &Certificate::isIssuerSelf); }
-bool ClsCert::get_SelfSigned() { return ask("SelfSigned", &Certificate::isIssuerSelf); }
-bool ClsCert::get_ForCodeSigning() { return ask("ForCodeSigning", &Certificate::forCodeSigning); }
-bool ClsCert::get_ForTimeStamping() { return ask("ForTimeStamping", &Certificate::forTimeStamping); }
-bool ClsCert::get_ForSecureEmail() { return ask("ForSecureEmail", &Certificate::forSecureEmail); }
+bool ClsCert::get_Expired() { return ask(&Certificate::isCertExpired); }
+bool ClsCert::get_IsRoot() { return ask(&Certificate::isIssuerSelf); }
+bool ClsCert::get_SelfSigned() { return ask(&Certificate::isIssuerSelf); }
+bool ClsCert::get_ForCodeSigning() { return ask(&Certificate::forCodeSigning); }
+bool ClsCert::get_ForTimeStamping() { return ask(&Certificate::forTimeStamping); }
+bool ClsCert::get_ForSecureEmail() { return ask(&Certificate::forSecureEmail); }
 
-bool ClsCert::get_ForServerAuthentication() {
-    return ask("ForServerAuthentication", &Certificate::forServerAuthentication);
-}
+bool ClsCert::get_ForServerAuthentication() { return ask(&Certificate::forServerAuthentication); }
 
-bool ClsCert::get_ForClientAuthentication() {
-    return ask("ForClientAuthentication", &Certificate::forClientAuthentication);
-}
+bool ClsCert::get_ForClientAuthentication() { return ask(&Certificate::forClientAuthentication); }
 
 void ClsCert::get_ExtendedKeyUsage(XString& out) {
-    if (const Call cert{*this, "ExtendedKeyUsage", out}) cert->getExtendedKeyUsage(out);
+    if (const Read cert{*this, out}) cert->getExtendedKeyUsage(out);
 }
 
 unsigned int ClsCert::get_IntendedKeyUsage() {
-    const Call cert(*this, "IntendedKeyUsage");
+    const Read cert(*this);
     return cert ? cert->getIntendedKeyUsage(m_log) : 0;
 }

@@ -26,7 +26,7 @@ bool ClsCert::privateKeyExportable(LogBase& log) const {
 }
 
 bool ClsCert::get_PrivateKeyExportable() {
-    const Call cert(*this, "PrivateKeyExportable");
+    const Read cert(*this);
     const bool exportable = cert && privateKeyExportable(m_log);
     m_log.LogDataBool("exportable", exportable);
     return exportable;

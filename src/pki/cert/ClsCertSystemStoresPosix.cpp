@@ -3,15 +3,11 @@
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCertCall.h"
 
-static const char kNoContainers[] = "No key container functionality exists for this operating system.";
 static const char kNoRevocation[] =
     "Not implemented on non-Windows.  This property is deprecated and will be replaced with an appropriate method that "
     "allows for OCSP functionality.";
 
-bool ClsCert::get_Revoked() {
-    const Call cert(*this, "get_Revoked");
-    return cert && failWith(m_log, kNoRevocation);
-}
+bool ClsCert::get_Revoked() { return false; }
 
 int ClsCert::CheckRevoked() {
     constexpr int kUnknown = -1;
@@ -28,32 +24,11 @@ int ClsCert::CheckSmartCardPin() {
 
 // ---- Key containers ----
 
-bool ClsCert::get_HasKeyContainer() {
-    const Call call(*this, "HasKeyContainer", nullptr);
-    return failWith(m_log, kNoContainers);
-}
-
-bool ClsCert::get_MachineKeyset() {
-    const Call call(*this, "MachineKeyset", nullptr);
-    return failWith(m_log, "Keysets do not exist with this operating system.");
-}
-
-bool ClsCert::get_Silent() {
-    const Call call(*this, "Silent", nullptr);
-    return failWith(m_log, "The silent property does not exist with this operating system.");
-}
-
-void ClsCert::get_KeyContainerName(XString& out) {
-    const Call call(*this, "get_KeyContainerName", nullptr);
-    out.clear();
-    m_log.LogError(kNoContainers);
-}
-
-void ClsCert::get_CspName(XString& out) {
-    const Call call(*this, "get_CspName", nullptr);
-    out.clear();
-    m_log.LogError("No CSP functionality exists for this operating system.");
-}
+bool ClsCert::get_HasKeyContainer() { return false; }
+bool ClsCert::get_MachineKeyset() { return false; }
+bool ClsCert::get_Silent() { return false; }
+void ClsCert::get_KeyContainerName(XString& out) { out.clear(); }
+void ClsCert::get_CspName(XString& out) { out.clear(); }
 
 bool ClsCert::LinkPrivateKey(const XString&, bool, bool) {
     return Call(*this, "LinkPrivateKey", nullptr).finish(false);

@@ -194,7 +194,7 @@ ClsCertChain* ClsCrypt2::GetSignerCertChain(int index) {
 }
 
 void ClsCrypt2::get_LastCertSubject(XString& out) {
-    MethodCall call(*this, "LastCertSubject");
+    const PropertyRead read(*this);
     out.clear();
     if (const Certificate* signer = getSignerCertificate(0, m_log)) signer->getSubjectDN_noTags(out, m_log);
 }

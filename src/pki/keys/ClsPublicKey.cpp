@@ -18,7 +18,7 @@ void ClsPublicKey::get_KeyType(XString& out) const {
 }
 
 int ClsPublicKey::get_KeySize() {
-    MethodCall call(*this, "KeySize");
+    const PropertyRead read(*this);
     return static_cast<int>((m_key.getBitLength() + 7) / 8 * 8);
 }
 

@@ -13,7 +13,7 @@ using Stores = WindowsCertStores;
 
 // No source is asked: CheckRevoked does that.
 bool ClsCert::get_Revoked() {
-    const Call cert(*this, "get_Revoked");
+    const Read cert(*this);
     return false;
 }
 
@@ -46,27 +46,27 @@ static std::optional<KeyProvInfo> keyProvInfoOf(const Certificate* cert, LogBase
 }
 
 bool ClsCert::get_HasKeyContainer() {
-    const Call call(*this, "HasKeyContainer");
+    const Read call(*this);
     return keyProvInfoOf(m_cert, m_log).has_value();
 }
 
 bool ClsCert::get_MachineKeyset() {
-    const Call call(*this, "MachineKeyset");
+    const Read call(*this);
     return keyProvInfoOf(m_cert, m_log).value_or(KeyProvInfo()).address.machineKeyset;
 }
 
 bool ClsCert::get_Silent() {
-    const Call call(*this, "Silent");
+    const Read call(*this);
     return keyProvInfoOf(m_cert, m_log).value_or(KeyProvInfo()).silent;
 }
 
 void ClsCert::get_KeyContainerName(XString& out) {
-    const Call call(*this, "get_KeyContainerName");
+    const Read call(*this);
     out.setFromUtf8(keyProvInfoOf(m_cert, m_log).value_or(KeyProvInfo()).address.container.c_str());
 }
 
 void ClsCert::get_CspName(XString& out) {
-    const Call call(*this, "get_CspName");
+    const Read call(*this);
     out.setFromUtf8(keyProvInfoOf(m_cert, m_log).value_or(KeyProvInfo()).address.provider.c_str());
 }
 

@@ -95,6 +95,40 @@ bool tryMember(const Function& f, const Object& self, const Arguments& given) {
     exit(ok ? 0 : 1);
 }
 
+bool isProperty(const std::string& cls, const std::string& function) {
+    const size_t verb = cls.size() + 1;
+    if (function.compare(verb, 3, "get") != 0) return false;
+    static std::string header, headerOf;
+    if (headerOf != cls) header = TempDir::read(API_DIR "/include/zelvane/" + (headerOf = cls) + ".h");
+    const std::string name = function.substr(verb + 3, function.size() - verb - 4);
+    return header.find(" get_" + name + "(") != std::string::npos;
+}
+
+// Of the last method. It is often read behind some properties.
+TEST(EveryProperty, IsReadWithoutTouchingTheLog) {
+    for (const std::string& cls : exportedClasses()) {
+        const std::string log = cls + "_lastErrorTextW";
+        if (!isExported(log)) continue;
+        const Object object(cls);
+        const auto logged = [&] { return utf8(reinterpret_cast<const void*>(call(log, {object.handle()}))); };
+        for (const Function& f : membersOf(cls)) {
+            const bool isVerdict = f.name == "ZvCertU_getTrustedRootW" || f.name == "ZvCertU_getSignatureVerifiedW";
+            if (!isProperty(cls, f.name) || isVerdict) continue;  // a verdict gives its reasons
+            alignas(8) char date[128] = {};
+            Words words{object.handle()};
+            std::unique_ptr<Object> out;
+            if (f.parameters.size() > 1) {
+                const std::string type = classIn(f.parameters[1].type);
+                if (!type.empty()) out = std::make_unique<Object>(type);
+                words[1] = out ? out->handle() : reinterpret_cast<uintptr_t>(date);
+            }
+            const std::string before = logged();
+            call(f.name, words);
+            EXPECT_EQ(logged(), before) << f.name;
+        }
+    }
+}
+
 using SlowEveryMember = testing::TestWithParam<std::string>;
 
 TEST_P(SlowEveryMember, EndsKeepsToItsFolderAndSaysWhyItFails) {

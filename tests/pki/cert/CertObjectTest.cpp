@@ -126,8 +126,9 @@ TEST(CertPeer, FieldsAndHashes) {
     TestCa& ca = authority();
     ClsCert cert;
     XString text("old");
+    EXPECT_FALSE(cert.LoadFromFile(Text("/no/such.pem")));
     cert.get_SubjectCN(text);
-    EXPECT_TRUE(text.isEmpty() && lastErrorText(cert).find("No certificate") != std::string::npos);
+    EXPECT_TRUE(text.isEmpty() && lastErrorText(cert).find("/no/such.pem") != std::string::npos);
     ASSERT_TRUE(cert.LoadFromFile(Text(ca.ecLeaf().certFile)));
     EXPECT_EQ(get(cert, &ClsCert::get_SubjectDN), "O=Test, CN=localhost");
     EXPECT_EQ(get(cert, &ClsCert::get_ValidToStr), "Fri, 31 Dec 2049 00:00:00 GMT");

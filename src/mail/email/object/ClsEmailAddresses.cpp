@@ -30,9 +30,8 @@ void ClsEmail::put_FromName(const XString& text) {
 }
 
 void ClsEmail::get_FromAddress(XString& out) {
-    MethodCall call(*this, "FromAddress");
+    const PropertyRead read(*this);
     m_root->getFromAddrUtf8(emptiedText(out));
-    m_log.LogDataX("fromAddress", out);
 }
 
 void ClsEmail::put_FromAddress(const XString& text) {

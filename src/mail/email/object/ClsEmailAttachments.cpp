@@ -79,7 +79,7 @@ bool ClsEmail::AddStringAttachment2(const XString& filename, const XString& text
 // ---- What is known of one ----
 
 int ClsEmail::get_NumAttachments() {
-    MethodCall call(*this, "NumAttachments");
+    const PropertyRead read(*this);
     return m_root->getNumAttachments(m_log);
 }
 

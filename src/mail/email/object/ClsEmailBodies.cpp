@@ -73,7 +73,7 @@ bool ClsEmail::getTextBodyUtf8(const char* contentType, StringBuffer& out, LogBa
 }
 
 void ClsEmail::get_Body(XString& out) {
-    MethodCall call(*this, "Body");
+    const PropertyRead read(*this);
     StringBuffer& text = emptiedText(out);
     const Email2* html = m_root->getHtmlOfLetter();
     if (html && appendBodyLines(*html, text)) return;

@@ -77,7 +77,7 @@ bool ClsEmail::get_PrependHeaders() { return m_prependHeaders; }
 void ClsEmail::put_PrependHeaders(bool on) { m_prependHeaders = on; }
 
 void ClsEmail::get_Header(XString& out) {
-    MethodCall call(*this, "Header");
+    const PropertyRead read(*this);
     m_root->getQBEncodedMimeHeader(emptiedText(out), m_log);
 }
 
@@ -152,10 +152,8 @@ void ClsEmail::RemoveHeaderField(const XString& name) { removeHeaderField(name.g
 // ---- Fields with a property ----
 
 void ClsEmail::get_Subject(XString& out) {
-    MethodCall call(*this, "Subject");
+    const PropertyRead read(*this);
     getField("Subject", out);
-    m_log.LogDataX("subject", out);
-    if (m_log.m_verboseLogging) m_log.LogDataHex("utf8Bytes", out.getUtf8(), out.getSizeUtf8());
 }
 
 void ClsEmail::put_Subject(const XString& text) {
@@ -237,8 +235,11 @@ bool ClsEmail::BEncodeString(const XString& text, const XString& charset, XStrin
 // ---- The date ----
 
 void ClsEmail::getDate(const char* method, bool local, ZelvaneSysTime& out) {
-    MethodCall call(*this, method);
-    if (!m_root->getDate(out)) m_log.LogError("The e-mail has no date that can be read.  Using the current time.");
+    CritSecExitor lock(this);
+    if (!m_root->getDate(out)) {
+        MethodCall call(*this, method);
+        m_log.LogError("The e-mail has no date that can be read.  Using the current time.");
+    }
     local ? out.toLocalSysTime() : out.toGmtSysTime();
     _zvDateParser::checkFixSystemTime(out);
 }

@@ -90,7 +90,7 @@ Guess guessByScript(const Counts& counts, bool isBody) {
 }  // namespace
 
 void ClsEmail::get_Language(XString& out) {
-    MethodCall call(*this, "Language");
+    const PropertyRead read(*this);
     StringBuffer charset, subjectText, bodyText, html;
     setLowerCase(charset, m_root->get_charset_name());
     charset.replaceCharAnsi('_', '-');

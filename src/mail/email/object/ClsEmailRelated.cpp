@@ -91,10 +91,8 @@ void ClsEmail::AddRelatedString2(const XString& filename, const XString& text, c
 // ---- Reading ----
 
 int ClsEmail::get_NumRelatedItems() {
-    MethodCall call(*this, "NumRelatedItems");
-    const int count = m_root->getNumRelatedItems();
-    m_log.LogDataLong("numRelatedItems", count);
-    return count;
+    const PropertyRead read(*this);
+    return m_root->getNumRelatedItems();
 }
 
 Email2* ClsEmail::findRelatedItem(int index) {

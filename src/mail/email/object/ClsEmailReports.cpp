@@ -11,7 +11,7 @@ using namespace mimetext;
 // ---- Attached messages ----
 
 int ClsEmail::get_NumAttachedMessages() {
-    MethodCall call(*this, "NumAttachedMessages");
+    const PropertyRead read(*this);
     return m_root->getNumAttachedMessages();
 }
 
