@@ -1,6 +1,7 @@
 #include "jose/ClsJwt.h"
 
 #include <algorithm>
+#include <cctype>
 
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
@@ -95,6 +96,11 @@ bool readAlg(ClsJsonObject* header, StringBuffer& alg) {
     return true;
 }
 
+bool isWord(const StringBuffer& text) {
+    return text.getSize() > 0 && std::all_of(text.getString(), text.getString() + text.getSize(),
+                                             [](unsigned char c) { return isalnum(c) || c == '-' || c == '_'; });
+}
+
 bool isShorthand(const StringBuffer& header) {
     for (const char* family : {"HS", "RS", "ES"}) {
         if (hashOfFamily(header, family)) return true;
@@ -168,7 +174,12 @@ bool ClsJwt::jsonToDb(const StringBuffer& text, StringBuffer* alg, StringBuffer&
 
 bool ClsJwt::prepare(const XString& header, const XString& claims, Draft& draft) {
     StringBuffer expanded;
-    if (isShorthand(header.getUtf8Sb())) expanded.append3("{\"alg\":\"", header.getUtf8(), "\",\"typ\":\"JWT\"}");
+    if (isShorthand(header.getUtf8Sb())) {
+        expanded.append3("{\"alg\":\"", header.getUtf8(), "\",\"typ\":\"JWT\"}");
+    } else if (isWord(header.getUtf8Sb())) {
+        return failWithName(m_log, header.getUtf8(), "algorithm for tokens",
+                            "HS256, RS256 and ES256, and the same with 384 and 512");
+    }
     return jsonToDb(expanded.getSize() ? expanded : header.getUtf8Sb(), &draft.alg, draft.header) &&
            jsonToDb(claims.getUtf8Sb(), nullptr, draft.claims);
 }
@@ -310,7 +321,8 @@ bool ClsJwt::getPart(const char* method, const XString& token, int part, XString
 
 // False for a claim that is no number. Leaves the default when the claims haven't this one.
 bool ClsJwt::readDate(const char* claim, int64_t& seconds) {
-    if (!m_json->hasMember(claim, m_log)) return true;
+    LogNull quiet;  // none of them must be there
+    if (!m_json->hasMember(claim, quiet)) return true;
     StringBuffer text;
     readParam(m_json.get(), claim, text);
     if (!_zvJsonDoc::isNumber(text)) {

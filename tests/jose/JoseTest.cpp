@@ -174,8 +174,10 @@ TEST(Jwt, RefusesForgeriesAndKeepsTheSignatureOutOfTheLog) {
     XString out("old");
     EXPECT_FALSE(jwt.CreateJwt(X("HS256"), X("{}"), X(""), out));
     EXPECT_TRUE(out.isEmpty() && logs(jwt, "The secret is empty"));
-    EXPECT_FALSE(jwt.CreateJwt(X("XS256"), X("{}"), X("k"), out));
-    EXPECT_TRUE(logs(jwt, "cause: The header is neither"));
+    for (const std::string name : {"PS256", "HS999", "hs256"}) {
+        EXPECT_FALSE(jwt.CreateJwt(X(name), X("{}"), X("k"), out));
+        EXPECT_TRUE(logs(jwt, ("\"" + name + "\" names no algorithm").c_str())) << lastErrorText(jwt);
+    }
     EXPECT_FALSE(jwt.CreateJwtPk(X("ES384"), X("{}"), *key.secret, out)) << "another curve";
     EXPECT_FALSE(jwt.CreateJwtPk(X("RS256"), X("{}"), *key.secret, out));
     EXPECT_TRUE(out.isEmpty() && logs(jwt, "ECC key provided, but alg indicates RSA."));
@@ -272,6 +274,8 @@ TEST(Jwt, TimesHaveALeewayAndGoBeyond2038) {
                  {R"({"exp":{}})", 0, false}};
     for (const auto& c : cases)
         EXPECT_EQ(jwt.IsTimeValid(X(hs256("HS256", c.claims, "k")), c.leeway), c.valid) << c.claims;
+    EXPECT_FALSE(jwt.IsTimeValid(X(hs256("HS256", at("nbf", 1000), "k")), 0));
+    EXPECT_TRUE(logs(jwt, "is before the nbf time") && !logs(jwt, "member not found")) << lastErrorText(jwt);
     EXPECT_EQ(jwt.GenNumericDate(INT32_MAX), INT32_MAX);
 }
 

@@ -4,6 +4,16 @@
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
+#include "core/platform/SystemFiles.h"
+#include "core/strings/XString.h"
+
+bool EnclosedDir::fail(const char* message, const char* name, LogBase& log) const {
+    if (log.isDiscarding()) return false;
+    StringBuffer path;
+    _zvFilePath::join(m_path.getString(), name, path);
+    SystemFiles::logFailure(message, "path", XString(path.getString()), log);
+    return false;
+}
 
 void EnclosedDir::drawDraftName(const char* name, StringBuffer& draft) {
     draft.weakClear();
@@ -29,10 +39,7 @@ bool EnclosedDir::createDraft(const char* name, StringBuffer& draft, ZelvaneHand
         file.useLargeBuffer();
         return true;
     }
-    log.LogLastErrorOS();
-    log.LogError("Failed to create file.");
-    log.LogData("name", name);
-    return false;
+    return fail("Failed to create file.", name, log);
 }
 
 bool EnclosedDir::copyFile(ZelvaneHandle& from, const char* name, LogBase& log) {

@@ -58,6 +58,9 @@ class EnclosedDir {
     // that.
     bool refused() const { return m_refused; }
 
+    // Logs why the system's last call has failed, with the whole path, and is false.
+    bool fail(const char* message, const char* name, LogBase& log) const;
+
   private:
     enum Creation { kCreated, kNameTaken, kDenied, kFailed };
     Creation createIfFree(const char* name, ZelvaneHandle& file, LogBase& log);

@@ -20,16 +20,16 @@
 
 static constexpr int kDirectory = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
-static bool fail(const char* message, const char* name, LogBase& log) {
+// A file system that knows no rights or times keeps none: what is written there is whole all the same.
+static bool passOver(const char* message, const char* name, LogBase& log) {
     log.LogLastErrorOS();
     log.LogError(message);
     log.LogData("name", name);
     return false;
 }
 
-// A file system that knows no rights keeps none: what is written there is whole all the same.
 static void setMode(int dir, const char* name, mode_t mode, LogBase& log) {
-    if (fchmodat(dir, name, mode, 0) != 0) fail("Failed to set rights.", name, log);
+    if (fchmodat(dir, name, mode, 0) != 0) passOver("Failed to set rights.", name, log);
 }
 
 void EnclosedDir::Descriptor::take(int other) {
@@ -52,7 +52,7 @@ bool EnclosedDir::open(const char* dir, LogBase& log) {
         m_top.take(Psdk::zv_open(path.getString(), kDirectory, 0));
         noteMade(m_top.fd);
     }
-    return m_top.fd >= 0 || fail("Failed to open directory.", path.getString(), log);
+    return m_top.fd >= 0 || fail("Failed to open directory.", "", log);
 }
 
 // ---- The way to a name ----
@@ -211,7 +211,7 @@ bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, Log
     const timespec times[2] = {seconds, seconds};
     return (createDirOf(name, log) &&
             utimensat(m_dir.fd, _zvFilePath::finalPart(name), times, AT_SYMLINK_NOFOLLOW) == 0) ||
-           fail("Failed to set file times.", name, log);
+           passOver("Failed to set file times.", name, log);
 }
 
 bool EnclosedDir::getStatus(const char* name, FileStatus& status, LogBase& log) const {

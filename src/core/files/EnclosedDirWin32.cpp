@@ -17,13 +17,6 @@ using Win32::statusOfName;
 
 static constexpr DWORD kNameItself = FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT;
 
-static bool fail(const char* message, const char* name, LogBase& log) {
-    log.LogLastErrorOS();
-    log.LogError(message);
-    log.LogData("name", name);
-    return false;
-}
-
 EnclosedDir::~EnclosedDir() = default;
 
 bool EnclosedDir::open(const char* dir, LogBase& log) {
@@ -36,7 +29,7 @@ bool EnclosedDir::open(const char* dir, LogBase& log) {
     const bool isThere =
         DirAutoCreate::ensureDirUtf8(path.getString(), log) &&
         File(top + (top.empty() || top.back() == L'\\' ? L"" : L"\\"), 0, OPEN_EXISTING, kNameItself).isOpen();
-    return (isThere && Win32::appendUtf8(top, m_top)) || fail("Failed to open directory.", path.getString(), log);
+    return (isThere && Win32::appendUtf8(top, m_top)) || fail("Failed to open directory.", "", log);
 }
 
 // ---- The way to a name ----
@@ -144,8 +137,11 @@ void EnclosedDir::setDirRights(const char*, unsigned int, LogBase&) {}
 
 bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log) {
     const File file(pathOf(m_top, name, true, log), FILE_WRITE_ATTRIBUTES, OPEN_EXISTING, kNameItself);
-    return (file.isOpen() && Win32::setTimes(file.handle(), time.toUnixTime64(), time.toUnixTime64(), nullptr)) ||
-           fail("Failed to set file times.", name, log);
+    if (file.isOpen() && Win32::setTimes(file.handle(), time.toUnixTime64(), time.toUnixTime64(), nullptr)) return true;
+    log.LogLastErrorOS();
+    log.LogError("Failed to set file times.");  // the file is whole all the same, so that is no cause of a failure
+    log.LogData("name", name);
+    return false;
 }
 
 bool EnclosedDir::getStatus(const char* name, FileStatus& status, LogBase& log) const {

@@ -50,8 +50,10 @@ bool EnclosedOutput::writeAll(const DataBuffer& content, LogBase& log) {
 
 bool EnclosedOutput::close(bool complete, LogBase& log) {
     if (!m_file) return false;
-    const bool ok = m_file->closeHandle(&log) && complete && !m_file->m_failed &&
-                    m_dir.replace(m_draft.getString(), m_name.getString(), log);
+    const bool isWritten = m_file->closeHandle(nullptr) ||
+                           m_dir.fail("Failed to write the last bytes of the file.", m_name.getString(), log);
+    const bool ok =
+        isWritten && complete && !m_file->m_failed && m_dir.replace(m_draft.getString(), m_name.getString(), log);
     delete m_file;
     m_file = nullptr;
     if (!ok) m_dir.discard(m_draft.getString(), log);

@@ -9,6 +9,9 @@
 #include "core/streams/_zvIoParams.h"
 #include "objects/ClsBinData.h"
 #include "support/AnsiCodePage.h"
+#ifndef _WIN32
+#include "support/FullDiskPosix.h"
+#endif
 #include "support/Mutations.h"
 #include "support/Skip.h"
 #ifndef _WIN32
@@ -176,6 +179,19 @@ TEST_F(TarReading, Checksums) {
         EXPECT_EQ(unpacked(), found);
     }
 }
+
+#ifndef _WIN32
+TEST_F(TarReading, FailuresNameThePathAndTheReason) {
+    EXPECT_EQ((FullDisk(), untar(entry("big", std::string(3000, '1')) + end())), -1);
+    EXPECT_NE(lastError().find("cause: Failed to write the last bytes of the file: " + out + "/big: File too large"),
+              std::string::npos)
+        << lastError();
+    EXPECT_EQ(untar(entry("a", "1") + entry("a/b", "2") + end()), -1);
+    EXPECT_NE(lastError().find("cause: Failed to create directory: " + out + "/a/b: Not a directory"),
+              std::string::npos)
+        << lastError();
+}
+#endif
 
 // What lies in the directory may lead out of it, too.
 TEST_F(TarReading, OverLinks) {

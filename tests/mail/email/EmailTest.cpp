@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <filesystem>
 #include <functional>
 
 #include "archive/zip/BasicZip.h"
@@ -558,6 +559,12 @@ TEST(Email, NoSavedAttachmentTakesThePlaceOfAnother) {
     const auto content = [&](int i) { return TempDir::read(dir.path(got(email, &E::GetAttachmentFilename, i))); };
     ASSERT_TRUE(email->SaveAllAttachments(Text(dir.dir())));
     EXPECT_EQ(TempDir::read(dir.path("a.txt")) + content(0) + content(1), "oneonetwo");
+
+    std::filesystem::create_directories(dir.path("d/a.txt"));
+    EXPECT_FALSE(email->SaveAllAttachments(Text(dir.path("d"))));
+    XString log;
+    email->get_LastErrorText(log);
+    EXPECT_TRUE(log.getUtf8Sb().containsSubstring(("cause: Failed to replace file: " + dir.path("d/")).c_str()));
 
     email->put_OverwriteExisting(false);
     email->SetAttachmentFilename(1, Text("a.txt"));

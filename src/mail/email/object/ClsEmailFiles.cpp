@@ -121,9 +121,11 @@ bool ClsEmail::Saver::save(Email2& part, StringBuffer& name, const DataBuffer& b
     const StringBuffer wanted(name);
     ZelvaneHandle file;
     StringBuffer draft;
-    if (!m_dir.createDraft(name.getString(), draft, file, m_log)) return failWith(m_log, "Failed to write file");
-    const bool written = bytes.empty() || file.writeFile64(bytes.getData2(), bytes.getSize(), nullptr, &m_log);
-    if (!file.closeHandle2(m_log) || !written || !place(draft, name)) {
+    if (!m_dir.createDraft(name.getString(), draft, file, m_log)) return false;
+    const bool isWritten = bytes.empty() || file.writeFile64(bytes.getData2(), bytes.getSize(), nullptr, &m_log);
+    const bool isWhole = file.closeHandle() && isWritten;
+    if (!isWhole) m_dir.fail("Failed to write the file.", name.getString(), m_log);
+    if (!isWhole || !place(draft, name)) {
         m_dir.discard(draft.getString(), m_log);
         return failWith(m_log, "Failed to write file");
     }

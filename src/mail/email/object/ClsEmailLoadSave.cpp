@@ -84,6 +84,7 @@ bool ClsEmail::loadEml2(const XString& path, bool unwrap, SystemCerts& certs, Lo
     log.LogDataX("emlPath", path);
     DataBuffer bytes;
     if (!bytes.loadFileX(path, log)) return false;
+    if (bytes.empty()) return failWith(log, "The file is empty.");
     if (bytes.getSize() > 4 && beginsWith(textOf(bytes), "\xFF\xFE") && bytes.byteAt(3) == 0) {
         log.LogInfo("Converting from unicode...");
         DataBuffer utf8;
