@@ -1,6 +1,9 @@
 // A text that memory is too short for never passes for a shorter text.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <functional>
+#include <iterator>
 #include <string>
 
 #include "support/ShortMemory.h"
@@ -14,6 +17,8 @@
 #include "zelvane/ZvText.h"
 #include "zelvane/ZvUnixCompressU.h"
 #include "zelvane/ZvXmlU.h"
+#include "zelvane/ZvZipEntryU.h"
+#include "zelvane/ZvZipU.h"
 
 namespace {
 
@@ -48,27 +53,60 @@ const struct {
      }},
 };
 
-TEST(ShortMemory, EndsACallThatWritesAText) {
+int numFiles(const TempDir& dir) {
+    const std::filesystem::directory_iterator files(dir.dir());
+    return static_cast<int>(std::distance(begin(files), end(files)));
+}
+
+// Whichever allocation fails, alone or with all that follow: a call that fails leaves the old file, and nothing beside
+// it. An empty one stands for none.
+void expectWholeOrOld(const char* name, const std::string& old, const std::function<bool(const uint16_t*)>& write) {
     const TempDir dir;
-    const std::string name = dir.path("x");
-    const std::u16string path(name.begin(), name.end());
-    for (const auto& c : kCalls) {
-        ASSERT_TRUE(c.write(zvText(path.c_str()))) << c.name;
-        const std::string whole = TempDir::read(name);
-        ASSERT_GT(whole.size(), 10u);
+    const std::string file = dir.path("x");
+    const std::u16string path(file.begin(), file.end());
+    const auto restore = [&] {
+        std::filesystem::remove(file);
+        if (!old.empty()) dir.write("x", old);
+    };
+    restore();
+    ASSERT_TRUE(write(zvText(path.c_str()))) << name;
+    const std::string whole = TempDir::read(file);
+    ASSERT_GT(whole.size(), 10u);
+    for (const auto refusal : {ShortMemory::kAll, ShortMemory::kOne}) {
         bool isShort = true;
         for (int n = 0; isShort; ++n) {
-            dir.write("x", "old");
+            restore();
             bool ok;
             {
-                const ShortMemory memory(n);
-                ok = c.write(zvText(path.c_str()));
+                const ShortMemory memory(n, refusal);
+                ok = write(zvText(path.c_str()));
                 isShort = memory.wasShort();
             }
-            const std::string now = TempDir::read(name);
-            EXPECT_TRUE(now == (ok ? whole : "old")) << c.name << ", after " << n << ": " << now.size();
+            const std::string now = TempDir::read(file);
+            EXPECT_TRUE(now == (ok ? whole : old)) << name << ", after " << n << ": " << now.size();
+            ASSERT_EQ(numFiles(dir), ok || !old.empty()) << name << ", after " << n;
         }
     }
+}
+
+TEST(ShortMemory, EndsACallThatWritesAText) {
+    for (const auto& c : kCalls) {
+        expectWholeOrOld(c.name, "old", c.write);
+        expectWholeOrOld(c.name, "", c.write);
+    }
+}
+
+TEST(ShortMemory, LeavesAnArchiveThatWasToGrow) {
+    ZvZipU old;
+    ZvByteData bytes;
+    ASSERT_TRUE(old.NewZip(zvText(u"old")));
+    delete old.AppendString(zvText(u"a"), zvText(u"first"));
+    ASSERT_TRUE(old.WriteToMemory(bytes));
+    ZvZipU added;
+    ASSERT_TRUE(added.NewZip(zvText(u"added")));
+    delete added.AppendString(zvText(u"b"), zvText(kText.c_str()));
+    expectWholeOrOld("QuickAppend", std::string(reinterpret_cast<const char*>(bytes.getData()), bytes.getSize()),
+                     [&](const uint16_t* path) { return added.QuickAppend(path); });
 }
 
 TEST(ShortMemory, OfAPropertyIsOverWithIt) {

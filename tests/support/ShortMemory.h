@@ -1,10 +1,11 @@
 #pragma once
 
-// From the n-th allocation on, the library gets no memory: a program that links this has its own operator new for those
-// who can do without. What the library takes from malloc stays available.
+// After n allocations, the library gets no memory any more, or lacks it once: a program that links this has its own
+// operator new for those who can do without. What the library takes from malloc stays available.
 class ShortMemory {
   public:
-    explicit ShortMemory(int n);
+    enum Refusal { kAll, kOne };
+    explicit ShortMemory(int n, Refusal refusal = kAll);
     ~ShortMemory();
     bool wasShort() const;  // whether it got as far as that
 

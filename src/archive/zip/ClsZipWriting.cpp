@@ -146,8 +146,9 @@ bool ClsZip::Writing::writeEntry(ZipEntryBase& entry, ZipEntryWriter& writer, _z
     return !abort;
 }
 
-// The output's position is the archive's end afterwards.
-bool ClsZip::Writing::writeZipToOutput(_zvOutput& output, const Ending& ending) {
+// The output's position is the archive's end afterwards. What is thrown ends here, since an old archive may have to be
+// restored.
+bool ClsZip::Writing::writeZipToOutput(_zvOutput& output, const Ending& ending) try {
     LogContextExitor context(m_log, "writeZipToOutput");
     ZipSystem::Pass pass(m_system);
     // Events may add entries, which wait for the next write.
@@ -176,6 +177,8 @@ bool ClsZip::Writing::writeZipToOutput(_zvOutput& output, const Ending& ending) 
     if (!m_system.encryptPassword.isEmpty()) m_system.decryptPassword.copyFromX(m_system.encryptPassword);
     m_monitor.consumeRemaining(m_log);
     return true;
+} catch (const std::exception&) {
+    return failWith(m_log, "There is not enough memory to write the archive.");
 }
 
 bool ClsZip::Writing::writeWithEvents(_zvOutput& output, const Ending& ending) {
@@ -231,12 +234,13 @@ bool ClsZip::Writing::replaceFile(const XString& path, const Ending& ending) {
     int code;
     const std::unique_ptr<ZelvaneHandle> handle(FileSys::createExclusive(temp, code, &m_log));
     if (!handle) return failWith(m_log, "Failed to create output file.");
+    const DraftRemover remover(temp);
     handle->useLargeBuffer();
     OutputFile file(temp.getUtf8(), *handle);
-    if (closeWhole(file, cut(file, writeWithEvents(file, ending)), m_log) && moveFromTempPathToTarget(temp, path))
-        return true;
-    FileSys::deleteFileX(temp, nullptr);
-    return false;
+    if (!closeWhole(file, cut(file, writeWithEvents(file, ending)), m_log) || !moveFromTempPathToTarget(temp, path))
+        return false;
+    temp.clear();
+    return true;
 }
 
 bool ClsZip::Writing::moveFromTempPathToTarget(const XString& temp, const XString& path) {
@@ -274,18 +278,18 @@ bool ClsZip::Writing::appendTo(const XString& path) {
         if (!old.read(start, old.bytes().getSize64() - start, oldEnd, m_log)) return false;
         ending = {std::string(old.directory()), old.comment(), old.entries().size(), old.end().isZip64};
     }
-    ZelvaneHandle handle;
-    const auto openAtStart = [&] {
+    ZelvaneHandle handle, restoring;  // the second one is open before there may be no memory for it
+    const auto openAtStart = [&](ZelvaneHandle& h) {
         int code;
-        return FileSys::OpenForReadWrite3(handle, path, code, &m_log) && handle.setFilePointerAbsolute(start, &m_log);
+        return FileSys::OpenForReadWrite3(h, path, code, &m_log) && h.setFilePointerAbsolute(start, &m_log);
     };
-    if (!openAtStart()) return false;
+    if (!openAtStart(handle) || !openAtStart(restoring)) return false;
     OutputFile file(path.getUtf8(), handle);
     m_growingFile = path.getUtf8();
-    if (closeWhole(file, cut(file, writeZipToOutput(file, ending)), m_log)) return true;
-    const bool isRestored = openAtStart() && handle.writeFile64(oldEnd.getData2(), oldEnd.getSize(), nullptr, &m_log) &&
-                            handle.flushHandle(&m_log) && handle.truncate(start + oldEnd.getSize(), &m_log) &&
-                            handle.closeHandle();
+    if (closeWhole(file, cut(file, writeZipToOutput(file, ending)), m_log) && FileSys::checkWhole(&m_log)) return true;
+    const bool isRestored = restoring.writeFile64(oldEnd.getData2(), oldEnd.getSize(), nullptr, &m_log) &&
+                            restoring.flushHandle(&m_log) && restoring.truncate(start + oldEnd.getSize(), &m_log) &&
+                            restoring.closeHandle();
     return failWith(m_log, isRestored ? "The archive is as it was." : "Failed to restore the archive's directory.");
 }
 

@@ -269,6 +269,7 @@ EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle&
     file.takeFp(fdopen(fd, "w"));
     if (file.isHandleOpen()) return kCreated;
     close(fd);
+    unlinkat(m_dir.fd, _zvFilePath::finalPart(name), 0);
     return kFailed;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <new>
 
@@ -30,10 +31,13 @@ static bool hasEntry(const char* path) {
 
 // What the system calls get: '/' is the only separator. But a name on Linux can have a '\\' of its own, and then it is
 // that file which is meant.
-static void toSystemPath(const XString& path, StringBuffer& out) {
-    out.setString(path.getUtf8Sb());
-    if (!out.containsChar('\\') || (!kIsWindows && hasEntry(out.getString()))) return;
-    std::replace(out.pCharAt(0), out.pCharAt(out.getSize()), '\\', '/');
+// Only a path that changes needs memory, which a file that is to be removed may lack.
+static const char* toSystemPath(const XString& path, StringBuffer& changed) {
+    const char* const asItIs = path.getUtf8();
+    if (!strchr(asItIs, '\\') || (!kIsWindows && hasEntry(asItIs))) return asItIs;
+    changed.setString(asItIs);
+    std::replace(changed.pCharAt(0), changed.pCharAt(changed.getSize()), '\\', '/');
+    return changed.getString();
 }
 
 void SystemFiles::logFailure(const char* error, const char* pathName, const XString& path, LogBase& log) {
@@ -174,9 +178,9 @@ unsigned int FileSys::fileLastModUnix32(const XString& path, LogBase* log) {
 // ---- Changes ----
 
 bool FileSys::deleteFileX(const XString& path, LogBase* log) {
-    StringBuffer name;
-    toSystemPath(path, name);
-    return SystemFiles::remove(name.getString()) || fail(log, "Failed to remove file", "filepath", path.getUtf8());
+    StringBuffer changed;
+    return SystemFiles::remove(toSystemPath(path, changed)) ||
+           fail(log, "Failed to remove file", "filepath", path.getUtf8());
 }
 
 bool FileSys::deleteFileUtf8(const char* path, LogBase* log) { return deleteFileX(XString(path), log); }
@@ -208,11 +212,10 @@ static bool logFailure(const char* error, const XString& from, const XString& to
 
 bool FileSys::moveFileX(const XString& from, const XString& to, LogBase* log) {
     if (!checkWhole(log)) return false;
-    StringBuffer source, target;
-    toSystemPath(from, source);
-    toSystemPath(to, target);
-    if (source.equals(target)) return true;
-    if (SystemFiles::rename(source.getString(), target.getString())) return true;
+    StringBuffer changedFrom, changedTo;
+    const char *const source = toSystemPath(from, changedFrom), *const target = toSystemPath(to, changedTo);
+    if (*source && !strcmp(source, target)) return true;
+    if (SystemFiles::rename(source, target)) return true;
     if (log) {
         logFailure("Failed to rename file", from, to, *log);
         XString dir;
@@ -254,13 +257,10 @@ static bool copyOver(const char* from, const char* to) {
 }
 
 bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExists, LogBase* log) {
-    StringBuffer source, target;
-    toSystemPath(from, source);
-    toSystemPath(to, target);
-    const bool taken = failIfExists && fileExistsUtf8(target.getString(), nullptr, nullptr);
-    if (!taken &&
-        (isSameFile(source.getString(), target.getString()) || copyOver(source.getString(), target.getString())))
-        return true;
+    StringBuffer changedFrom, changedTo;
+    const char *const source = toSystemPath(from, changedFrom), *const target = toSystemPath(to, changedTo);
+    const bool taken = failIfExists && fileExistsUtf8(target, nullptr, nullptr);
+    if (!taken && (isSameFile(source, target) || copyOver(source, target))) return true;
     if (log) {
         if (!taken) return logFailure("Failed to copy file", from, to, *log);
         log->LogError("File copy failed, target file already exists.");
@@ -290,12 +290,12 @@ int linuxCopyFile(const char* from, const char* to) {
 int zv_utime(const char* path, unsigned int t) { return Psdk::zv_utimes(path, t, t); }
 
 bool FileSys::createDir(const XString& path, LogBase* log) {
-    StringBuffer name;
-    toSystemPath(path, name);
-    if (SystemFiles::makeDirectory(name.getString())) return true;
+    StringBuffer changed;
+    const char* const name = toSystemPath(path, changed);
+    if (SystemFiles::makeDirectory(name)) return true;
     if (errno == EEXIST) {
         ErrnoKeeper keeper;
-        if (bool missing; IsExistingDirectory(XString(name.getString()), missing, nullptr)) return true;
+        if (bool missing; IsExistingDirectory(XString(name), missing, nullptr)) return true;
     }
     if (log) {
         LogContextExitor context(*log, "createDirLinux");
@@ -305,16 +305,14 @@ bool FileSys::createDir(const XString& path, LogBase* log) {
 }
 
 bool FileSys::deleteDir(const XString& path, LogBase* log) {
-    StringBuffer name;
-    toSystemPath(path, name);
-    return SystemFiles::removeDirectory(name.getString()) ||
+    StringBuffer changed;
+    return SystemFiles::removeDirectory(toSystemPath(path, changed)) ||
            fail(log, "Failed to remove directory.", "path", path.getUtf8());
 }
 
 bool FileSys::setCurrentDir(const XString& path) {
-    StringBuffer name;
-    toSystemPath(path, name);
-    return SystemFiles::setCurrentDirectory(name.getString());
+    StringBuffer changed;
+    return SystemFiles::setCurrentDirectory(toSystemPath(path, changed));
 }
 
 bool FileSys::setPerm(const char* path, unsigned int mode, LogBase* log) {

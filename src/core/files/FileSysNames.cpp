@@ -106,9 +106,7 @@ bool FileSys::WriteTempFile(const XString& dir, const XString& baseName, const c
     bool written = n == 0 || file->writeFile64(data, n, nullptr, log);
     written = file->closeHandle() && written;
     delete file;
-    if (!written) {
-        deleteFileX(path, nullptr);
-        return false;
-    }
-    return out.copyFromX(path);
+    if (written && out.copyFromX(path)) return true;
+    deleteFileX(path, nullptr);
+    return false;
 }

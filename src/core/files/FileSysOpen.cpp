@@ -4,6 +4,7 @@
 #include "core/base/MemoryWatch.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
+#include "core/log/ErrnoKeeper.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/FileStatus.h"
@@ -69,25 +70,30 @@ static ZelvaneHandle* openFailed(const XString& path, const char* mode, int& cod
     return nullptr;
 }
 
-static ZelvaneHandle* newHandle(FILE* stream) {
-    ZelvaneHandle* handle = ZelvaneHandle::createNewObject();
-    if (!handle) {
-        fclose(stream);
-        return nullptr;
+// The handle comes first. An open may create a file or empty one, which must not happen when nobody can write it then.
+template <class Open>
+static ZelvaneHandle* newHandle(Open open) {
+    ZelvaneHandle* const handle = ZelvaneHandle::createNewObject();
+    if (!handle) errno = ENOMEM;
+    if (FILE* const stream = handle ? open() : nullptr) {
+        handle->takeFp(stream);
+        handle->useLargeBuffer();
+        return handle;
     }
-    handle->takeFp(stream);
-    handle->useLargeBuffer();
-    return handle;
+    ErrnoKeeper keeper;
+    delete handle;
+    return nullptr;
 }
 
 ZelvaneHandle* FileSys::openFileLinux(const XString& path, const char* mode, int& code, LogBase* log, bool* refused) {
-    FILE* stream = Psdk::zv_fopen(path.getUtf8(), mode);
-    return stream ? newHandle(stream) : openFailed(path, mode, code, refused, log);
+    ZelvaneHandle* const handle = newHandle([&] { return Psdk::zv_fopen(path.getUtf8(), mode); });
+    return handle ? handle : openFailed(path, mode, code, refused, log);
 }
 
 static ZelvaneHandle* openOrCreate(const XString& path, bool mustBeNew, int mode, int& code, LogBase* log,
                                    bool* refused) {
-    if (FILE* stream = SystemFiles::openOrCreate(path.getUtf8(), mustBeNew, mode)) return newHandle(stream);
+    if (auto* handle = newHandle([&] { return SystemFiles::openOrCreate(path.getUtf8(), mustBeNew, mode); }))
+        return handle;
     code = FileSys::openErrorCode(errno, refused);
     if (!log) return nullptr;
     LogContextExitor context(*log, "open_failed");
@@ -105,15 +111,18 @@ ZelvaneHandle* FileSys::createExclusive(const XString& path, int& code, LogBase*
 }
 
 // Linux opens a directory, too, and only reading fails: by then an upload has emptied the file that it was to replace.
-ZelvaneHandle* FileSys::openForReadOnly(const XString& path, int& code, LogBase* log, bool* refused) {
-    FILE* stream = Psdk::zv_fopen(path.getUtf8(), "r");
+static FILE* openToRead(const XString& path) {
+    FILE* const stream = Psdk::zv_fopen(path.getUtf8(), "r");
     FileStatus status;
-    if (stream && SystemFiles::statusOf(stream, status) && status.type == FileStatus::kDirectory) {
-        fclose(stream);
-        stream = nullptr;
-        errno = EISDIR;
-    }
-    return stream ? newHandle(stream) : openFailed(path, "r", code, refused, log);
+    if (!stream || !SystemFiles::statusOf(stream, status) || status.type != FileStatus::kDirectory) return stream;
+    fclose(stream);
+    errno = EISDIR;
+    return nullptr;
+}
+
+ZelvaneHandle* FileSys::openForReadOnly(const XString& path, int& code, LogBase* log, bool* refused) {
+    ZelvaneHandle* const handle = newHandle([&] { return openToRead(path); });
+    return handle ? handle : openFailed(path, "r", code, refused, log);
 }
 ZelvaneHandle* FileSys::openForWriteOnly(const XString& path, int& code, LogBase* log, bool* refused) {
     return openFileLinux(path, "w", code, log, refused);
@@ -153,7 +162,9 @@ bool FileSys::OpenForWrite3(ZelvaneHandle& h, const XString& path, int& code, Lo
 bool FileSys::openForContent(ZelvaneHandle& h, const XString& path, long long size, int& code, LogBase* log) {
     FileStatus old;
     const bool isInTheWay = Psdk::zv_stat(path.getUtf8(), &old) == 0 && old.type == FileStatus::kFile && old.size > 0;
-    if (!isInTheWay || !moveInto(h, openFileLinux(path, "r+", code, nullptr))) return OpenForWrite3(h, path, code, log);
+    code = 0;
+    if (!isInTheWay || !moveInto(h, openFileLinux(path, "r+", code, nullptr)))
+        return code != kNoMemory && OpenForWrite3(h, path, code, log);
     if (h.resize(size, log)) return true;
     code = openErrorCode(errno, nullptr);
     h.closeHandle();

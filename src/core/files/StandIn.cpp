@@ -41,7 +41,10 @@ ZelvaneHandle* StandIn::createBeside(const XString& path, int mode, XString& cre
     for (int taken = 0; !file && code == FileSys::kExists && taken < kMaxTaken; ++taken) {
         StringBuffer name;
         appendNameBeside(path, name);
-        if (name.isIncomplete() || !created.takeFromUtf8Sb(name)) break;
+        if (name.isIncomplete() || !created.takeFromUtf8Sb(name)) {
+            errno = ENOMEM;
+            break;
+        }
         file = FileSys::createExclusive(created, code, log, mode);
     }
     if (!file) created.clear();
@@ -148,7 +151,7 @@ bool StandIn::begin(const char* target, LogBase* log, ZelvaneHandle* beside) {
         const int code = FileSys::openErrorCode(errno, &refused);
         const bool lacksRoom = code == FileSys::kNoSpace || (code == FileSys::kOther && !refused) ||  // or a quota
                                code == FileSys::kNoMemory || code == FileSys::kTooManyOpen ||
-                               code == FileSys::kSystemTooManyOpen;
+                               code == FileSys::kSystemTooManyOpen || code == FileSys::kExists;
         return !lacksRoom || fail("Failed to create a file beside its place.", m_target, log);
     }
     if (beside) beside->takeHandle(*created);
@@ -168,7 +171,9 @@ bool StandIn::openItself(ZelvaneHandle& file, long long size, LogBase* log) cons
 }
 
 bool StandIn::beginOpen(const char* target, ZelvaneHandle& file, LogBase* log, long long size) {
-    return begin(target, log, &file) && (file.isHandleOpen() || openItself(file, size, log));
+    // To open the target itself may empty it.
+    return begin(target, log, &file) &&
+           (file.isHandleOpen() || (FileSys::checkWhole(log) && openItself(file, size, log)));
 }
 
 bool StandIn::finish(LogBase* log) {
@@ -182,4 +187,8 @@ bool StandIn::finish(LogBase* log) {
     // A file that is mounted by itself can be written, too, but not replaced.
     return (m_kind != kNewFile && linuxCopyFile(m_beside.getUtf8(), m_target.getUtf8()) == 0) ||
            fail("Failed to put the file in its place.", m_target, log);
+}
+
+DraftRemover::~DraftRemover() {
+    if (!m_path.isEmpty()) FileSys::deleteFileX(m_path, nullptr);
 }

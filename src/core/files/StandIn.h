@@ -66,3 +66,16 @@ class StandIn {
     bool m_isNew = false;  // the target, which is written itself
     bool m_copiesBack = false;
 };
+
+// For a file that gets its name by other means: it is removed at the end of the scope, also when something is thrown,
+// unless the path has been cleared by then.
+class DraftRemover {
+  public:
+    explicit DraftRemover(const XString& path) : m_path(path) {}
+    ~DraftRemover();
+    DraftRemover(const DraftRemover&) = delete;
+    DraftRemover& operator=(const DraftRemover&) = delete;
+
+  private:
+    const XString& m_path;
+};

@@ -26,6 +26,7 @@ FILE* SystemFiles::openOrCreate(const char* path, bool mustBeNew, int mode) {
     if (FILE* stream = fdopen(fd, "r+")) return stream;
     ErrnoKeeper keeper;
     close(fd);
+    if (mustBeNew) remove(path);
     return nullptr;
 }
 

@@ -14,7 +14,15 @@ using namespace Win32;
 // A new file has the rights that its directory hands down.
 FILE* SystemFiles::openOrCreate(const char* path, bool mustBeNew, int) {
     const DWORD flags = FILE_ATTRIBUTE_NORMAL | (mustBeNew ? FILE_FLAG_OPEN_REPARSE_POINT : 0);
-    return File(systemPath(path), GENERIC_READ | GENERIC_WRITE, mustBeNew ? CREATE_NEW : OPEN_ALWAYS, flags).toStream();
+    bool isOpen;
+    {
+        File file(systemPath(path), GENERIC_READ | GENERIC_WRITE, mustBeNew ? CREATE_NEW : OPEN_ALWAYS, flags);
+        isOpen = file.isOpen();
+        if (FILE* const stream = file.toStream()) return stream;
+    }
+    ErrnoKeeper keeper;
+    if (mustBeNew && isOpen) remove(path);
+    return nullptr;
 }
 
 bool SystemFiles::createWhole(const char*, int, const void*, unsigned int) { return false; }

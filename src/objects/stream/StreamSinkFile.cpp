@@ -1,5 +1,6 @@
 #include "objects/stream/StreamSinkFile.h"
 
+#include <memory>
 #include <new>
 
 #include "core/base/CritSecExitor.h"
@@ -17,12 +18,15 @@ StreamSinkFile::~StreamSinkFile() {
 bool StreamSinkFile::open(const XString& path, bool append, LogBase& log) {
     CritSecExitor lock(&m_lock);
     if (m_file) return true;
+    std::unique_ptr<OutputFile> output(new (std::nothrow) OutputFile);  // before an old file is emptied
     ZelvaneHandle file;
     int code = 0;
-    if (!(append ? FileSys::OpenForAppend3(file, path, code, &log) : FileSys::OpenForWrite3(file, path, code, &log)))
+    if (!output ||
+        !(append ? FileSys::OpenForAppend3(file, path, code, &log) : FileSys::OpenForWrite3(file, path, code, &log)))
         return false;
-    m_file = new (std::nothrow) OutputFile(path.getUtf8(), file);
-    return m_file != nullptr;
+    output->takeFile(path, file);
+    m_file = output.release();
+    return true;
 }
 
 bool StreamSinkFile::isOpen() const {

@@ -32,9 +32,10 @@ bool replaceExeFile(const XString& path, const char* cannotCreate, LogBase& log,
     XString beside;
     const std::unique_ptr<ZelvaneHandle> handle(StandIn::createBeside(path, kMode, beside, &log));
     if (!handle) return failWith(log, cannotCreate);
+    const DraftRemover remover(beside);
     OutputFile file(beside.getUtf8(), *handle);
     const bool isWritten = write(file);
-    if (file.closeHandle(&log) && isWritten && moveIntoPlace(beside, path, log)) return true;
-    FileSys::deleteFileX(beside, nullptr);
-    return false;
+    if (!file.closeHandle(&log) || !isWritten || !moveIntoPlace(beside, path, log)) return false;
+    beside.clear();
+    return true;
 }
