@@ -157,6 +157,7 @@ bool render(const StringBuffer& html, Renderer& renderer, LogBase& log) {
     parser.dropTagType("span");
     parser.put_Nbsp(_zvHtmlParse::kAsWritten);
     parser.m_ampersand = kDecodedAmpersand;
+    parser.m_decodesPre = false;
 
     // The parser leaves out text in front of the first tag.
     const char* const first = html.getString() + strspn(html.getString(), " \t\r");

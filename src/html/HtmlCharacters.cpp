@@ -54,6 +54,19 @@ bool appendAsXmlText(const char* p, size_t size, StringBuffer& out) {
     return true;
 }
 
+// A colon stands between a prefix and a name. Any other makes parsers that know namespaces refuse the whole document.
+static void mendColons(StringBuffer& name) {
+    char* const begin = name.pCharAt(0);
+    bool hasPrefix = false;
+    for (char* p = begin; *p; ++p) {
+        if (*p != ':') continue;
+        if (hasPrefix || p == begin || !p[1] || needsXmlNamePrefix(p[1]))
+            *p = '_';
+        else
+            hasPrefix = true;
+    }
+}
+
 bool makeXmlName(const char* p, size_t size, StringBuffer& out) {
     out.weakClear();
     for (const char* const end = p + size; p != end;) {
@@ -67,6 +80,7 @@ bool makeXmlName(const char* p, size_t size, StringBuffer& out) {
         if (out.getSize() == 0 && needsXmlNamePrefix(c)) out.appendChar('A');
         out.appendChar(c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c);
     }
+    if (out.containsChar(':')) mendColons(out);
     return !out.isIncomplete();
 }
 

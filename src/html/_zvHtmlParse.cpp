@@ -218,7 +218,9 @@ bool _zvHtmlParse::Run::addText(const char* end, bool isBehindBlanks) {
         if (!node || !node->setCdata(m_nesting.isInScript() || m_nesting.isInStyle() || m_nesting.isInPre()))
             return false;
     }
-    if (node->getCdata() || !memchr(text, '&', size)) return node->appendTnContentN(text, size);
+    const bool isRaw =
+        m_nesting.isInScript() || m_nesting.isInStyle() || (m_nesting.isInPre() && !m_settings.m_decodesPre);
+    if (isRaw || !memchr(text, '&', size)) return node->appendTnContentN(text, size);
     m_text.weakClear();
     return m_textReferences.decode(text, size, m_text) && node->appendTnContentN(m_text.getString(), m_text.getSize());
 }

@@ -8,7 +8,7 @@ class TreeNode;
 
 // Turns HTML of any quality into an XML tree, in one pass. Below an element "root" stand:
 // - the elements of the tags, with their attributes; all names are lower-case, and such as XML allows,
-// - "text" elements, whose references are decoded; those of script, style and pre are CDATA and stay as written,
+// - "text" elements, whose references are decoded, but for those in script and style; these and pre have CDATA,
 // - "comment" and "doctype" elements.
 // A tag that the text ends in ends the parse.
 //
@@ -37,7 +37,8 @@ class _zvHtmlParse {
     // Hands over each element as soon as it is finished, and keeps none. False when memory is short.
     bool streamHtml(const char* html, int codePage, TreeStream::Reader& reader, LogBase& log) const;
 
-    char m_ampersand = '&';  // what a reference to "&" gives; see HtmlReferences
+    bool m_decodesPre = true;  // off: the references in pre stay, for a caller that decodes them later
+    char m_ampersand = '&';    // what a reference to "&" gives; see HtmlReferences
 
   private:
     class Run;

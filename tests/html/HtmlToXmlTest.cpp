@@ -70,11 +70,11 @@ TEST(HtmlParser, Markup) {
         {"<b>bold</b> text<br>x", "'bold text x'"},
         {"<p>a<img src='open>b", "p('a')"},
         {"<A HREF = \"x>y\" href=z hidden :b='&amp;&#233;&copy;\r\n'>t",
-         "a[href=x>y][hidden=][:b=&\xC3\xA9&copy; ]('t')"},
+         "a[href=x>y][hidden=][_b=&\xC3\xA9&copy; ]('t')"},
         {"<a href=/d/>t</a><a b=\"c\"\" 1=e\" />u", "a[href=/d/]('t') a[b=c][A1=e] 'u'"},
         {R"(<img a=\"b\" t="say \"hi\"" p="c:\d\">)", R"(img[a=b][t=say "hi"][p=c:\d])"},
         {"<script>if (a<b) x('&lt;');</SCRIPT >y", "script(`if (a<b) x('&lt;');`) 'y'"},
-        {"<style> <!-- a --></style><pre> &lt;\n</pre>", "style`<!-- a -->` pre(` &lt;\n`)"},
+        {"<style> <!-- a --></style><pre> &lt;\n</pre>", "style`<!-- a -->` pre(` <\n`)"},
         {"<?xml version='1.0'?><!DOCTYPE html><!doctype html>", "doctype'html' doctype'<!doctype html'"},
         {"<!-- a>\nb --><!--><![if x]>t<![endif]--><!-- c>d",
          "comment`a>\nb` comment comment'[if x]>' 't' comment'[endif]' comment'c>' 'd'"},
@@ -142,6 +142,20 @@ TEST_F(HtmlToXml, TheDeclaration) {
     for (const char* name : {"no such", "a", "base64"}) EXPECT_EQ(declared(name), "utf-8");
     converter->put_XmlCharset(x("big5"));
     EXPECT_EQ(declared("KOI8-R"), "big5");
+}
+
+// Each on its own, so that one can't declare a prefix for another.
+TEST_F(HtmlToXml, ParsersThatKnowNamespacesReadIt) {
+    for (const char* html : {"<p>w<o:p>x</o:p><o:p></o:p></p>", "<svg><use xlink:href=a xml:lang=de v-on:click=b>",
+                             "<a :b=1 c:=2 d:e:f=3>", "<html xmlns:o=u xmlns:v='' xmlns:xml=q><v:a><o:p>",
+                             "<a b:1=c d::e=f>", "<:a></:a>"}) {
+        const std::string xml = xmlOf(html);
+        std::string complaints;
+        runCommand("xmllint --noout " + temp.write("a.xml", xml) + " 2>&1", &complaints);
+        EXPECT_EQ(complaints, "") << xml;
+    }
+    EXPECT_NE(xmlOf("<html xmlns:o=u><o:p>").find("<o:p/>"), std::string::npos);
+    EXPECT_NE(xmlOf("<pre>a &amp; b &lt;i&gt; ]]&gt;").find("<![CDATA[a & b <i> ]]"), std::string::npos);
 }
 
 // Long documents are written while they are read.

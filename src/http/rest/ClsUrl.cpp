@@ -1,9 +1,11 @@
 #include "http/rest/ClsUrl.h"
 
+#include <cstring>
 #include <new>
 
 #include "core/base/MethodCall.h"
 #include "core/strings/XString.h"
+#include "http/HttpText.h"
 #include "net/url/ZelvaneUrl.h"
 
 ClsUrl::ClsUrl() {
@@ -13,9 +15,31 @@ ClsUrl::ClsUrl() {
 
 ClsUrl* ClsUrl::createNewCls() { return new (std::nothrow) ClsUrl; }
 
+// Schemes beside those of HTTP, whose URLs look alike. The HTTP client doesn't take them.
+static constexpr struct {
+    const char* prefix;
+    int port;
+} kOtherSchemes[] = {{"ftp://", 21},    {"ftps://", 990},  {"sftp://", 22},  {"ssh://", 22},
+                     {"imap://", 143},  {"imaps://", 993}, {"pop://", 110},  {"smtp://", 25},
+                     {"smtps://", 465}, {"ldap://", 389},  {"ldaps://", 636}};
+
+bool ClsUrl::loadUrl(const char* url, LogBase& log) {
+    StringBuffer text(url);
+    text.trim2();
+    for (const auto& scheme : kOtherSchemes) {
+        if (!text.beginsWithIgnoreCase(scheme.prefix)) continue;
+        StringBuffer likeHttp("http://");
+        likeHttp.append(text.getString() + strlen(scheme.prefix));
+        if (!m_url.loadUrlUtf8(likeHttp.getString(), log)) return false;
+        if (m_url.m_portIs == UrlObject::kOfScheme) m_url.m_port = scheme.port;
+        return true;
+    }
+    return m_url.loadUrlUtf8(text.getString(), log) && checkScheme(m_url, log);
+}
+
 bool ClsUrl::parseUrl(const char* url, LogBase& log) {
     CritSecExitor lock(this);
-    if (m_url.loadUrlUtf8(url, log)) return true;
+    if (loadUrl(url, log)) return true;
     m_url.clearUrlObj();
     return false;
 }

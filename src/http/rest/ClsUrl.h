@@ -25,6 +25,7 @@ class ClsUrl : public ClsBase {
 
   private:
     ClsUrl();
+    bool loadUrl(const char* url, LogBase& log);
     void copyPiece(const StringBuffer& piece, XString& out) const;
 
     UrlObject m_url;

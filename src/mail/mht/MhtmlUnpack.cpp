@@ -61,6 +61,14 @@ RelatedParts findMpRelatedPart(MimeMessage2& root, LogBase& log) {
     return found;
 }
 
+// Any file can be read as a message without a header. What has no type counts as HTML when it is text with a tag.
+bool isHtmlPart(const MimeMessage2& part, LogBase& log) {
+    StringBuffer type;
+    if (part.getHeaderFieldUtf8("Content-Type", type, log) && type.getSize() > 0) return true;
+    const DataBuffer& body = part.getMimeBodyDb();
+    return !body.containsChar(0) && body.containsChar('<') && body.containsChar('>');
+}
+
 // The directory of its location, with the final "/".
 StringBuffer getHtmlContentLocation(const MimeMessage2& html, LogBase& log) {
     const StringBuffer location = locationOf(html, log);
@@ -189,6 +197,7 @@ class MhtmlUnpack::Run {
         m_log.LogDataUint32("htmlSize", htmlPart->getMimeBodyDb().getSize());
         if (container->getNumParts() == 0 && htmlPart->getMimeBodyDb().empty())
             return failWith(m_log, "Unable to find HTML MIME body.");
+        if (!isHtmlPart(*htmlPart, m_log)) return failWith(m_log, "This is no MHT document: it has no HTML.");
         if (m_settings.rewriteHtml) prepareRewriting(*htmlPart);
         bool success = true;
         for (int i = 0; const MimeMessage2* const part = container->getPart(i); ++i) {

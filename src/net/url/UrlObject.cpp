@@ -2,6 +2,7 @@
 
 #include <initializer_list>
 
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "net/url/ZelvaneUrl.h"
 
@@ -9,6 +10,7 @@ void UrlObject::clearUrlObj() {
     for (StringBuffer* text : {&m_host, &m_login, &m_path, &m_query, &m_fragment, &m_url}) text->clear();
     m_password.secureClear();
     m_port = 80;
+    m_portIs = kOfScheme;
     m_isTls = m_isIpv6Literal = false;
 }
 
@@ -22,6 +24,12 @@ static void appendEncoded(const StringBuffer& url, StringBuffer& out) {
             out.appendHex(byte, false, 2);
         }
     }
+}
+
+static bool isMailbox(const StringBuffer& url) {
+    for (const char* scheme : {"mailto:", "sip:", "sips:", "xmpp:", "cid:", "mid:"})
+        if (url.beginsWithIgnoreCase(scheme)) return true;
+    return false;
 }
 
 bool UrlObject::loadUrlUtf8(const char* url, LogBase& log) {
@@ -39,6 +47,9 @@ bool UrlObject::loadUrlUtf8(const char* url, LogBase& log) {
         log.LogDataUrl("url", m_url.getString());
         return false;
     }
+    if (m_portIs == kInvalid) return failWith(log, "The port in the URL is no number from 1 to 65535.");
+    if (m_login.getSize() != 0 && isMailbox(trimmed))
+        return failWith(log, "This is an address, not a URL with a host.");
     if (m_path.getSize() == 0) m_path.setString("/");
     return true;
 }

@@ -9,7 +9,8 @@ class UrlObject {
     virtual ~UrlObject() = default;
 
     // Trims the text and percent-encodes spaces and control characters, so that no piece can break a request's line.
-    // False when there is no host.
+    // False when there is no host, when the port is no number from 1 to 65535, and for what looks like a URL but names
+    // a mailbox, such as "mailto:a@b.test".
     bool loadUrlUtf8(const char* url, LogBase& log);
     void clearUrlObj();
 
@@ -17,8 +18,9 @@ class UrlObject {
     void getPathWithExtra(StringBuffer& out) const;
     void appendHost(StringBuffer& out) const;
 
-    StringBuffer m_host;   // in lower case, without brackets
-    int m_port = 80;       // as written, which may be above 65,535; else 443 for https and wss, else 80
+    StringBuffer m_host;  // in lower case, without brackets
+    int m_port = 80;      // as written; else 443 for https and wss, else 80
+    enum { kOfScheme, kWritten, kInvalid } m_portIs = kOfScheme;
     bool m_isTls = false;  // https only; not wss
     bool m_isIpv6Literal = false;
     StringBuffer m_login;  // both percent-decoded

@@ -54,6 +54,14 @@ static int portIn(string_view text) {
     return static_cast<int>(port);
 }
 
+static void crackPort(string_view text, UrlObject& parts) {
+    constexpr int kLastPort = 65535;
+    const int port = portIn(text);
+    if (port) parts.m_port = port;
+    const bool isNumber = text.find_first_not_of("0123456789") == kNowhere && port > 0 && port <= kLastPort;
+    parts.m_portIs = text.empty() ? UrlObject::kOfScheme : isNumber ? UrlObject::kWritten : UrlObject::kInvalid;
+}
+
 static void chopHost(const char* delimiters, StringBuffer& host) {
     host.trim2();
     const auto isEnd = [=](unsigned char c) { return c <= ' ' || c == 0x7F || strchr(delimiters, c); };
@@ -65,7 +73,7 @@ static void crackHostAndPort(string_view text, UrlObject& parts) {
     parts.m_isIpv6Literal = !text.empty() && text[0] == '[';
     const size_t bracket = parts.m_isIpv6Literal ? text.find(']') : kNowhere;
     const size_t colon = text.find(':', bracket == kNowhere ? 0 : bracket);
-    if (const int port = colon == kNowhere ? 0 : portIn(text.substr(colon + 1))) parts.m_port = port;
+    crackPort(colon == kNowhere ? string_view() : text.substr(colon + 1), parts);
     text = text.substr(0, colon);
 
     StringBuffer& host = parts.m_host;

@@ -58,7 +58,7 @@ class SegmentReader {
     void explainCutOff(unsigned int size, unsigned int numReceived);
     bool failed(const char* message) {
         m_log.LogError(message);
-        m_log.LogError("This isn't a JPEG file, or it is cut off.");
+        m_log.LogData("cause", m_hasStarted ? "The JPEG file is cut off." : "This isn't a JPEG file.");
         return false;
     }
 
@@ -68,6 +68,7 @@ class SegmentReader {
     _zvIoParams m_params;
     BufferedSource m_source;
     int m_marker = 0;
+    bool m_hasStarted = false;  // a whole marker was there
     DataBuffer m_raw;
     unsigned int m_bodyAt = 0;
     bool m_isCutOff = false;
@@ -89,6 +90,7 @@ bool SegmentReader::next() {
         m_marker = nextByte();
         if (m_marker < 0) return failed(m_isCopying ? "JPEG parse error 3b" : "JPEG parse error 3");
     }
+    m_hasStarted = true;
     m_bodyAt = m_raw.getSize();
     if (m_marker == kStartOfImage || isPictureNext()) return true;
 

@@ -277,4 +277,9 @@ TEST(Rest, EventsAndUrlsInTheirPieces) {
               "ipv6pc");
     EXPECT_FALSE(url->ParseUrl(x("https://:9/a")));
     EXPECT_TRUE(url->get_Port() == 80 && url.text(&ClsUrl::get_Path).empty());
+    for (const auto& [text, port] : {std::pair{"ftp://h/x", 21}, {" SFTP://h/x", 22}, {"ftp://h:80/x", 80}}) {
+        EXPECT_TRUE(url->ParseUrl(x(text)) && url.text(&ClsUrl::get_Host) == "h") << text;
+        EXPECT_EQ(url->get_Port(), port) << text;
+    }
+    EXPECT_FALSE(url->ParseUrl(x("gopher://h/x")));
 }

@@ -60,6 +60,21 @@ TEST(MhtUnpack, BytesAndCharsets) {
     }
 }
 
+TEST(MhtUnpack, OtherFilesAreRefused) {
+    const std::pair<string, bool> cases[] = {
+        {string("\xFF\xD8\xFF\xE0\0\x10JFIF\0<x:xmpmeta>\r\n\r\n<a>\0", 30), false},
+        {kPng, false},
+        {"Only text.\r\n\r\nAnd more.", false},
+        {"Content-Type: text/plain\r\n\r\na", true},
+        {"Subject: a\r\n\r\n<p>b", true}};
+    for (const auto& [bytes, isMht] : cases) {
+        TempDir dir;
+        ClsMht mht;
+        EXPECT_EQ(mht.UnpackMHT(X(dir.write("a.mht", bytes)), X(dir.dir()), X("a.htm"), X("")), isMht) << bytes;
+        EXPECT_EQ(FileSys::fileExistsUtf8(dir.path("a.htm").c_str(), nullptr, nullptr), isMht) << bytes;
+    }
+}
+
 TEST(MhtUnpack, NoNameLeavesTheDirectory) {
     TempDir dir;
     for (const bool isDirect : {false, true}) {

@@ -75,7 +75,8 @@ TEST(XmpJpeg, DamagedFiles) {
     } cases[] = {
         {"", false, "", "JPEG parse error 1", "JPEG parse error 1b"},
         {"\xFF", false, "", "JPEG parse error 3", "JPEG parse error 3b"},
-        {kJpegStart + segment(0xE0, "a"), false, "", "JPEG parse error 1", "JPEG parse error 1b"},
+        {kJpegStart + segment(0xE0, "a"), false, "", "The JPEG file is cut off.", "JPEG parse error 1b"},
+        {"<html>", false, "", "This isn't a JPEG file.", "JPEG parse error 1c"},
         {kJpegStart + "junk" + segment(0xE0, "a") + kPicture, true, kJpegStart + segment(0xE0, "a") + kPicture,
          "skipCount: 4", "skipCount: 4"},
         {cutOff, true, cutOff, "numReceived: 4", "JPEG parse error 5b"},
