@@ -27,6 +27,14 @@ struct HttpUnfinishedFile {
     int64_t size = -1;                // of the whole
 };
 
+// Is asked before a redirect is followed, and logs why it refuses one. It may send requests with the same HttpControl.
+struct HttpRedirectGuard {
+    virtual bool mayFollowTo(const char* url, LogBase& log) = 0;
+
+  protected:
+    ~HttpRedirectGuard() = default;
+};
+
 // What redirects have done to the request that is being composed. HttpPasses sets it, and clears it when the call ends.
 struct HttpHop {
     HttpHop() { password.setSecureBuf(true); }
@@ -119,6 +127,7 @@ class HttpControl {
     // follows no other redirect.
     enum RedirectRule { kOrdinaryRedirects, kS3Redirects, kS3UploadRedirects };
     RedirectRule redirectRule = kOrdinaryRedirects;
+    HttpRedirectGuard* redirectGuard = nullptr;  // borrowed; without one every redirect may be followed
 
     // ---- The engine's own ----
     bool connectTunnel = false;  // the request goes through a proxy's CONNECT tunnel

@@ -265,6 +265,7 @@ HttpPasses::Next HttpPasses::followRedirect() {
         log.LogError("Redirect aborted by application callback.");
         return kRefused;
     }
+    if (control.redirectGuard && !control.redirectGuard->mayFollowTo(next.getString(), log)) return kRefused;
     const char* const newVerb = verbAfter(status);
     enterHop(url, isS3Move);
     m_call.control.hop.bodyless |= StringBuffer(newVerb).equalsIgnoreCase("GET");

@@ -4,6 +4,7 @@
 #include "http/connection/PercentPause.h"
 #include "http/EventCall.h"
 #include "http/HttpText.h"
+#include "http/Pieces.h"
 #include "http/rest/ClsRest.h"
 #include "http/rest/RestRequest.h"
 #include "objects/ClsBinData.h"
@@ -55,11 +56,23 @@ bool ClsRest::composeBody(const Outgoing& outgoing, RestRequest& request, LogBas
     }
 }
 
+static int countDotSegments(const StringBuffer& target) {
+    StringBuffer path(target);
+    path.chopAtFirstChar('?');
+    int count = 0;
+    for (const StringBuffer& segment : Pieces(path, '/')) count += segment.equals(".") || segment.equals("..");
+    return count;
+}
+
 bool ClsRest::compose(const Outgoing& outgoing, RestRequest& request, LogBase& log) const {
     request.verb.setString(outgoing.verb.getUtf8());
     if (!isHttpToken(request.verb.getString())) return failWith(log, "The HTTP verb is no single word.");
     StringBuffer target(outgoing.path.getUtf8());
+    const int numOwnDots = countDotSegments(target);
     m_pathParams.substituteParams(target);
+    if (countDotSegments(target) != numOwnDots)
+        return failWith(log,
+                        "A path parameter's value makes a \".\" or \"..\" in the path, which names another resource.");
     request.setTarget(target.getString());
     if (outgoing.kind != Outgoing::kForm) RestRequest::appendEncoded(m_queryParams, request.query);
     log.LogDataSb("httpVerb", request.verb);

@@ -130,6 +130,9 @@ bool OAuth1Params::oauth1_generate(LogBase& log, Extras extras) {
          {&BaseString, &HmacKey, &Signature, &QueryString, &EncodedSignature, &AuthorizationHeader, &GeneratedUrl})
         result->clear();
 
+    StringBuffer uri;
+    if (!ZelvaneUrl::getOAuthBaseStringUri(OauthUrl.getString(), uri))
+        return failWith(log, "The URL to sign doesn't begin with http:// or https://.");
     SignedPairs pairs, own;
     addProtocolPairs(*this, OauthVersion.getString(), own);
     const auto isLeftOut = [&](const char* name) {
@@ -140,6 +143,7 @@ bool OAuth1Params::oauth1_generate(LogBase& log, Extras extras) {
         const auto* pair = static_cast<const StringPair*>(extraParams.elementAt(i));
         if (pair && !isLeftOut(pair->getKey())) pairs.emplace_back(encoded(pair->getKey()), encoded(pair->getValue()));
     }
+    if (const char* const mark = strchr(OauthUrl.getString(), '?')) addQuery(mark + 1, pairs);
     pairs.insert(pairs.end(), own.begin(), own.end());
     const bool withRealm = log.hasOption("INCLUDE_REALM");
     if (withRealm) addIfSet("realm", Realm, pairs);
@@ -150,10 +154,12 @@ bool OAuth1Params::oauth1_generate(LogBase& log, Extras extras) {
             toSign.push_back(pair);
     }
     appendSortedQuery(toSign, QueryString);
-    makeBaseString(OauthMethod.getString(), OauthUrl, QueryString, BaseString, log);
+    makeBaseString(OauthMethod.getString(), uri, QueryString, BaseString, log);
     if (!sign(BaseString, HmacKey, "RSA-SHA*", log)) return false;
 
-    GeneratedUrl.append2(OauthUrl.getString(), "?");
+    GeneratedUrl.append(OauthUrl);
+    GeneratedUrl.chopAtFirstChar('?');
+    GeneratedUrl.appendChar('?');
     appendSortedQuery(pairs, GeneratedUrl);
     for (const auto& [name, value] : pairs) {
         if (name.rfind("oauth_", 0) == 0 || (name == "realm" && (withRealm || extras == kAsAdded)))

@@ -272,19 +272,46 @@ void ClsSpider::takePage(DataBuffer& body, LogBase& log) {
     for (int i = 0; i < links.getSize(); ++i) takeLink(*links.sbAt(i));
 }
 
+// Asks the robots rules about each page on the way.
+struct ClsSpider::RobotsGuard : HttpRedirectGuard {
+    RobotsGuard(ClsSpider& s, ProgressMonitor& m) : spider(s), monitor(m) { spider.m_control.redirectGuard = this; }
+    ~RobotsGuard() { spider.m_control.redirectGuard = nullptr; }
+
+    bool mayFollowTo(const char* url, LogBase& log) override {
+        spider.m_control.redirectGuard = nullptr;  // robots.txt itself may be anywhere
+        const Verdict verdict = spider.askRobots(url, monitor, log);
+        spider.m_control.redirectGuard = this;
+        return verdict == kAllowed ||
+               failWith(log, verdict == kForbidden ? "The page redirects to one that its site's robots.txt forbids."
+                                                   : "The page redirects to a site whose robots.txt can't be had now.");
+    }
+
+    ClsSpider& spider;
+    ProgressMonitor& monitor;
+};
+
+bool ClsSpider::fetchPage(const char* url, DataBuffer& body, ProgressMonitor& monitor, LogBase& log) {
+    const RobotsGuard guard(*this, monitor);
+    XString fetched(url);
+    return quickRequestBytes("GET", fetched, body, &monitor, log);
+}
+
 // The URL leaves the queue only when it is clear where it goes.
 bool ClsSpider::crawlFirst(bool mayFetch, ProgressMonitor& monitor, LogBase& log) {
     const StringBuffer url(m_unspidered.at(0));
     forgetLastPage();
     m_lastUrl.setFromSbUtf8(url);
-    XString fetched(url.getString());
     DataBuffer body;
-    const bool ok = mayFetch ? quickRequestBytes("GET", fetched, body, &monitor, log)
+    const bool ok = mayFetch ? fetchPage(url.getString(), body, monitor, log)
                              : failWith(log, "The site's robots.txt can't be had now, so nothing is fetched there.");
     if (!ok && monitor.get_Aborted(log)) return false;
     m_unspidered.remove(url.getString(), 1);
     (ok ? m_spidered : m_failed).append(url.getString());
-    if (!ok) return false;
+    StringBuffer redirectedTo(m_lastResult.finalRedirectUrl);
+    if (!ok) {
+        if (m_lastResult.wasRedirected && !isOnSite(redirectedTo.getString())) takeLink(redirectedTo);
+        return false;
+    }
     ++m_numFetched;
     takePage(body, log);
     return true;

@@ -72,6 +72,7 @@ class ClsSpider : public _clsHttp {
 
   private:
     struct OriginRules;
+    struct RobotsGuard;
     enum Verdict { kAllowed, kForbidden, kUnknown };
 
     ClsSpider();
@@ -87,6 +88,7 @@ class ClsSpider : public _clsHttp {
     const RobotsRules* rulesOf(const HttpOrigin& origin, ProgressMonitor& monitor, LogBase& log);
     Verdict askRobots(const char* url, ProgressMonitor& monitor, LogBase& log);
     bool crawl(ProgressEvent* event, LogBase& log);
+    bool fetchPage(const char* url, DataBuffer& body, ProgressMonitor& monitor, LogBase& log);
     bool crawlFirst(bool mayFetch, ProgressMonitor& monitor, LogBase& log);
     void takePage(DataBuffer& body, LogBase& log);
     bool isOnSite(const char* url) const;

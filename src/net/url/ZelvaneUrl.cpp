@@ -248,5 +248,5 @@ bool ZelvaneUrl::getOAuthBaseStringUri(const char* url, StringBuffer& out) {
     out.clear();
     if (!isHttp) return false;
     appendOrigin(parts, out);
-    return out.append(parts.m_path);
+    return out.append(parts.m_path.getSize() > 0 ? parts.m_path.getString() : "/");
 }

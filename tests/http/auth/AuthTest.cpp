@@ -19,6 +19,17 @@ TEST(OAuth1Object, PublishedSignature) {
     oauth.AddParam(X("file"), X("vacation.jpg"));
     EXPECT_TRUE(oauth.Generate() && oauth.AddParam(X("size"), X("original")) && oauth.Generate());
     EXPECT_EQ(get(oauth, &ClsOAuth1::get_Signature), "MdpQcU8iPSUjWoN/UDMsK2sui9I=");
+    for (const char* sameUrl :
+         {"HTTP://Photos.Example.NET:80/photos", "http://photos.example.net/photos?size=original"}) {
+        oauth.put_OauthUrl(X(sameUrl));
+        if (strchr(sameUrl, '?')) oauth.RemoveParam(X("size"));
+        EXPECT_TRUE(oauth.Generate());
+        EXPECT_EQ(get(oauth, &ClsOAuth1::get_Signature), "MdpQcU8iPSUjWoN/UDMsK2sui9I=") << sameUrl;
+    }
+    EXPECT_TRUE(has(get(oauth, &ClsOAuth1::get_GeneratedUrl), "/photos?file=vacation.jpg&oauth_"));
+    oauth.put_OauthUrl(X("photos.example.net/photos"));
+    EXPECT_FALSE(oauth.Generate());
+    oauth.put_OauthUrl(X("http://photos.example.net/photos"));
     EXPECT_TRUE(oauth.regenNonce(oauth.mlog()) && get(oauth, &ClsOAuth1::get_Nonce).size() == 6);
     oauth.put_SignatureMethod(X("RSA-SHA256"));
     EXPECT_FALSE(oauth.Generate() || oauth.RemoveParam(X("never")));

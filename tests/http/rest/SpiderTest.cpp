@@ -68,7 +68,10 @@ TEST(SpiderPeer, SortsTheLinksOfASite) {
         {"/robots.txt", response("200 OK", "", "User-agent: zelvane\nDisallow: /private")},
         {"/", page("<title>A &amp; &eacute;</title><meta name=keywords content='k'><A\nHREF = moved#x>"
                    "<a href='/private/p'><a href=\"avoided\"><!-- > <a href=no> --><script>'<a href=no>'</script>"
-                   "<a data-href=no href='mailto:a@b'><a href='//other.example/?a&amp;b'><a href=missing><a href=/>")},
+                   "<a data-href=no href='mailto:a@b'><a href='//other.example/?a&amp;b'><a href=missing><a href=/>"
+                   "<a href=toprivate>")},
+        {"/toprivate", response("302 Found", "Location: /private/p\r\n")},
+        {"/private/p", page("private")},
         {"/moved", response("301 Moved", "Location: /d/target\r\n")},
         {"/d/target", page("<base href='e/'><a href=../target><a href=file>")},
         {"/d/e/file", response("200 OK", "Content-Type: text/plain\r\n", "<a href=no>")}};
@@ -87,7 +90,8 @@ TEST(SpiderPeer, SortsTheLinksOfASite) {
     EXPECT_TRUE(has(spider.text(&ClsSpider::get_LastModDateStr), " Mar 2024 "));
     while (spider->get_NumUnspidered() > 0) spider->CrawlNext(nullptr);
     EXPECT_EQ(listOf(spider, &ClsSpider::GetSpideredUrl, server), " /moved /d/e/file ");
-    EXPECT_EQ(listOf(spider, &ClsSpider::GetFailedUrl, server), "/missing ");
+    EXPECT_EQ(listOf(spider, &ClsSpider::GetFailedUrl, server), "/missing /toprivate ");
+    EXPECT_FALSE(has(server.received(), "GET /private"));
     EXPECT_EQ(listOf(spider, &ClsSpider::GetOutboundLink, server), "http://other.example/?a&b ");
 
     struct Stop : ProgressEvent {

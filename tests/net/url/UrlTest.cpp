@@ -94,6 +94,8 @@ TEST(Url, NormalForms) {
     EXPECT_EQ(text(out), "https://h.test/b?q=/../");
     EXPECT_TRUE(ZelvaneUrl::getOAuthBaseStringUri("HTTP://[::1]:443/R%20x?q=1", out));
     EXPECT_EQ(text(out), "http://[::1]:443/R%20x");
+    EXPECT_TRUE(ZelvaneUrl::getOAuthBaseStringUri("http://H.test?q=1", out));
+    EXPECT_EQ(text(out), "http://h.test/");
     EXPECT_FALSE(ZelvaneUrl::getOAuthBaseStringUri("ftp://h.test/", out));
     ZelvaneSocket::canonicalize2("https://u:p@127.0.0.1:80/Index.html?q#f", out);
     EXPECT_EQ(text(out), "https://127.0.0.1/?q");
