@@ -63,7 +63,7 @@ TEST_F(ScpPeer, FailuresAreFalse) {
     EXPECT_FALSE(scp->DownloadFile(Text("missing"), Text(local.path("f")), nullptr) || fs::exists(local.path("f")));
     EXPECT_LOGGED(scp, "No such file");
     EXPECT_FALSE(scp->UploadBinary(Text("/dev/full"), Bytes("x"), nullptr));
-    EXPECT_LOGGED(scp, "No space left");
+    EXPECT_LOGGED(scp, "cause: The server has answered: scp: /dev/full: No space left");
     server.write("f", "x");
     EXPECT_FALSE(scp->DownloadFile(Text("f"), Text("/dev/full"), nullptr));
     fs::create_directory(local.path("dir"));
@@ -86,6 +86,7 @@ TEST_F(ScpPeer, TreesByModeAndPattern) {
     scp->put_SyncMustNotMatchDir(Text("private"));
     const Text up(local.path("up")), down(local.path("down")), remote("tree");
     EXPECT_FALSE(scp->SyncTreeUpload(up, Text("missing"), 0, true, nullptr));
+    EXPECT_LOGGED(scp, "cause: The server has answered: scp: ");
     ASSERT_TRUE(scp->SyncTreeUpload(up, remote, 1, true, nullptr)) << logOf(scp);
     EXPECT_EQ(synced(), "sub/c sub/deep/d");
     ASSERT_TRUE(scp->SyncTreeUpload(up, remote, 5, true, nullptr));

@@ -34,7 +34,6 @@ bool ClsAuthAws::GenPresignedUrl(const XString& verb, bool https, const XString&
     _zvAwsS3 signer;
     to_zvAwsS3(signer);
     signer.service.setString(service.getUtf8());
-    appendPresignedUrl({verb.getUtf8(), https, domain.getUtf8(), path.getUtf8(), numSeconds}, signer, emptiedText(out),
-                       m_log);
-    return true;
+    return call.ends(appendPresignedUrl({verb.getUtf8(), https, domain.getUtf8(), path.getUtf8(), numSeconds}, signer,
+                                        emptiedText(out), m_log));
 }

@@ -43,6 +43,7 @@ class TokenAnswer {
 
     XBurnAfterUsing accessToken, refreshToken, tokenType;
     bool hasError = false;
+    StringBuffer error;  // its code and what describes it
 
   private:
     void readJson(const StringBuffer& body) {
@@ -59,6 +60,12 @@ class TokenAnswer {
         read("access_token", accessToken);
         read("refresh_token", refreshToken);
         read("token_type", tokenType);
+        if (!hasError) return;
+        json.setPathPrefix("");
+        XString code, description;
+        read("error", code);
+        read("error_description", description);
+        setError(code.getUtf8Sb(), description.getUtf8Sb());
     }
 
     void readForm(const StringBuffer& body) {
@@ -68,6 +75,14 @@ class TokenAnswer {
         pairs.getParam("access_token", accessToken.getUtf8Sb_rw());
         pairs.getParam("refresh_token", refreshToken.getUtf8Sb_rw());
         pairs.getParam("token_type", tokenType.getUtf8Sb_rw());
+        StringBuffer code, description;
+        pairs.getParam("error", code);
+        pairs.getParam("error_description", description);
+        setError(code, description);
+    }
+
+    void setError(const StringBuffer& code, const StringBuffer& description) {
+        error.append3(code.getString(), description.getSize() > 0 ? ": " : "", description.getString());
     }
 };
 
@@ -325,5 +340,9 @@ bool ClsOAuth2::RefreshAccessToken(ProgressEvent* progress) {
     m_accessTokenResponse.copyFromX(answer);
     if (setAccessTokenFromResponse(*rest) == kTokens) return call.ends(true);
     logErrorBody("errResponseBody", status, answer.getUtf8Sb(), m_log);
+    StringBuffer refusal("The server has refused the refresh: ");
+    const TokenAnswer refused(*rest, m_accessTokenResponse);
+    if (refused.error.getSize() > 0 && refusal.append(refused.error))
+        return call.ends(failWith(m_log, refusal.getString()));
     return call.ends(failWith(m_log, "The answer has no access token. AccessTokenResponse has its text."));
 }

@@ -50,8 +50,7 @@ bool ClsHttp::s3_GenerateUrlV4(const char* verb, bool https, const XString& buck
     s3_domain(inPath ? StringBuffer() : bucket, host);
 
     const Temporarily<StringBuffer> forService(m_awsS3.service, service.getUtf8Sb());
-    appendPresignedUrl({verb, https, host.getString(), path.getString(), numSeconds}, m_awsS3, out, m_log);
-    return true;
+    return appendPresignedUrl({verb, https, host.getString(), path.getString(), numSeconds}, m_awsS3, out, m_log);
 }
 
 bool ClsHttp::S3_GenerateUrlV4(bool https, const XString& bucket, const XString& path, int numSeconds,

@@ -1,9 +1,13 @@
 #include "http/s3/PresignedUrl.h"
 
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "http/signing/_zvAwsS3.h"
 
-void appendPresignedUrl(const PresignedRequest& request, _zvAwsS3& signer, StringBuffer& out, LogBase& log) {
+bool appendPresignedUrl(const PresignedRequest& request, _zvAwsS3& signer, StringBuffer& out, LogBase& log) {
+    constexpr int kWeek = 7 * 24 * 3600;
+    if (request.numSeconds < 1 || request.numSeconds > kWeek)
+        return failWith(log, "A presigned URL is valid for at least one second and at most a week (604800).");
     StringBuffer path("/"), timestamp, scope, query;
     path.append(request.path + strspn(request.path, "/"));
     path.awsNormalizeUriUtf8();
@@ -28,5 +32,5 @@ void appendPresignedUrl(const PresignedRequest& request, _zvAwsS3& signer, Strin
         log.LogDataSize("signature", signature.getSize());
         log.LogDataSb("signedUrl", out);
     }
-    out.append(signature);
+    return out.append(signature);
 }

@@ -14,4 +14,4 @@ struct PresignedRequest {
 };
 
 // Appends its URL, with Signature Version 4 in the query. The clock isn't corrected.
-void appendPresignedUrl(const PresignedRequest& request, _zvAwsS3& signer, StringBuffer& out, LogBase& log);
+bool appendPresignedUrl(const PresignedRequest& request, _zvAwsS3& signer, StringBuffer& out, LogBase& log);

@@ -63,8 +63,13 @@ class ClsUpload::Job : public _clsTls, private BodyWatcher {
         m_pool.removeAllHttpConnections(false, nullptr, log);
         const int status = result.getStatusCode();
         if (!result.complete) return false;
-        if (status / 100 != 2 && status != 302 && status != 303)
-            return failWith(log, "The server has refused the upload.");
+        if (status / 100 != 2 && status != 302 && status != 303) {
+            StringBuffer refusal("The server has refused the upload: ");
+            refusal.append(status);
+            refusal.appendChar(' ');
+            result.responseHeader.getStatusText(refusal);
+            return failWith(log, refusal.getString());
+        }
         watch.monitor.consumeRemaining(log);
         return true;
     }

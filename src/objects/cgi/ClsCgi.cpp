@@ -128,12 +128,16 @@ bool ClsCgi::consumePost(LogBase& log) {
 
 bool ClsCgi::ReadRequest() {
     LogContextExitor context(*this, "ReadRequest");
-    return consumeRequest(nullptr, m_log);
+    const bool ok = consumeRequest(nullptr, m_log);
+    logSuccessFailure(ok);
+    return ok;
 }
 
 bool ClsCgi::Consume() {
     LogContextExitor context(*this, "Consume");
-    return consumeRequest(nullptr, m_log);
+    const bool ok = consumeRequest(nullptr, m_log);
+    logSuccessFailure(ok);
+    return ok;
 }
 
 bool ClsCgi::ConsumeAsp(const DataBuffer& body) {
@@ -279,13 +283,14 @@ bool ClsCgi::GetUploadData(int index, DataBuffer& out) {
 }
 
 // Where a file of that name belongs. False for names that no file in that folder can have.
-bool ClsCgi::getUploadPath(const StringBuffer& fileName, XString& out) const {
+bool ClsCgi::getUploadPath(const StringBuffer& fileName, XString& out, LogBase& log) const {
     StringBuffer name(fileName);
     FormPart::removeDirectory(name);
     get_UploadDir(out);
     out.trim2();
-    if (name.getSize() == 0 || name.equals(".") || !_zvFilePath::staysBelow(name.getString())) return false;
-    if (kIsWindows && !isPlainWindowsName(name.getString(), name.getSize())) return false;
+    if (name.getSize() == 0 || name.equals(".") || !_zvFilePath::staysBelow(name.getString()) ||
+        (kIsWindows && !isPlainWindowsName(name.getString(), name.getSize())))
+        return failWith(log, "No uploaded file can have that name.");
     const bool needsSeparator = !out.isEmpty() && !out.endsWithUtf8("/", false) && !out.endsWithUtf8("\\", false);
     return (!needsSeparator || out.appendUtf8("/")) && out.appendSbUtf8(name);
 }
@@ -300,10 +305,10 @@ bool ClsCgi::SaveNthToUploadDir(int index) {
     }
     m_log.LogDataSb("path", file->m_fileName);
     XString path;
-    const bool isValid = getUploadPath(file->m_fileName, path);
+    const bool isValid = getUploadPath(file->m_fileName, path, m_log);
     m_log.LogDataX("saveToFilePath", path);
     m_log.LogDataQP("saveToFilePathQP", path.getUtf8());
-    return isValid && file->m_data.saveToFileUtf8(path.getUtf8(), &m_log);
+    return call.ends(isValid && file->m_data.saveToFileUtf8(path.getUtf8(), &m_log));
 }
 
 // ---- The process ----

@@ -148,9 +148,8 @@ bool ClsCgi::consumeAspPart(const DataBuffer& header, DataBuffer& content, LogBa
     }
     XString path;
     makeNameUnique(part.m_fileName);
-    const bool isValid = getUploadPath(part.m_fileName, path);
+    const bool isValid = getUploadPath(part.m_fileName, path, log);
     log.LogDataX("saveToFilePath", path);
-    if (!isValid) log.LogError("No uploaded file can have that name.");
     if (!isValid || !content.saveToFileUtf8(path.getUtf8(), &log)) {
         log.LogError("Failed to save to output file.");
         return false;

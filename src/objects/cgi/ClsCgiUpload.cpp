@@ -184,14 +184,13 @@ bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, 
     get_UploadDir(folder);
     const bool isDropped = folder.equalsIgnoreCaseUsAscii("<null>");
     if (!isDropped) makeNameUnique(part.m_fileName);
-    const bool isValid = getUploadPath(part.m_fileName, path);
+    const bool isValid = isDropped || getUploadPath(part.m_fileName, path, log);
     if (log.m_verboseLogging) {
         log.LogDataX("uploadDir", folder);
         log.LogDataX("streamingToPath", path);
     }
     ReplacingOutput file;  // whoever breaks off an upload mustn't destroy an older one
     if (!isDropped && !(isValid && file.create(path.getUtf8(), log))) {
-        if (!isValid) log.LogError("No uploaded file can have that name.");
         log.LogDataX("outputFilePath", path);
         log.LogError("Failed to create output file.");
         return false;

@@ -179,8 +179,10 @@ static bool parseOrLog(SshBytes line, ScpRecord& record, LogBase& log) {
         SshMessage::logPeerText("received", line, log);
         return failWith(log, "This is no SCP record. Does a login script of the account print something?");
     }
-    if (record.kind == ScpRecord::kError || record.kind == ScpRecord::kFatalError)
-        SshMessage::logPeerText("serverError", record.name, log);
+    if (record.kind != ScpRecord::kError && record.kind != ScpRecord::kFatalError) return true;
+    StringBuffer cause("The server has answered: ");
+    cause.append(record.name);
+    SshMessage::logPeerText("cause", cause, log);
     return true;
 }
 

@@ -85,6 +85,7 @@ TEST(OAuth2, CodeFlowWithPkceThenRefresh) {
 
     EXPECT_TRUE(!f.oauth->RefreshAccessToken(nullptr) && f.tokens() == "secret1,r1");
     EXPECT_TRUE(has(lastErrorText(*f.oauth), R"({"error":"busy"})"));
+    EXPECT_TRUE(has(lastErrorText(*f.oauth), "cause: The server has refused the refresh: busy\n"));
     f.oauth->put_UseBasicAuth(true);
     f.oauth->put_ClientId(X("app:1"));
     f.oauth->put_ClientSecret(X("a+b %"));

@@ -10,6 +10,9 @@ TEST(S3, NamesCannotChangeTheRequest) {
     EXPECT_FALSE(s3.http.S3_DeleteObject(X("b"), X("//"), nullptr) || s3.http.S3_DeleteBucket(X(""), nullptr));
     EXPECT_FALSE(s3.http.S3_CreateBucket(X("evil.test/"), nullptr) ||
                  s3.http.S3_GenerateUrlV4(true, X("a@b"), X("o"), 1, X("s3"), text));
+    for (const int numSeconds : {0, 1, 604800, 604801})
+        EXPECT_EQ(s3.http.S3_GenPresignedUrl(X("GET"), true, X("b"), X("o"), numSeconds, X("s3"), text),
+                  numSeconds == 1 || numSeconds == 604800);
     EXPECT_TRUE(s3.requests.empty());
     EXPECT_TRUE(s3.http.S3_DeleteObject(X("B"), X("/a?acl#//{$v}"), nullptr));
     EXPECT_EQ(between(s3.requests.at(0), " ", " "), "http://b.s3.test:9000/a%3Facl%23//%7B%24v%7D");

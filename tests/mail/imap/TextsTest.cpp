@@ -160,7 +160,8 @@ TEST(ImapMessageSet, KeepsOrderAndAllThirtyTwoBits) {
         {"9, 1:3 ,4,9", "9,1:4,9"},
         {"4294967294:4294967295,0", "4294967294:4294967295,0"},
         {"", ""},
-        {"5:3", "(false)"},
+        {"5:3,7", "3:5,7"},
+        {"600000:1", "(false)"},
         {"1:600000", "(false)"},
         {"4294967296", "(false)"},
         {"1;2", "(false)"},
@@ -169,6 +170,9 @@ TEST(ImapMessageSet, KeepsOrderAndAllThirtyTwoBits) {
     for (const auto& [text, expected] : cases)
         EXPECT_EQ(set->FromCompactString(Text(text)) ? got(set, &ClsMessageSet::ToCompactString) : "(false)", expected);
 
+    XString log;
+    set->get_LastErrorText(log);
+    EXPECT_TRUE(log.containsSubstringUtf8("The text is no list such as 1:5,7"));
     ASSERT_TRUE(set->FromCompactString(Text("2:100")));
     set->RemoveId(50);
     for (const int id : {7, 1, 50, 101, 1}) set->InsertId(id);

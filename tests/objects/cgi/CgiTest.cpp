@@ -275,6 +275,9 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
                 ok = cgi->ReadRequest() && (road == 1 || cgi->SaveNthToUploadDir(0));
             }
             EXPECT_EQ(ok, c.stored != nullptr);
+            EXPECT_EQ(cgi.log().find("cause: No uploaded file can have that name.") != std::string::npos,
+                      c.name.back() == '.')
+                << cgi.log();
             fs::remove(dir.path("body"));
             std::string files;
             for (const auto& entry : fs::recursive_directory_iterator(dir.dir())) {

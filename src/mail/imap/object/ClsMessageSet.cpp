@@ -5,8 +5,9 @@
 #include <new>
 #include <unordered_set>
 
-#include "core/base/CritSecExitor.h"
+#include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "mail/imap/parse/ImapCursor.h"
 
@@ -134,8 +135,9 @@ bool ClsMessageSet::ToStrings(int mostIds, ExtPtrArraySb& out) const {
 bool ClsMessageSet::addRange(const char*& text, uint32_t first) {
     constexpr uint32_t kMostOfARange = 500000, kMostIds = 20000000;
     uint32_t last = 0;
-    if (!readId(text, last) || last < first || last - first > kMostOfARange ||
-        static_cast<uint32_t>(m_ids.getSize()) + (last - first) >= kMostIds)
+    if (!readId(text, last)) return false;
+    if (last < first) std::swap(first, last);  // as IMAP has it
+    if (last - first > kMostOfARange || static_cast<uint32_t>(m_ids.getSize()) + (last - first) >= kMostIds)
         return false;
     for (uint64_t id = first; id <= last; ++id)
         if (!add(static_cast<uint32_t>(id))) return false;
@@ -144,7 +146,13 @@ bool ClsMessageSet::addRange(const char*& text, uint32_t first) {
 }
 
 bool ClsMessageSet::FromCompactString(const XString& compact) {
-    CritSecExitor lock(this);
+    MethodCall call(*this, "FromCompactString");
+    return call.ends(
+        addAll(compact) ||
+        failWith(m_log, "The text is no list such as 1:5,7, or has a range of more than 500,001 numbers."));
+}
+
+bool ClsMessageSet::addAll(const XString& compact) {
     replaceSet(ExtIntArray(), m_hasUids);
     for (const char* text = compact.getUtf8();; ++text) {
         skipSpace(text);

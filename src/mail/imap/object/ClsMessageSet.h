@@ -35,6 +35,7 @@ class ClsMessageSet : public ClsBase {
   private:
     struct Index;
     bool add(uint32_t id);
+    bool addAll(const XString& compact);
     bool addRange(const char*& text, uint32_t first);
     void dropIndex();
     void appendRuns(int start, int end, bool compact, StringBuffer& out) const;
