@@ -181,7 +181,7 @@ bool StringBuffer::appendJsonMember(bool comma, const char* name, const char* va
 
 // ---- URLs as request signers want them ----
 
-bool StringBuffer::awsNormalizeUriUtf8() { return percentEncode(*this, "-./_~%"); }
+bool StringBuffer::awsNormalizeUriUtf8() { return percentEncode(*this, "-./_~", kSpaceAsByte, kKeepPercentEscapes); }
 
 bool StringBuffer::nonAwsNormalizePath() { return percentEncode(*this, "!$%'()*+,-./:<=>@_~"); }
 

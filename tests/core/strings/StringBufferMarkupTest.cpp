@@ -138,7 +138,8 @@ TEST(StringBufferMarkup, DecodesJson) {
 }
 
 TEST(StringBufferMarkup, PercentEncodes) {
-    check([](auto& sb) { sb.awsNormalizeUriUtf8(); }, {{"/a b/\xC3\xA9~", "/a%20b/%C3%A9~"}, {"", ""}});
+    check([](auto& sb) { sb.awsNormalizeUriUtf8(); },
+          {{"/a b/\xC3\xA9~", "/a%20b/%C3%A9~"}, {"%41/100%", "%41/100%25"}, {"", ""}});
     check([](auto& sb) { sb.mwsNormalizeQueryParams(); }, {{"a/b=c", "a%2Fb%3Dc"}});
     check([](auto& sb) { sb.awsNormalizeQueryParams(); }, {{"x=1&y=a b", "x=1&y=a%20b"}});
     check([](auto& sb) { sb.nonAwsNormalizeQueryParamValue(); }, {{"a b%20c%zz=%2", "a+b%20c%25zz%3D%252"}});
