@@ -4,7 +4,8 @@
 
 #include "codec/FileToFile.h"
 #include "core/base/ObjectOwner.h"
-#include "core/files/FileSys.h"
+#include "core/platform/FileStatus.h"
+#include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"
@@ -80,8 +81,9 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
     m_log.LogBracketed("inputFile", inPath);
     m_log.LogBracketed("outputFile", outPath);
     m_log.LogDataSb("encryptionMethod", m_cryptAlgorithmName);
-    bool isThere;
-    const bool isOnlyPadding = encrypt && FileSys::fileSizeUtf8_64(inPath, nullptr, isThere) == 0 && isThere;
+    FileStatus status;
+    const bool isOnlyPadding = encrypt && Psdk::zv_stat(inPath, &status) == 0 && status.size == 0 &&
+                               status.type == FileStatus::kFile;  // not a device, which may never end
     if (needsWholeMessage() || isOnlyPadding) {
         SecretBytes in, out;
         return in.loadFileUtf8(inPath, &m_log) && crypt(encrypt, {true, true}, in, out) &&
