@@ -43,7 +43,7 @@ TEST(OtherFormats, PeersFilesAreNamedWhenTheyAreRefused) {
                  {zip, openZip, "empty", "There are no data."},
                  {zip, openZip, "cut.zip", "The end of the archive is missing."},
                  {tar, untar, "a.xz", "an xz file"},
-                 {tar, untar, "cut.tar", "name: a"},
+                 {tar, untar, "cut.tar", "failedPath: a"},
                  {tar, untarGz, "a.bz2", "a bzip2 file"},
                  {gzip, gunzip, "a.Z", "a Unix-compress file"},
                  {gzip, gunzip, "page", "an HTML page"},

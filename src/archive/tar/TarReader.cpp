@@ -22,7 +22,7 @@ void TarReader::getPath(const StringBuffer& name, XString& out) const {
 }
 
 // Whose data are incomplete.
-void TarReader::logEntry(LogBase& log) const { log.LogDataSb("name", m_header.fullPath); }
+void TarReader::logEntry(LogBase& log) const { log.LogDataSb("failedPath", m_header.fullPath); }
 
 // What the first header holds when it is none.
 void TarReader::logForeignData(unsigned int n, LogBase& log) const {

@@ -186,6 +186,10 @@ TEST_F(TarReading, FailuresNameThePathAndTheReason) {
     EXPECT_NE(lastError().find("cause: Failed to write the last bytes of the file: " + out + "/big: File too large"),
               std::string::npos)
         << lastError();
+    EXPECT_EQ((FullDisk(), untar(entry("big", std::string(300000, '1')) + end())), -1);
+    EXPECT_NE(lastError().find("cause: big: The system can't go on with the open file: File too large"),
+              std::string::npos)
+        << lastError();
     EXPECT_EQ(untar(entry("a", "1") + entry("a/b", "2") + end()), -1);
     EXPECT_NE(lastError().find("cause: Failed to create directory: " + out + "/a/b: Not a directory"),
               std::string::npos)

@@ -122,9 +122,10 @@ bool ClsEmail::Saver::save(Email2& part, StringBuffer& name, const DataBuffer& b
     ZelvaneHandle file;
     StringBuffer draft;
     if (!m_dir.createDraft(name.getString(), draft, file, m_log)) return false;
-    const bool isWritten = bytes.empty() || file.writeFile64(bytes.getData2(), bytes.getSize(), nullptr, &m_log);
-    const bool isWhole = file.closeHandle() && isWritten;
-    if (!isWhole) m_dir.fail("Failed to write the file.", name.getString(), m_log);
+    const bool isWritten = bytes.empty() || file.writeFile64(bytes.getData2(), bytes.getSize(), nullptr, nullptr);
+    const bool isWhole =
+        (isWritten && file.closeHandle()) || m_dir.fail("Failed to write the file.", name.getString(), m_log);
+    file.closeHandle();
     if (!isWhole || !place(draft, name)) {
         m_dir.discard(draft.getString(), m_log);
         return failWith(m_log, "Failed to write file");
