@@ -98,7 +98,7 @@ print(AESGCM(hashlib.pbkdf2_hmac('sha256', 'größer'.encode(), salt, 600000, 32
     EXPECT_EQ(TempDir::read(dir.path("back")), "text");
 
     password = "wrong";
-    EXPECT_TRUE(fails("encrypt -d secret back", "The key, the IV or the tag is wrong"));
+    EXPECT_TRUE(fails("encrypt -d secret back", "The key or password, the IV or the authentication tag is wrong"));
 }
 
 TEST_F(SlowExamplesPeer, SignPdf) {
