@@ -124,8 +124,9 @@ Asn1* Asn1::xml_to_asn(const TreeNode& element, LogBase& log) {
 Asn1* Asn1::xmlStr_to_asn(const StringBuffer& xml, LogBase& log) {
     TreeNode::ParseOptions options;
     options.trim = false;  // blanks at the ends of names count
+    options.refusesCutOff = true;
     TreeNode* root = TreeNode::customParseString(xml, options);
     const TreeOwner owner(root);
-    if (!root) log.LogError("There is no XML: the text is empty.");
+    if (!root) log.LogError("There is no XML, or it is cut off.");
     return root ? xml_to_asn(*root, log) : nullptr;
 }

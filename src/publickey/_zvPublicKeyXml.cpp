@@ -104,9 +104,11 @@ bool _zvPublicKey::readXml(const TreeNode& root, LogBase& log) {
 
 bool _zvPublicKey::loadAnyXml(const StringBuffer& xml, LogBase& log) {
     clearPublicKey();
-    TreeNode* root = TreeNode::customParseString(xml, {});
+    TreeNode::ParseOptions options;
+    options.refusesCutOff = true;
+    TreeNode* root = TreeNode::customParseString(xml, options);
     const TreeOwner owner(root);
-    if (!root) log.LogError("There is no XML: the text is empty.");
+    if (!root) log.LogError("There is no XML, or it is cut off.");
     if (root && readXml(*root, log)) return true;
     clearPublicKey();
     return false;

@@ -4,6 +4,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvUtf.h"
@@ -142,9 +143,20 @@ bool ClsXml::loadDb(const DataBuffer& bytes, LogBase& log) {
     return frame && loadBytes(bytes, true, log);
 }
 
+static bool logIfNotWhole(bool ok, LogBase& log) {
+    return ok || failWith(log, "The XML is cut off within its root element, or there is none.");
+}
+
 bool ClsXml::loadWhole(const DataBuffer& bytes, LogBase& log) {
     Frame frame(*this);
-    return frame && loadBytes(bytes, true, log, true);
+    return frame && logIfNotWhole(loadBytes(bytes, true, log, true), log);
+}
+
+bool ClsXml::loadWhole(const StringBuffer& text, bool trim, LogBase& log) {
+    Frame frame(*this);
+    TreeNode::ParseOptions options = parseOptions(trim);
+    options.refusesCutOff = true;
+    return frame && logIfNotWhole(replaceDocument(TreeNode::customParseString(text, options)), log);
 }
 
 // Programs rely on such texts being loaded.

@@ -85,8 +85,10 @@ class ClsXml : public ClsBase {
     bool loadXml(const StringBuffer& text, bool trim);  // never opens a file
     bool loadXmlFile(const char* path, bool trim, LogBase& log);
     bool loadDb(const DataBuffer& bytes, LogBase& log);
-    bool loadWhole(const DataBuffer& bytes, LogBase& log);  // false when they end inside or before the root
-    void warnOfLosses(LogBase& log) const;                  // in what was loaded last
+    void warnOfLosses(LogBase& log) const;  // in what was loaded last
+    // For formats of which half would pass for the whole: false when the XML ends inside or before the root.
+    bool loadWhole(const DataBuffer& bytes, LogBase& log);
+    bool loadWhole(const StringBuffer& text, bool trim, LogBase& log);
 
     // ---- Writing: the element with all below it; at the root the whole document ----
     bool GetXml(XString& out);

@@ -114,6 +114,7 @@ TEST(Der, FromXml) {
     for (const Case& c : {
              Case{"<int>FF</int>", "020200ff"},
              {"<int></int>", "none"},
+             {"<sequence><null /><int>01</int>", "none"},
              {"<bits n=\"1\">80</bits>", "03020780"},
              {"<bits n=\"0\" />", "030100"},
              {"<bits n=\"5\">8080</bits>", "0303008080"},
@@ -134,10 +135,13 @@ TEST(Der, FromXml) {
         EXPECT_EQ(fromXml(c.xml), c.der) << c.xml;
     EXPECT_EQ(fromXml("<utctime>1</utctime>").substr(0, 4), "170d");
 
-    std::string deep;
-    for (int i = 0; i < 101; ++i) deep += "<set>";
-    EXPECT_EQ(fromXml(deep.c_str()), "none");
-    EXPECT_NE(fromXml(deep.substr(5).c_str()), "none");
+    const auto nested = [](int levels) {
+        std::string xml;
+        for (int i = 0; i < levels; ++i) xml = "<set>" + xml + "</set>";
+        return fromXml(xml.c_str());
+    };
+    EXPECT_EQ(nested(101), "none");
+    EXPECT_NE(nested(100), "none");
 }
 
 std::string encoded(const AsnItem& item) {

@@ -76,6 +76,9 @@ TEST(Hashtable, PassesThroughXml) {
     EXPECT_EQ(valueOf(back, "other"), "\xC3\xA9\xD0\x96\xE2\x80\x8D");
     EXPECT_EQ(valueOf(back, "half"), "");
     EXPECT_EQ(valueOf(back, ""), "(absent)");
+    xml.SetString(X("<a><b><c>cut</c><d>off"));
+    EXPECT_FALSE(back.AddFromXmlSb(xml));
+    EXPECT_EQ(valueOf(back, "cut"), "(absent)");
     xml.SetString(X("no xml"));
     EXPECT_TRUE(back.AddFromXmlSb(xml));
 }

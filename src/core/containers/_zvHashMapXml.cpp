@@ -50,6 +50,7 @@ bool _zvHashMap::fromXmlSb(const XString& xml) {
     TreeNode* root = TreeNode::customParseString(xml.getUtf8Sb(), options);
     if (!root) return xml.isEmpty();
     TreeOwner document(root);
+    if (root->getInfo()->m_isCutOff) return false;
     for (const TreeNode* entry = root->getFirstChild(); entry; entry = entry->getNextSibling()) {
         const TreeNode* first = entry->getFirstChild();
         StringBuffer key, value;

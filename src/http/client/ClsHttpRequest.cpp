@@ -87,7 +87,7 @@ void ClsHttpRequest::useWithoutBody(const char* methodName, const char* verb) {
 void ClsHttpRequest::UseXmlHttp(const XString& xml) {
     CritSecExitor lock(this);
     use("UseXmlHttp", "POST", "text/xml");
-    m_request.setAltBody(xml.getUtf8());
+    m_request.loadXmlBody(xml);
 }
 
 // ---- Header fields ----
@@ -310,6 +310,7 @@ bool ClsHttpRequest::LoadBodyFromFile(const XString& path) {
     DataBuffer bytes;
     if (!bytes.loadFileX(path, m_log)) return false;
     m_request.reqData.altBody.takeData(bytes);
+    m_request.reqData.altBodyCharset.clear();
     return true;
 }
 
@@ -448,7 +449,7 @@ bool ClsHttpRequest::ToXml(XString& out) {
 bool ClsHttpRequest::FromXml(const XString& xml) {
     MethodCall call(*this, "FromXml");
     ClsXml root;
-    root.loadXml(xml.getUtf8Sb(), true);
+    if (!root.loadWhole(xml.getUtf8Sb(), true, m_log)) return call.ends(false);
     m_request.fromXml(root, m_log);
-    return true;
+    return call.ends(true);
 }

@@ -101,13 +101,15 @@ class CacheVisit {
 bool HttpConnectionRc::beginExchange(const HttpOrigin& to, const HttpCall& call) {
     if (!isValidConnection()) return HttpConnPool::logInvalidHttpConnection(100, call.log);
     if (openHttpConnection(call.control, call.options, to, call.params, call.log)) return !isAborted(call);
+    // What a proxy that opens no tunnel says isn't the site's answer. Only a 407 stays, which is always a proxy's.
     HttpResponseHeader& header = call.result.responseHeader;
-    const StringBuffer& reply = call.params.m_httpProxyResponseHeader;
-    if (reply.getSize() > 0 && header.setRhFromStr(reply.getString(), call.log) && header.getStatusCode() >= 300) {
-        call.result.complete = true;  // the proxy's refusal is the response
-    } else {
+    header.clearResponseHeader();
+    StringBuffer refusal(call.params.m_httpProxyResponseHeader);
+    if (refusal.getSize() == 0) return false;
+    refusal.chopAtFirstChar('\r');
+    refusal.append("\r\n");
+    if (!header.setRhFromStr(refusal.getString(), call.log) || header.getStatusCode() != 407)
         header.clearResponseHeader();
-    }
     return false;
 }
 

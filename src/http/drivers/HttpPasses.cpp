@@ -68,7 +68,8 @@ bool HttpPasses::exchangeOrRetry() {
 
 HttpPasses::Next HttpPasses::judge(bool exchanged) {
     const int status = m_call.result.getStatusCode();
-    if (status == 407 && (exchanged || m_call.result.complete) && answerProxy(exchanged)) return kAgain;
+    const bool refusedTunnel = !exchanged && m_call.params.m_connectFailReason == kConnectProxyLoginFailed;
+    if (status == 407 && (exchanged || refusedTunnel) && answerProxy(exchanged)) return kAgain;
     if (exchanged) m_answeredProxy = false;
     if (status == 407 && m_rules.failsUnanswered) m_call.log.LogError("Proxy authentication failed or not satisfied.");
     if (!exchanged) return kFailed;

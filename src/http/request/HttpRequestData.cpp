@@ -22,6 +22,7 @@ static constexpr int kUtf8 = 65001;
 void HttpRequestData::copyFrom(const HttpRequestData& other) {
     if (&other == this) return;
     altBody.copy(other.altBody);
+    altBodyCharset = other.altBodyCharset;
     bodyFilePath = other.bodyFilePath;
     encodedBody = other.encodedBody;
     multipartSize = other.multipartSize;

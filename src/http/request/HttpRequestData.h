@@ -71,6 +71,7 @@ class HttpRequestData {
     void reqDataFromXml(const ClsXml& element);  // adds to the items
 
     DataBuffer altBody;
+    StringBuffer altBodyCharset;  // empty unless it was made from a text
     StringBuffer bodyFilePath;
     int64_t fileOffset = 0;
     int64_t fileChunkSize = 0;       // 0, with offset 0: the whole file

@@ -10,6 +10,7 @@
 #include "crypto/hash/_zvHash.h"
 #include "http/HttpText.h"
 #include "http/Pieces.h"
+#include "mime/header/MimeText.h"
 #include "net/url/UrlObject.h"
 #include "net/url/ZelvaneUrl.h"
 #include "xml/ClsXml.h"
@@ -129,18 +130,10 @@ void _zvHttpRequest::checkRemoveDigestAuthHeader() {
 
 // ---- Parameters and upload parts ----
 
-static StringBuffer withoutWhiteSpace(const char* name) {
-    StringBuffer clean(name);
-    clean.removeFws();
-    return clean;
-}
-
 void _zvHttpRequest::addRequestDataUtf8(const char* name, const char* value) {
-    reqData.addRequestParamUtf8(withoutWhiteSpace(name).getString(), value);
+    reqData.addRequestParamUtf8(name, value);
 }
-void _zvHttpRequest::removeRequestDataUtf8(const char* name) {
-    reqData.removeRequestParamUtf8(withoutWhiteSpace(name).getString());
-}
+void _zvHttpRequest::removeRequestDataUtf8(const char* name) { reqData.removeRequestParamUtf8(name); }
 bool _zvHttpRequest::getParam(const char* name, XString& out) const { return getParamUtf8(name, out.getUtf8Sb_rw()); }
 bool _zvHttpRequest::getParamName(int i, XString& out) const { return reqData.getParamNameUtf8(i, out.getUtf8Sb_rw()); }
 bool _zvHttpRequest::getParamValue(int i, XString& out) const {
@@ -196,15 +189,38 @@ bool _zvHttpRequest::addUploadString(const char* name, const char* filename, con
 void _zvHttpRequest::setAltBody(const char* text) {
     reqData.altBody.clear();
     reqData.altBody.appendStr(text);
+    reqData.altBodyCharset.clear();
+}
+
+void _zvHttpRequest::setAltBody(const DataBuffer& bytes) {
+    reqData.altBody.copy(bytes);
+    reqData.altBodyCharset.clear();
+}
+
+// In the charset that it says it is in. What that can't hold goes as UTF-8, and the header, which comes first, says so.
+void _zvHttpRequest::loadXmlBody(const XString& xml) {
+    StringBuffer declared;
+    const bool isDeclared = DataBuffer::getXmlCharset2(xml.getUtf8(), declared) && declared.getSize() > 0;
+    const int codePage = isDeclared ? mimetext::codePageOf(mimetext::textOf(declared)) : kUtf8;
+    DataBuffer bytes;
+    if (codePage != kUtf8 && codePage > 0 && !mimetext::isWideCodePage(codePage) &&
+        xml.getConverted_cp(codePage, bytes)) {
+        reqData.altBody.takeData(bytes);
+        reqData.altBodyCharset.setString(CharsetNaming::nameOf(codePage));
+        return;
+    }
+    setAltBody(xml.getUtf8());
+    reqData.altBodyCharset.setString("utf-8");
+    if (codePage != kUtf8) contentType.append("; charset=utf-8");
 }
 
 bool _zvHttpRequest::loadBodyFromString(const XString& text, const char* charsetName, LogBase& log) {
     _zvCharset target;
-    constexpr int kUtf8 = 65001;
     if (!target.setByName(charsetName)) target.setByCodePage(kUtf8);
     DataBuffer bytes;
     if (!ClsBase::prepInputString(target, text, bytes, false, true, false, log)) return false;
     reqData.altBody.takeData(bytes);
+    CharsetNaming::GetCharsetName(target.getCodePage(), reqData.altBodyCharset);
     return true;
 }
 

@@ -66,7 +66,8 @@ class _zvHttpRequest : public ZelvaneObject {
 
     // ---- The body ----
     void setAltBody(const char* text);
-    void setAltBody(const DataBuffer& bytes) { reqData.altBody.copy(bytes); }
+    void setAltBody(const DataBuffer& bytes);
+    void loadXmlBody(const XString& xml);
     bool loadBodyFromString(const XString& text, const char* charsetName, LogBase& log);
     bool hasMimeBody() const;  // GET and HEAD never have one
     int getRqdType(bool authOnly) const;

@@ -27,11 +27,13 @@ void _zvHttpRequest::genContentTypeHdrLine(bool authOnly, StringBuffer& line, St
         line.append2("; boundary=", quote);
         line.append2(boundaryOut.getString(), quote);
     } else {
-        const char* const own = charset.getString();
-        const char* const used =
-            getRqdType(authOnly) == kRqdEncoded && !isPlainText() ? reqData.charsetThatHolds(own) : own;
+        const int kind = getRqdType(authOnly);
+        const bool isText = kind == kRqdAltBody && reqData.altBodyCharset.getSize() > 0;
+        const char* const own = isText ? reqData.altBodyCharset.getString() : charset.getString();
+        const char* const used = kind == kRqdEncoded && !isPlainText() ? reqData.charsetThatHolds(own) : own;
         if (used != own) line.chopAtFirstChar(';');
-        if (used != own || (sendCharset && *own)) line.append2("; charset=", used);
+        const bool isNamed = isText && contentType.containsSubstringNoCase("charset=");
+        if (used != own || (sendCharset && *own && !isNamed)) line.append2("; charset=", used);
     }
     line.append("\r\n");
 }

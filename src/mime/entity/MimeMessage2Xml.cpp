@@ -1,4 +1,5 @@
 // A tree as XML, and back. Bodies are in their transfer encoding, but text isn't converted: it is UTF-8.
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -73,6 +74,36 @@ void restoreRawBytes(StringBuffer& text) {
     assign(text, textOf(bytes));
 }
 
+bool isEncodedWord(Text word) {
+    return word.size() > 4 && beginsWith(word, "=?") && endsWith(word, "?=") && hasQBIndicators(word) &&
+           word.find_first_of("\"<>()[],;:\\") == npos;
+}
+
+// In quotes, but for its encoded words: there they would be plain text.
+void appendName(StringBuffer& line, Text name) {
+    StringBuffer quoted;
+    const auto flush = [&] {
+        if (quoted.getSize() == 0) return;
+        quoted.replaceAllOccurances("\\", "\\\\");
+        quoted.replaceAllOccurances("\"", "\\\"");
+        line.append3("\"", quoted.getString(), "\" ");
+        quoted.weakClear();
+    };
+    for (size_t end = 0; !name.empty(); name.remove_prefix(end)) {
+        end = std::min(name.find(' '), name.size() - 1) + 1;  // behind the blank
+        const Text word = trimmed(name.substr(0, end));
+        if (!isEncodedWord(word)) {
+            append(quoted, name.substr(0, end));
+            continue;
+        }
+        quoted.trimRight2();
+        flush();
+        append(line, word);
+        line.appendChar(' ');
+    }
+    flush();
+}
+
 void appendAddresses(const ClsXml& field, StringBuffer& line) {
     const char* separator = "";
     for (int i = 0; i < field.get_NumChildren(); i++) {
@@ -84,10 +115,8 @@ void appendAddresses(const ClsXml& field, StringBuffer& line) {
         address.trim2();
         name.trim2();
         restoreRawBytes(name);
-        name.replaceAllOccurances("\\", "\\\\");
-        name.replaceAllOccurances("\"", "\\\"");
         line.append(separator);
-        if (name.getSize()) line.append3("\"", name.getString(), "\" ");
+        appendName(line, textOf(name));
         line.append3("<", address.getString(), ">");
         separator = ",\t";
     }
@@ -176,8 +205,7 @@ MimeMessage2* XmlReader::build(const ClsXml& header, const ClsXml& body, ExtPtrA
 
 Element load(const StringBuffer& xml, LogBase& log) {
     Element root(ClsXml::createNewCls());
-    if (xml.getSize() == 0) log.LogError("There is no XML: the text is empty.");
-    if (root && !root->loadXml(xml, false)) root.reset();
+    if (root && !root->loadWhole(xml, false, log)) root.reset();
     return root;
 }
 

@@ -138,6 +138,7 @@ void ClsSocket::setConnection(Socket2* connection) {
     {
         CritSecExitor lock(&m_stateLock);
         std::swap(m_socket2, connection);
+        m_peerHasClosed = false;
     }
     if (connection) connection->decRefCount();
 }

@@ -379,6 +379,7 @@ class ClsSocket : public _clsTls {
     TlsSessionInfo m_tlsSessionInfo;  // of the last TLS connect, to that host
     ExtPtrArraySb m_acceptableCaDns;
 
+    std::atomic<bool> m_peerHasClosed{false};  // and a receive that failed for it has left bytes for the next
     std::atomic<int> m_listenPort{0};
     int m_receivedInt = 0;
     int m_acceptFailReason = kNoFailure;

@@ -117,7 +117,7 @@ bool ClsSocket::get_IsConnected() const {
     const Held<Socket2> held = socket->connection();
     LogNull quiet;
     quiet.m_recvNoMsgPeek = socket->m_log.m_recvNoMsgPeek;
-    return held && held->isSock2Connected(true, quiet);
+    return held && !socket->m_peerHasClosed && held->isSock2Connected(true, quiet);
 }
 
 bool ClsSocket::isTlsConnection() const {

@@ -37,7 +37,10 @@ bool ClsSocket::receive(Call& call, AfterFailure afterFailure, Core core) {
         m_receiveFailReason = kBadArgument;
     } else {
         m_receiveFailReason = failReasonOf(call.params, kOtherFailure);
-        if (afterFailure == kDropIfDead) checkDeleteDisconnected(call.params.m_connectionClosed, call.log);
+        const bool isClosed = call.params.m_connectionClosed;
+        // What the peer sent last is still to be received, perhaps by another member.
+        m_peerHasClosed = afterFailure == kDropIfDead && isClosed && held->getRumAlreadyBufferedSize() > 0;
+        if (afterFailure == kDropIfDead && !m_peerHasClosed) checkDeleteDisconnected(isClosed, call.log);
     }
     return call.finish(ok);
 }

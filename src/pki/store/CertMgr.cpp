@@ -99,14 +99,17 @@ bool CertMgr::takeDocument(ClsXml& document, LogBase& log) {
 bool CertMgr::loadXml(const XString& xml, LogBase& log) {
     LogContextExitor context(log, "CertMgrLoadXml");
     ClsXml document;
-    if (xml.isEmpty()) return failWith(log, "There is no XML: the text is empty.");
-    return document.loadXml(xml.getUtf8Sb(), true) && takeDocument(document, log);
+    return document.loadWhole(xml.getUtf8Sb(), true, log) && takeDocument(document, log);
 }
 
 bool CertMgr::loadXmlFile(const char* path, LogBase& log) {
     LogContextExitor context(log, "CertMgrLoadXmlFile");
     ClsXml document;
-    return document.loadXmlFile(path, true, log) && takeDocument(document, log);
+    DataBuffer bytes;
+    StringBuffer trimmedPath(path);
+    trimmedPath.trim2();
+    return bytes.loadFileUtf8(trimmedPath.getString(), &log) && document.loadWhole(bytes, log) &&
+           takeDocument(document, log);
 }
 
 bool CertMgr::saveXmlFile(const XString& path, LogBase& log) const {

@@ -3,6 +3,7 @@
 #include "core/time/ZelvaneSysTime.h"
 #include "http/client/ClsHttpRequest.h"
 #include "http/ClientSupport.h"
+#include "http/upload/ClsUpload.h"
 #include "json/ClsJsonArray.h"
 #include "json/ClsJsonObject.h"
 #include "objects/ClsBinData.h"
@@ -37,6 +38,13 @@ TEST(HttpRequest, OfManyParametersTheRightOneIsFoundAndRemoved) {
     for (int i = 0; i < 300; ++i) request.RemoveParam(X(("p" + std::to_string(i / 2)).c_str()));
     EXPECT_EQ(request.get_NumParams(), 0);
     EXPECT_EQ(valueOf("p7"), "none");
+
+    request.AddParam(X("first name"), X("Jo"));
+    EXPECT_EQ(valueOf("first name"), "Jo");
+    request.GetUrlEncodedParams(next);
+    EXPECT_STREQ(next.getUtf8(), "first+name=Jo");
+    request.RemoveParam(X("first name"));
+    EXPECT_EQ(request.get_NumParams(), 0);
 }
 
 TEST(HttpClient, WhatEachMethodSends) {
@@ -280,6 +288,33 @@ TEST(HttpClient, AnUnknownProxyLoginIsNamed) {
     }
 }
 
+TEST(HttpClient, WhatAProxySaysIsNeverTheSitesAnswer) {
+    for (const char* refusal : {"403 No", "302 Found", "407 Login", "502 Bad"}) {
+        ScriptedServer proxy(serving([&](const string&) {
+            return response(refusal, "Set-Cookie: evil=1\r\nLocation: http://127.0.0.1:1/\r\n", "page");
+        }));
+        ClsHttp http;
+        ClsHttpRequest request;
+        X cookies;
+        http.put_CookieDir(X("memory"));
+        http.put_SaveCookies(true);
+        http.setProxyHostnameAndPort(proxy.address().c_str());
+        EXPECT_EQ(bodyOf(http.SynchronousRequest(X("far.test"), 443, true, request, nullptr)), "no response");
+        EXPECT_EQ(http.get_LastStatus(), has(refusal, "407") ? 407 : 0);
+        EXPECT_FALSE(has(get(http, &ClsHttp::get_LastHeader), "evil"));
+        EXPECT_TRUE(has(lastErrorText(http), refusal)) << lastErrorText(http);
+        EXPECT_FALSE(http.GetCookieXml(X("far.test"), cookies) && has(cookies.str(), "evil"));
+
+        const Ref<ClsUpload> upload(ClsUpload::createNewCls());
+        upload->put_Hostname(X("far.test"));
+        upload->put_Port(443);
+        upload->put_Ssl(true);
+        upload->setProxyHostnameAndPort(proxy.address().c_str());
+        upload->AddParam(X("a"), X("b"));
+        EXPECT_FALSE(upload->BlockingUpload(nullptr)) << refusal;
+    }
+}
+
 TEST(HttpClient, AStrangersUrlGetsNoSecrets) {
     ScriptedServer server(echo());
     ClsHttp http;
@@ -397,6 +432,36 @@ TEST(HttpClient, AnOldFileOutlivesABrokenResponse) {
     sent = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
     EXPECT_TRUE(http.Download(url, path, nullptr));
     EXPECT_EQ(TempDir::read(path.str()), "");
+}
+
+TEST(HttpRequestObject, ATextBodySaysWhatItIsIn) {
+    const struct {
+        const char *declared, *text, *type, *body;
+    } cases[] = {
+        {"iso-8859-1", "ü", "text/xml", "\xFC"},
+        {"iso-8859-1", "я", "text/xml; charset=utf-8", "я"},
+        {"utf-16", "ü", "text/xml; charset=utf-8", "ü"},
+        {"utf-8", "ü", "text/xml", "ü"},
+    };
+    TempDir dir;
+    const X path(dir.path("out"));
+    for (const auto& c : cases) {
+        const string start = string("<?xml version=\"1.0\" encoding=\"") + c.declared + "\"?><a>";
+        ClsHttpRequest request;
+        request.UseXmlHttp(X(start + c.text + "</a>"));
+        ASSERT_TRUE(request.GenerateRequestFile(path));
+        EXPECT_EQ(fieldOf(TempDir::read(path.str()), "Content-Type"), c.type);
+        EXPECT_EQ(payloadOf(TempDir::read(path.str())), start + c.body + "</a>");
+    }
+    ClsHttpRequest request;
+    request.UsePost();
+    request.put_ContentType(X("text/plain"));
+    request.put_Charset(X("utf-8"));
+    request.put_SendCharset(true);
+    EXPECT_TRUE(request.LoadBodyFromString(X("ü"), X("windows-1252")) && request.GenerateRequestFile(path));
+    EXPECT_EQ(fieldOf(TempDir::read(path.str()), "Content-Type"), "text/plain; charset=windows-1252");
+    EXPECT_TRUE(request.LoadBodyFromBytes(Bytes("ü")) && request.GenerateRequestFile(path));
+    EXPECT_EQ(fieldOf(TempDir::read(path.str()), "Content-Type"), "text/plain; charset=utf-8");
 }
 
 TEST(HttpRequestObject, RendersWhatWouldBeSent) {

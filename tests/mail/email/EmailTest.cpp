@@ -610,6 +610,11 @@ TEST(EmailBundle, KeepsSortsAndStores) {
     EXPECT_TRUE(stored->RemoveEmail(*email));
     EXPECT_FALSE(stored->RemoveEmail(*mail("Subject: a||")));
     EXPECT_EQ(subjects(stored), "ac");
+
+    const std::string xml = got(bundle, &ClsEmailBundle::GetXml);
+    for (const std::string& broken : {xml.substr(0, xml.size() - 20), xml.substr(0, xml.size() / 2), "no xml"s, ""s})
+        EXPECT_FALSE(stored->LoadXmlString(Text(broken))) << broken;
+    EXPECT_EQ(subjects(stored), "ac");
 }
 
 TEST(EmailBundle, FindsWhatItWouldByLookingAtEach) {

@@ -145,8 +145,9 @@ TEST(MimeWrite, AsUnicodeTextNothingIsLost) {
 
 TEST(MimeXml, ATreeSurvives) {
     Entity entity = mixedBag();
-    for (const auto& field :
-         {std::pair{"From", "\"A \\\"B\\\"\" <a@x>"}, {"To", "a@x, B <b@x>"}, {"X|[1],y", "ä & <b>"}}) {
+    for (const auto& field : {std::pair{"From", "\"A \\\"B\\\"\" <a@x>"},
+                              {"To", "a@x, B <b@x>, =?utf-8?B?SsO2?= C. <c@x>"},
+                              {"X|[1],y", "ä & <b>"}}) {
         entity.addHeaderFieldUtf8(field.first, field.second, entity.log);
     }
     StringBuffer xml;
@@ -162,7 +163,7 @@ TEST(MimeXml, ATreeSurvives) {
     EXPECT_EQ(outlineOf(copy), outlineOf(entity));
     EXPECT_STREQ(copy.getPart(3)->getMimeFilename(), "ä");
     EXPECT_EQ(copy.field("from"), entity.field("from"));
-    EXPECT_EQ(copy.field("to"), "<a@x>,\t\"B\" <b@x>");
+    EXPECT_EQ(copy.field("to"), "<a@x>,\t\"B\" <b@x>,\tJö \"C.\" <c@x>");
     EXPECT_EQ(copy.field("x--1--y"), "ä & <b>");
 }
 

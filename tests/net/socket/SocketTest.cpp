@@ -88,6 +88,30 @@ TEST_F(Socket, ATimeOutLosesNothing) {
     EXPECT_LT(bytes.getBufSize(), 20u << 20);
 }
 
+TEST_F(Socket, TheLastLineOfAPeerThatClosesIsNotLost) {
+    const std::function<bool()> receives[] = {
+        [&] { return ours->ReceiveToCRLF(out, nullptr); },
+        [&] { return ours->ReceiveUntilMatch(XString("<end>"), out, nullptr); },
+        [&] { return ours->ReceiveStringUntilByte(';', out, nullptr); },
+    };
+    for (const auto& receive : receives) {
+        connectPlain();
+        send(*theirs, "one\r\nlast line");
+        theirs->Close(1, nullptr);
+        EXPECT_EQ(line(*ours), "one\r\n");
+        for (int i = 0; i < 2; ++i) EXPECT_FALSE(receive());
+        EXPECT_EQ(ours->get_ReceiveFailReason(), ClsSocket::kClosed);
+        EXPECT_TRUE(ours->ReceiveString(out, nullptr));
+        EXPECT_EQ(text(out), "last line");
+        EXPECT_FALSE(ours->ReceiveString(out, nullptr) || ours->get_IsConnected());
+    }
+    // Loops that receive lines while there is a connection come to an end.
+    connectPlain();
+    send(*theirs, "last line");
+    theirs->Close(1, nullptr);
+    EXPECT_FALSE(ours->ReceiveToCRLF(out, nullptr) || ours->get_IsConnected());
+}
+
 TEST_F(Socket, ACharacterMayLieAcrossTwoReads) {
     const struct {
         const char* charset;

@@ -35,7 +35,8 @@ TEST(Vault, KeepsEveryCertificateOnceThroughItsXml) {
     XString xml;
     vault->getXml(xml, log);
     EXPECT_TRUE(loaded->loadXml(xml, log) && loaded->loadXml(xml, log));
-    EXPECT_FALSE(loaded->loadXml(XString("no vault"), log));
+    for (const std::string& broken : {"no vault"s, std::string(xml.getUtf8(), xml.getSizeUtf8() / 2)})
+        EXPECT_FALSE(loaded->loadXml(XString(broken.c_str()), log));
 
     XString thumbprint;
     sameSerial.parse()->getSha1ThumbprintX(thumbprint);
