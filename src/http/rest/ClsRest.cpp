@@ -268,7 +268,6 @@ bool ClsRest::AddPathParam(const XString& name, const XString& value) {
     EventCall call(*this, "AddPathParam");
     if (name.isEmpty()) return call.end(failWith(call.log, "The name of the path parameter is empty."));
     StringBuffer encoded(value.getUtf8());
-    encoded.replaceAllOccurances("%", "%25");
     encoded.awsNormalizeUriUtf8();
     return call.end(m_pathParams.addParam(name.getUtf8(), encoded.getString(), false));
 }

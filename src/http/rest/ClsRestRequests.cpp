@@ -59,6 +59,8 @@ bool ClsRest::composeBody(const Outgoing& outgoing, RestRequest& request, LogBas
 static int countDotSegments(const StringBuffer& target) {
     StringBuffer path(target);
     path.chopAtFirstChar('?');
+    path.replaceAllOccurances("%2e", ".");
+    path.replaceAllOccurances("%2E", ".");
     int count = 0;
     for (const StringBuffer& segment : Pieces(path, '/')) count += segment.equals(".") || segment.equals("..");
     return count;
