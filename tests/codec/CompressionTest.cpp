@@ -44,7 +44,6 @@ TEST_F(Compressor, EveryAlgorithmAndForm) {
                 EXPECT_FALSE(c.BeginDecompress(in, packed, params, log));
                 continue;
             }
-            if (data.empty()) continue;
             packed.clear();
             out.clear();
             EXPECT_TRUE(c.BeginCompress(in, packed, params, log)) << what;

@@ -145,6 +145,7 @@ bool ClsTar::Writing::walk(const Source& root, Visit visit) {
     owner.m_object = tree;
     if (!tree) return false;
     tree->put_BaseDir(root.path);
+    tree->m_givesBytes = true;
     tree->logLinksAndDevices(!m_archivePath.isEmpty());  // not while the sizes are added up
     for (bool more = tree->beginIterate(m_log); more; more = tree->advancePosition(m_log)) {
         XString path;

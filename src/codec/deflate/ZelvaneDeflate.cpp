@@ -152,7 +152,8 @@ static bool concludeInflate(bool ok, const InflateState& decoder, LogBase& log) 
         return true;
     }
     if (decoder.isAdlerRight()) return true;
-    log.LogError("Computed and received Adler checksums do NOT match.");
+    log.LogError(decoder.isFinished() ? "Computed and received Adler checksums do NOT match."
+                                      : "The zlib data end early.");
     return false;
 }
 

@@ -9,6 +9,7 @@
 #include "codec/SourceReader.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogContextExitor.h"
+#include "core/platform/SystemFiles.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "crypto/ByteOrder.h"
@@ -175,6 +176,7 @@ bool Gzip::inPlaceUnGzipFile(const char* path, long long gzBeginIndex, LogBase& 
         FileSys::deleteFileUtf8(tmpPath.getString(), &log);
         return false;
     }
+    SystemFiles::imitate(path, tmpPath.getString());
     if (FileSys::moveFileUtf8(tmpPath.getString(), path, &log)) return true;
     log.LogError("Failed to move temp file to destination");
     log.LogDataSb("tmpFile", tmpPath);

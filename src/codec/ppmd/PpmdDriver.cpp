@@ -83,10 +83,6 @@ bool PpmdDriver::DecodeFileNoHeader(const char* inPath, const char* outPath, _zv
 
 bool PpmdDriver::BeginCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) {
     CritSecExitor lock(this);
-    if (in.empty()) {
-        log.LogError("Passed 0 bytes to BeginCompress.");
-        return false;
-    }
     return start(kEncoding, log) && MoreCompress(in, out, params, log);
 }
 
@@ -113,10 +109,6 @@ bool PpmdDriver::EndCompress(DataBuffer& out, _zvIoParams& params, LogBase& log)
 
 bool PpmdDriver::BeginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) {
     CritSecExitor lock(this);
-    if (in.empty()) {
-        log.LogError("Passed 0 bytes to BeginDecompress.");
-        return false;
-    }
     return start(kDecoding, log) && MoreDecompress(in, out, params, log);
 }
 

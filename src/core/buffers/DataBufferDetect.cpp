@@ -5,6 +5,24 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 
+// Text with zero bytes between its words, as lists of file names have them, isn't UTF-16: there most characters are
+// Latin, or many have a byte that other text hasn't. `high` is where a unit has its high byte.
+static bool looksLikeUtf16(const unsigned char* p, unsigned int n, unsigned int high) {
+    constexpr unsigned int kPlenty = 32;
+    const auto isControl = [](unsigned char c) { return c && c < 0x20 && !strchr("\t\n\f\r\x1B", c); };
+    if (n % 2 || !memchr(p, 0, n)) return false;
+    const uint64_t units = n / 2;
+    uint64_t latin = 0, foreign = 0;
+    for (const unsigned char* const end = p + n; p < end; p += 2) {
+        if (p[high] == 0)
+            ++latin;
+        else if (isControl(p[0]) || isControl(p[1]))
+            ++foreign;
+    }
+    const bool hasZeros = latin > kPlenty || latin >= std::max(n / 8, 1u);
+    return hasZeros && (latin * 4 >= units * 3 || foreign * 16 >= units);
+}
+
 int DataBuffer::detectObviousCodePage() const {
     if (!alive() || m_size == 0) return -1;
     if (beginsWith("\xFF\xFE", 2)) return 1200;
@@ -12,18 +30,8 @@ int DataBuffer::detectObviousCodePage() const {
     if (beginsWith("\xEF\xBB\xBF", 3)) return 65001;
     if (beginsWith("\0\0\xFE\xFF", 4)) return 12001;
 
-    // In UTF-16 of mostly Latin text, every other byte is zero.
-    constexpr unsigned int kPlenty = 32;
-    const unsigned int enough = std::max(m_size / 8, 1u);
-    unsigned int zeros[2] = {0, 0};  // at even and at odd positions
-    const unsigned char* const end = m_data + m_size;
-    for (const unsigned char* p = m_data; p < end && zeros[1] <= kPlenty; p++) {
-        p = static_cast<const unsigned char*>(memchr(p, 0, end - p));
-        if (!p) break;
-        zeros[(p - m_data) & 1]++;
-    }
-    if (zeros[1] > kPlenty || zeros[1] >= enough) return 1200;
-    if (zeros[0] > kPlenty || zeros[0] >= enough) return 1201;
+    if (looksLikeUtf16(m_data, m_size, 1)) return 1200;
+    if (looksLikeUtf16(m_data, m_size, 0)) return 1201;
     return -1;
 }
 

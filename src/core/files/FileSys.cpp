@@ -248,12 +248,17 @@ static bool copyInto(ZelvaneHandle& source, const char* to, ZelvaneHandle& targe
     return target.flushHandle(nullptr) && (copied >= size || target.truncate(copied, nullptr));
 }
 
+// A new copy has the source's rights, and nobody else reads a secret one meanwhile.
 static bool copyOver(const char* from, const char* to) {
-    StandIn place(StandIn::kSameFile);
+    constexpr unsigned int kRights = 0777;
     ZelvaneHandle source, target;
-    source.takeFp(Psdk::zv_fopen(from, "r"));
-    return source.isHandleOpen() && place.begin(to, nullptr, &target) &&
-           copyInto(source, place.path().getUtf8(), target) && target.closeHandle() && place.finish(nullptr);
+    FileStatus status;
+    FILE* const stream = Psdk::zv_fopen(from, "r");
+    source.takeFp(stream);
+    if (!stream || !SystemFiles::statusOf(stream, status)) return false;
+    StandIn place(StandIn::kSameFile, static_cast<int>(status.mode & kRights));
+    return place.begin(to, nullptr, &target) && copyInto(source, place.path().getUtf8(), target) &&
+           target.closeHandle() && place.finish(nullptr);
 }
 
 bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExists, LogBase* log) {

@@ -8,6 +8,7 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
+#include "core/platform/SystemFiles.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/strings/StringBuffer.h"
@@ -61,13 +62,17 @@ bool FileSys::writeFileWithHeaderX(const XString& path, const char* header, unsi
     constexpr int kAttempts = 3, kAnybody = 0666;
     for (int attempt = 1; attempt <= kAttempts; ++attempt) {
         XString written;
-        std::unique_ptr<ZelvaneHandle> file(StandIn::createBeside(path, kAnybody, written, log));
+        bool isThere;
+        const int rights = getUnixPerms(path, isThere);
+        std::unique_ptr<ZelvaneHandle> file(
+            StandIn::createBeside(path, isThere ? rights & kAnybody : kAnybody, written, log));
         if (!file) return false;
         const char* problem = nullptr;
         if (header && headerLen && !file->writeFile64(header, headerLen, nullptr, log))
             problem = "Failed to write header";
         else if (!writeAndFlush(*file, data, n, log) || !file->closeHandle())
             problem = "Failed to write file data after header.";
+        if (!problem && isThere) SystemFiles::imitate(path.getUtf8(), written.getUtf8());
         if (!problem && moveFileX(written, path, attempt < kAttempts ? nullptr : log)) return true;
         file.reset();
         deleteFileX(written, nullptr);

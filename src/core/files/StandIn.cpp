@@ -126,8 +126,8 @@ bool StandIn::findPlace(FileStatus& old) {
 }
 
 int StandIn::rightsOfNew() const {
-    constexpr int kOwnerOnly = 0600, kAnybody = 0666;
-    return m_isNew && (m_kind == kSameFile || m_kind == kSuccessor) ? kAnybody : kOwnerOnly;
+    constexpr int kOwnerOnly = 0600;
+    return m_isNew && (m_kind == kSameFile || m_kind == kSuccessor) ? m_rights : kOwnerOnly;
 }
 
 bool StandIn::createWhole(const char* target, const void* data, unsigned int n) {
@@ -155,7 +155,7 @@ bool StandIn::begin(const char* target, LogBase* log, ZelvaneHandle* beside) {
         return !lacksRoom || fail("Failed to create a file beside its place.", m_target, log);
     }
     if (beside) beside->takeHandle(*created);
-    if (m_isNew || m_kind == kNewFile || SystemFiles::imitate(m_target.getUtf8(), m_beside.getUtf8())) return true;
+    if (m_isNew || SystemFiles::imitate(m_target.getUtf8(), m_beside.getUtf8()) || m_kind == kNewFile) return true;
     m_copiesBack = m_kind != kSuccessor;
     if (!m_copiesBack) FileSys::setPerm(m_beside.getUtf8(), old.mode & kRights, nullptr);
     return true;

@@ -14,7 +14,8 @@ struct FileStatus;
 class StandIn {
   public:
     enum Kind {
-        kNewFile,  // for its owner alone; takes the place of a link, too
+        // For its owner alone; takes the place of a link, too. It gets an old one's owner and rights where it can.
+        kNewFile,
         // With the old one's owner and rights, behind a link. What a new file can't imitate, such as one that has other
         // names, gets the content once that is complete.
         kSameFile,
@@ -22,7 +23,8 @@ class StandIn {
         kSuccessor  // as kSameFile, but nothing ever writes to the old file: what can't be imitated is left out
     };
 
-    explicit StandIn(Kind kind) : m_kind(kind) {}
+    // The rights are those of a file that wasn't there before, as far as it isn't its owner's alone.
+    explicit StandIn(Kind kind, int rights = 0666) : m_kind(kind), m_rights(rights) {}
     ~StandIn();
     StandIn(const StandIn&) = delete;
     StandIn& operator=(const StandIn&) = delete;
@@ -61,6 +63,7 @@ class StandIn {
     void discard();
 
     const Kind m_kind;
+    const int m_rights;
     XString m_target;
     XString m_beside;      // empty when there is none
     bool m_isNew = false;  // the target, which is written itself

@@ -16,6 +16,7 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "core/text/NameBytes.h"
 
 static constexpr int kUtf8 = 65001;
 
@@ -45,7 +46,13 @@ bool tryPathForms(const char* path, const std::function<bool(const char*)>& call
         errno = ENOENT;
         return isWhole && attempt(reinterpret_cast<const char*>(bytes.getData2()), codePage);
     };
-    return attemptIn(Psdk::getAnsiCodePage()) || (errno == ENOENT && attemptIn(Psdk::getOemCodePage()));
+    if (attemptIn(Psdk::getAnsiCodePage()) || (errno == ENOENT && attemptIn(Psdk::getOemCodePage()))) return true;
+    if (errno != ENOENT) return false;
+    // The text of a name whose bytes are none
+    StringBuffer bytes;
+    const bool isOther = appendPathBytes(StringBuffer(path), "utf-8", bytes) && !bytes.equals(path);
+    errno = ENOENT;
+    return isOther && attempt(bytes.getString(), kUtf8);
 }
 
 // The same, and without what a line end cuts off.

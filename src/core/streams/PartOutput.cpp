@@ -4,6 +4,7 @@
 
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
+#include "core/platform/SystemFiles.h"
 
 static void nameBeside(const XString& path, const char* ending, XString& out) {
     constexpr unsigned int kLongestName = 255;
@@ -67,6 +68,7 @@ void PartOutput::noteEarlyEnd(const XString& path) {
 bool PartOutput::finish(bool ok, LogBase& log) {
     const bool isWritten = closeHandle(&log) && ok && !m_failed;
     if (isWritten && m_part.isEmpty()) return true;
+    if (isWritten) SystemFiles::imitate(m_target.getUtf8(), m_part.getUtf8());  // where there is an old one
     if (isWritten && FileSys::moveFileX(m_part, m_target, &log)) {
         FileSys::deleteFileX(InfoPath(m_target), nullptr);
         return true;

@@ -3,8 +3,8 @@
 #include "core/files/StandIn.h"
 #include "core/streams/OutputFile.h"
 
-// A new file for its owner alone. Until all has gone well, an old one of its name stays whole; a failure leaves that,
-// or nothing.
+// A new file for its owner alone, or with the rights of an old one of its name. Until all has gone well, that stays
+// whole; a failure leaves it, or nothing.
 class ReplacingOutput : public OutputFile {
   public:
     ~ReplacingOutput() override { closeHandle(); }

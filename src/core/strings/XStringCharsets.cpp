@@ -64,8 +64,13 @@ void prepareName(const char* charsetName, StringBuffer& name) {
 bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) {
     if (codePage == kUtf8) {
         int detected = bytes.detectObviousCodePage();
-        if (detected <= 0 || detected == kUtf8)
-            return setUtf8(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
+        if (detected <= 0 || detected == kUtf8) {
+            const bool hasZeros = bytes.getSize() && memchr(bytes.getData2(), 0, bytes.getSize());
+            if (!setUtf8(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize())) return false;
+            if (hasZeros) m_utf8.removeCharOccurances(0);  // as in every other charset
+            if (hasZeros && log) log->LogInfo("Zero bytes were left out of the text.");
+            return true;
+        }
         codePage = detected;
     }
     DataBuffer utf8;

@@ -6,6 +6,8 @@
 #include "core/files/_zvFilePath.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Portable.h"
+#include "core/text/NameBytes.h"
 
 ClsDirTree::ClsDirTree() { _zvFilePath::GetFullPathname(XString("."), m_baseDir); }
 
@@ -130,17 +132,27 @@ void ClsDirTree::getPath(StringBuffer& out) const {
     _zvFilePath::join(m_dir.getString(), name.getUtf8(), out);
 }
 
+// As a text that leads to the file, even if its name is none.
+void ClsDirTree::setPathText(const StringBuffer& path, XString& out) const {
+    out.clear();
+    StringBuffer& text = out.getUtf8Sb_rw();
+    kIsWindows || m_givesBytes ? text.append(path) : appendPathText(path, "utf-8", text);
+}
+
 void ClsDirTree::get_FullPath(XString& out) {
     const PropertyRead read(*this);
-    out.clear();
-    if (!m_done) getPath(out.getUtf8Sb_rw());
+    StringBuffer path;
+    if (!m_done) getPath(path);
+    setPathText(path, out);
 }
 
 void ClsDirTree::get_FullUncPath(XString& out) {
     const PropertyRead read(*this);
     out.clear();
     if (m_done) return;
-    getPath(out.getUtf8Sb_rw());
+    StringBuffer path;
+    getPath(path);
+    setPathText(path, out);
     _zvFilePath::buildLongPath(out, out, nullptr);
 }
 
@@ -151,5 +163,5 @@ void ClsDirTree::get_RelativePath(XString& out) {
     StringBuffer path;
     getPath(path);
     const char* below = path.getString() + m_rootLength;
-    out.getUtf8Sb_rw().setString(below + strspn(below, "/"));
+    setPathText(StringBuffer(below + strspn(below, "/")), out);
 }

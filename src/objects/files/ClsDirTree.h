@@ -40,10 +40,13 @@ class ClsDirTree : public ClsBase {
     bool advancePosition(LogBase& log);
     bool ranOutOfMemory() const { return m_ranOutOfMemory; }  // the iteration has ended too early
 
+    bool m_givesBytes = false;  // the paths have names as they are on the disk, for who stores them
+
   private:
     bool push(StringBuffer* dir);
     bool readNextEntry(LogBase& log);
     void getPath(StringBuffer& out) const;
+    void setPathText(const StringBuffer& path, XString& out) const;
 
     XString m_baseDir;
     bool m_recurse = true;

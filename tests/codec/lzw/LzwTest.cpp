@@ -83,6 +83,8 @@ TEST_F(Lzw, Headers) {
         {"", false, false, ""},
         {"1f9d", true, false, ""},
         {"1f8b90 6100", true, false, ""},
+        {"9061", false, false, ""},      // ends within a code
+        {"906180", false, false, "a"},   // and within the second one
         {"916100", false, false, ""},    // codes of 17 bits
         {"886100", false, false, ""},    // codes of 8 bits
         {"900001", false, false, ""},    // begins with a clear code

@@ -74,8 +74,7 @@ TEST_F(Ppmd, OrderOfCalls) {
     EXPECT_FALSE(driver.EndCompress(out, params, log));
     EXPECT_FALSE(driver.MoreCompress(some, out, params, log));
     EXPECT_FALSE(driver.MoreDecompress(some, out, params, log));
-    EXPECT_FALSE(driver.BeginCompress(empty, out, params, log));
-    EXPECT_FALSE(driver.BeginDecompress(empty, out, params, log));
+    EXPECT_TRUE(driver.BeginDecompress(empty, out, params, log));
     EXPECT_TRUE(driver.EndDecompress(log));
     EXPECT_TRUE(out.empty());
 

@@ -64,6 +64,12 @@ TEST(DataBufferText, ObviousCodePages) {
         {bytes({0xFF, 0xFE, 0, 0}), 1200},
         {bytes({0, 0, 0xFE, 0xFF}), 12001},
         {"", -1},
+        // Names with zero bytes between them, as `find -print0` lists them
+        {bytes({'a', 'b', 'c', 0, 'd', 'e', 'f', 0}), -1},
+        {bytes({'h', 'e', 'l', 'l', 'o', 0, 'w', 'o', 'r', 'l', 'd', '\n'}), -1},
+        {bytes({'c', 'a', 'f', 0xC3, 0xA9, 0, 'x', 0xE9, 'z', 0}), -1},
+        {bytes({0x34, 4, 0x30, 4, ' ', 0, 0x1D, 4}), 1200},            // Cyrillic
+        {bytes({0x4F, 0x60, 0x59, 0x7D, 0x30, 0x02, 0, '\n'}), 1201},  // Chinese
     };
     for (auto& c : cases) {
         DataBuffer b;

@@ -55,6 +55,29 @@ TEST(DirTree, WalksLevelByLevel) {
     EXPECT_FALSE(tree.BeginIterate());
 }
 
+// Names of other systems, which aren't UTF-8.
+TEST(DirTree, ItsPathsLeadToTheFiles) {
+    if (kIsWindows) return;
+    const TempDir dir;
+    const std::string folder = "\xC3\xBC-\xFC", name = folder + "/latin\xE4.txt";
+    ASSERT_EQ(mkdir(dir.path(folder).c_str(), 0700), 0);
+    dir.write(name, "x");
+    ClsDirTree tree;
+    XString path, relative, wide;
+    tree.put_BaseDir(XString(dir.dir().c_str()));
+    ASSERT_TRUE(tree.BeginIterate());
+    tree.get_FullPath(path);
+    tree.put_BaseDir(path);
+    ASSERT_TRUE(tree.BeginIterate());
+    tree.get_FullPath(path);
+    tree.get_RelativePath(relative);
+    EXPECT_STREQ(relative.getUtf8(), "latin\xEE\xBF\xA4.txt");
+    ASSERT_TRUE(wide.setFromUtf16_xe(path.getUtf16_xe()));  // as applications pass it
+    StringBuffer content;
+    EXPECT_TRUE(content.loadFromFile(wide, nullptr));
+    EXPECT_STREQ(content.getString(), "x");
+}
+
 TEST(DirTree, TellsLargeSizes) {
     const TempDir dir;
     ZelvaneHandle big;

@@ -148,6 +148,9 @@ TEST_F(FileAccessObject, CopiesComparesAndDeletes) {
     EXPECT_TRUE(out.isEmpty());
     EXPECT_EQ(file.FileType(path("link")), 1);
     EXPECT_TRUE(file.FileDelete(path("a")));
+    EXPECT_TRUE(file.DirCreate(path("empty")));
+    EXPECT_FALSE(file.FileDelete(path("empty")));
+    EXPECT_TRUE(file.DirDelete(path("empty")));
     EXPECT_EQ(file.FileType(path("link")), 0);
     EXPECT_EQ(file.FileExists3(path("link")), 0);
 }
@@ -204,6 +207,16 @@ TEST_F(FileAccessObject, KeepsAFileWhenItsTextCannotBeWritten) {
     EXPECT_STREQ(out.getUtf8(), "a");
     EXPECT_TRUE(file.ReadBinaryToEncoded(path("f"), X("hex"), out));
     EXPECT_STREQ(out.getUtf8(), "FFFE6100");
+}
+
+// As `find -print0` writes them.
+TEST_F(FileAccessObject, ZeroBytesMakeNoOtherText) {
+    dir.write("f", std::string("hello\0world\0\xC3\xBC", 14));
+    for (const char* charset : {"utf-8", "utf-8-verify", "ansi"}) {
+        X out;
+        EXPECT_TRUE(file.ReadEntireTextFile(path("f"), X(charset), out));
+        EXPECT_STREQ(out.getUtf8(), "helloworld\xC3\xBC");
+    }
 }
 
 }  // namespace

@@ -40,31 +40,28 @@ class OldTargets : public testing::Test {
 TEST_F(OldTargets, StayWholeWhenTheDiskFillsUp) {
     ASSERT_TRUE(gzip->CompressFile(in, path("gz"), nullptr));
     tar->AddFile(in);
-    const struct {
-        std::function<bool()> call;
-        mode_t mode;
-    } cases[] = {
-        {[&] { return file.FileCopy(in, out, false); }, 0654},
-        {[&] { return file.ReassembleFile(path("."), XString("p"), XString("x"), out); }, 0654},
-        {[&] { return csv.LoadFromString(XString(content.c_str())) && csv.SaveFile(out); }, 0654},
-        {[&] { return charset->ConvertFileNoPreamble(in, out); }, 0654},
-        {[&] { return FileSys::writePrivateFile(out, content.data(), content.size(), nullptr); }, 0654},
-        {[&] { return tar->CreateDeb(in, in, out); }, 0654},
-        {[&] { return tar->WriteTar(out, nullptr); }, 0600},
-        {[&] { return gzip->UncompressFile(path("gz"), out, nullptr); }, 0600},
+    const std::function<bool()> calls[] = {
+        [&] { return file.FileCopy(in, out, false); },
+        [&] { return file.ReassembleFile(path("."), XString("p"), XString("x"), out); },
+        [&] { return csv.LoadFromString(XString(content.c_str())) && csv.SaveFile(out); },
+        [&] { return charset->ConvertFileNoPreamble(in, out); },
+        [&] { return FileSys::writePrivateFile(out, content.data(), content.size(), nullptr); },
+        [&] { return tar->CreateDeb(in, in, out); },
+        [&] { return tar->WriteTar(out, nullptr); },
+        [&] { return gzip->UncompressFile(path("gz"), out, nullptr); },
     };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(&c - cases);
+    for (const auto& call : calls) {
+        SCOPED_TRACE(&call - calls);
         chmod(dir.write("out", "old").c_str(), 0654);
-        EXPECT_FALSE((FullDisk(), c.call()));
+        EXPECT_FALSE((FullDisk(), call()));
         EXPECT_TRUE(TempDir::read(out.getUtf8()) == "old");
         EXPECT_EQ(numFiles(), 3);
 
-        EXPECT_TRUE(c.call());
+        EXPECT_TRUE(call());
         EXPECT_NE(TempDir::read(out.getUtf8()).find(content), std::string::npos);
         struct stat st;
         ASSERT_EQ(stat(out.getUtf8(), &st), 0);
-        EXPECT_EQ(st.st_mode & 0777, c.mode);
+        EXPECT_EQ(st.st_mode & 0777, 0654u);
         EXPECT_EQ(numFiles(), 3);
     }
 }
@@ -88,6 +85,18 @@ TEST_F(OldTargets, StayWholeWhenTheInputIsDamaged) {
     dir.write("out", "old");
     EXPECT_FALSE(gzip->UncompressFile(path("gz"), out, nullptr));
     EXPECT_TRUE(TempDir::read(out.getUtf8()) == "old");
+}
+
+TEST_F(OldTargets, ANewCopyIsAsPrivateAsItsSource) {
+    for (const mode_t mode : {0600, 0751, 0444}) {
+        struct stat st;
+        ASSERT_EQ(chmod(in.getUtf8(), mode), 0);
+        ASSERT_TRUE(file.FileCopy(in, out, true));
+        ASSERT_EQ(stat(out.getUtf8(), &st), 0);
+        EXPECT_EQ(st.st_mode & 0777, mode);
+        EXPECT_TRUE(TempDir::read(out.getUtf8()) == content);
+        unlink(out.getUtf8());
+    }
 }
 
 TEST_F(OldTargets, ACopyGoesThroughLinks) {
