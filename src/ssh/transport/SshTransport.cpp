@@ -320,6 +320,7 @@ bool SshTransport::isConnected(LogBase& log) {
         LogNull quiet;
         Wait look(0, params, quiet);
         await(look, [] { return false; });
+        if (!isUp()) log.LogError(m_endReason);
     }
     return isUp();
 }
