@@ -14,11 +14,11 @@
 #include "objects/ClsStringArray.h"
 #include "objects/stream/ClsStream.h"
 #include "support/Command.h"
+#include "support/Hex.h"
 #include "support/Mutations.h"
 #include "support/Owned.h"
 #include "support/TempDir.h"
 #ifndef _WIN32
-#include "support/Hex.h"
 #include "support/Umask.h"
 #endif
 
