@@ -276,7 +276,7 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
             }
             EXPECT_EQ(ok, c.stored != nullptr);
             EXPECT_EQ(cgi.log().find("cause: No uploaded file can have that name.") != std::string::npos,
-                      c.name.back() == '.')
+                      !c.stored && c.name != "folder")
                 << cgi.log();
             fs::remove(dir.path("body"));
             std::string files;
