@@ -5,6 +5,7 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "objects/ClsBinData.h"
 #include "pki/keys/ClsPrivateKey.h"
@@ -65,12 +66,21 @@ void ClsDkim::put_DkimBodyLengthCount(unsigned int numBytes) {
 
 // ---- Signing keys ----
 
+// Other keys would fail only when they sign.
+bool ClsDkim::keepRsaKey(_zvPublicKey& key, bool isLoaded) {
+    if (!isLoaded || key.isRsa()) return isLoaded;
+    m_log.LogData("keyType", key.keyTypeStr());
+    key.clearPublicKey();
+    return failWith(m_log, "Only an RSA key can make these signatures.");
+}
+
 bool ClsDkim::loadKeyText(const char* method, _zvPublicKey& key, const XString& text, const XString& password) {
-    return call(method, [&] { return key.loadAnyStringPw(true, secret(text), secret(password), m_log); });
+    return call(method,
+                [&] { return keepRsaKey(key, key.loadAnyStringPw(true, secret(text), secret(password), m_log)); });
 }
 
 bool ClsDkim::loadKeyBytes(_zvPublicKey& key, const DataBuffer& bytes, const XString& password) {
-    return key.loadAnyOptionalPw(true, bytes, &secret(password), m_log);
+    return keepRsaKey(key, key.loadAnyOptionalPw(true, bytes, &secret(password), m_log));
 }
 
 bool ClsDkim::loadKeyFile(const char* method, _zvPublicKey& key, const XString& path, const XString& password) {
@@ -108,11 +118,12 @@ bool ClsDkim::LoadDomainKeyPkFile(const XString& path, const XString& password) 
 }
 
 bool ClsDkim::SetDkimPrivateKey(const ClsPrivateKey& key) {
-    return call("SetDkimPrivateKey", [&] { return key.copyToPubKey(m_dkimPrivKey, m_log); });
+    return call("SetDkimPrivateKey", [&] { return keepRsaKey(m_dkimPrivKey, key.copyToPubKey(m_dkimPrivKey, m_log)); });
 }
 
 bool ClsDkim::SetDomainKeyPrivateKey(const ClsPrivateKey& key) {
-    return call("SetDomainKeyPrivateKey", [&] { return key.copyToPubKey(m_domainKeyPrivKey, m_log); });
+    return call("SetDomainKeyPrivateKey",
+                [&] { return keepRsaKey(m_domainKeyPrivKey, key.copyToPubKey(m_domainKeyPrivKey, m_log)); });
 }
 
 // ---- Signing ----

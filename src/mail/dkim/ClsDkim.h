@@ -90,6 +90,7 @@ class ClsDkim : public ClsBase {
     int count(const char* method, Scheme scheme, const DataBuffer& message);
     bool verify(const char* method, Scheme scheme, int index, const DataBuffer& message);
 
+    bool keepRsaKey(_zvPublicKey& key, bool isLoaded);
     bool loadKeyBytes(_zvPublicKey& key, const DataBuffer& bytes, const XString& password);
     bool sign(Scheme scheme, const DataBuffer& message, DataBuffer& out);
     bool loadPublicKey(const StringBuffer& name, const DataBuffer& bytes);

@@ -261,6 +261,7 @@ void SmtpConnImpl::noteOffers(const SmtpResponse& reply) {
         if (beginsWithNoCase(keyword, "STARTTLS")) m_offers |= kStartTls;
         if (beginsWithNoCase(keyword, "PIPELINING")) m_offers |= kPipelining;
         if (equalsNoCase(keyword, "DSN")) m_offers |= kDsn;
+        if (equalsNoCase(keyword, "8BITMIME")) m_offers |= kEightBitMime;
         if (!beginsWithNoCase(keyword, "AUTH ") && !beginsWithNoCase(keyword, "AUTH=")) continue;
         ExtPtrArraySb words;
         words.m_ownsObjects = true;

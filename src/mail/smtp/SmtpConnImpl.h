@@ -86,19 +86,20 @@ class SmtpConnImpl {
         kStartTls = 1 << 0,
         kPipelining = 1 << 1,
         kDsn = 1 << 2,
-        kAuthWithoutList = 1 << 3,
-        kLogin = 1 << 4,
-        kPlain = 1 << 5,
-        kCramMd5 = 1 << 6,
-        kNtlm = 1 << 7,
-        kXOAuth2 = 1 << 8,
-        kMsn = 1 << 9,
-        kDigestMd5 = 1 << 10,
-        kGssapi = 1 << 11,
-        kKerberosV4 = 1 << 12,
-        kAnonymous = 1 << 13,
-        kUnknownMethod = 1 << 14,  // of the application's; no reply lists it
-        kAnyMechanism = ~0u << 4,
+        kEightBitMime = 1 << 3,
+        kAuthWithoutList = 1 << 4,
+        kLogin = 1 << 5,
+        kPlain = 1 << 6,
+        kCramMd5 = 1 << 7,
+        kNtlm = 1 << 8,
+        kXOAuth2 = 1 << 9,
+        kMsn = 1 << 10,
+        kDigestMd5 = 1 << 11,
+        kGssapi = 1 << 12,
+        kKerberosV4 = 1 << 13,
+        kAnonymous = 1 << 14,
+        kUnknownMethod = 1 << 15,  // of the application's; no reply lists it
+        kAnyMechanism = ~0u << 5,
     };
     enum class TlsStart { Done, Refused, Failed };
 

@@ -413,6 +413,14 @@ bool MimeMessage2::Parser::convertBody(MimeMessage2& entity, int codePage) {
     return relabel(entity, charset.getName());
 }
 
+// Of 7-bit text whose escape sequences stand for nothing else; or 0.
+static int escapedCodePage(Text body) {
+    constexpr int kIso2022Kr = 50225;
+    if (!contains(body, '\x1B')) return 0;
+    if (contains(body, "\x1B$)C")) return kIso2022Kr;
+    return contains(body, "\x1B$B") || contains(body, "\x1B$@") ? kIso2022JpAnyForm : 0;
+}
+
 // For text that names no charset, or claims to be ASCII or UTF-8 and isn't.
 bool MimeMessage2::Parser::guessCharset(MimeMessage2& entity) {
     const Text body = textOf(entity.m_body);
@@ -442,7 +450,8 @@ void MimeMessage2::Parser::preferWindows1252(MimeMessage2& entity) {
 
 bool MimeMessage2::Parser::decodeBody(MimeMessage2& entity, Text body, bool isText) {
     const int codePage = entity.getCharsetCodePage();
-    const bool guesses = isText && !m_sourceIsUtf8 && (codePage == 0 || codePage == kUsAscii || codePage == kUtf8);
+    const bool isVague = isText && (codePage == 0 || codePage == kUsAscii || codePage == kUtf8);
+    const bool guesses = isVague && !m_sourceIsUtf8;
     const bool isEncoded = isOneOf(textOf(entity.m_encoding), {"base64", "quoted-printable"});
     const _zvCharset none;
     bool relabelled = false;
@@ -453,7 +462,7 @@ bool MimeMessage2::Parser::decodeBody(MimeMessage2& entity, Text body, bool isTe
     }
     if (relabelled) relabel(entity, "windows-1252");
     if (isText && !m_sourceIsUtf8 && codePage == kLatin1) preferWindows1252(entity);
-    return !guesses || guessCharset(entity);
+    return (isVague && convertBody(entity, escapedCodePage(textOf(entity.m_body)))) || !guesses || guessCharset(entity);
 }
 
 // True when the HTML in the body has given the entity a charset.

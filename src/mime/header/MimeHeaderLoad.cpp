@@ -12,8 +12,6 @@
 
 using namespace mimetext;
 
-static constexpr int kIso2022JpAnyForm = 50222;
-
 class MimeHeader::Loader {
   public:
     // `text` is the header with whatever follows it.

@@ -26,6 +26,7 @@ constexpr int kLatin1 = 28591;
 constexpr int kLatin2 = 28592;
 constexpr int kWindows1252 = 1252;
 constexpr int kIso2022Jp = 50220;
+constexpr int kIso2022JpAnyForm = 50222;
 
 inline bool isWideCodePage(int codePage) {
     return codePage == kUtf16 || codePage == kUtf16BigEndian || codePage == kUtf32 || codePage == kUtf32BigEndian;

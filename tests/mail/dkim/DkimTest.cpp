@@ -6,6 +6,7 @@
 #include "mime/MimeTest.h"
 #include "objects/ClsBinData.h"
 #include "peers/PeerServer.h"
+#include "peers/TestCa.h"
 #include "publickey/rsa/Rsa2.h"
 #include "support/Command.h"
 #include "support/TempDir.h"
@@ -139,6 +140,8 @@ TEST(Dkim, SignsAndReports) {
     dkim.get_LastErrorText(log);
     EXPECT_TRUE(log.containsSubstringUtf8("cause: The lines of the message end with LF."));
     EXPECT_EQ(bytesOf(bare.m_data), "From: a@x\n\nbody");
+
+    EXPECT_FALSE(dkim.LoadDkimPkFile(XString(TestCa::shared().ecLeaf().keyFile.c_str()), XString()));
 
     // Nobody could look up the key.
     ClsBinData message;

@@ -406,6 +406,15 @@ TEST(Email, ReplyAndForward) {
     EXPECT_FALSE(forward->hasHeaderField("X-A") || forward->hasHeaderField("References"));
     EXPECT_TRUE(has(mimeOf(reply), "In-Reply-To: <3@x>\r\nReferences: <1@x> <2@x> <3@x>\r\n"));
 
+    const std::string picture = "Content-ID: <a+b@x>|Content-Disposition: attachment; filename=p.gif|" + kImage,
+                      page = part("text/html", "<img src='cid:a+b%40x'>");
+    for (const std::string& text :
+         {multi("related", {page, picture}), multi("mixed", {page, picture, attached("a")})}) {
+        const Ref<E> shown(mail(text)->CreateReply());
+        EXPECT_EQ(shown->get_NumAttachments(), 0);
+        EXPECT_EQ(got(shown, &E::GetRelatedFilename, 0), "p.gif") << text;
+    }
+
     const Ref<E> toList(
         mail("From: jo@x.test|Reply-To: L <l@x.test>, =?utf-8?Q?=C3=B6?= <o@x.test>||x")->CreateReply());
     EXPECT_EQ(got(toList, &E::GetTo, 0) + got(toList, &E::GetTo, 1), "L <l@x.test>ö <o@x.test>");
@@ -520,8 +529,8 @@ TEST(Email, LanguageAndKeys) {
 
 TEST(Email, NoNameWritesOutsideTheFolder) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
-        // As given; as an attachment; as a related item, or null when that is refused
-        {"../up.txt", "up.txt", nullptr},           {"..\\..\\up.txt", "up.txt", nullptr},
+        // As given; as an attachment; as a related item
+        {"../up.txt", "up.txt", "up.txt"},          {"..\\..\\up.txt", "up.txt", "up.txt"},
         {"/abs/x.txt", "x.txt", "abs/x.txt"},       {"img/a|b?.png", "a_b.png", "img/a_b.png"},
         {"..", "attachment.dat", "attachment.dat"}, {"12:30\x01.png", "12_30.png", "12_30.png"},
     };
@@ -534,8 +543,8 @@ TEST(Email, NoNameWritesOutsideTheFolder) {
         email->SetAttachmentFilename(0, Text(name));
         EXPECT_TRUE(email->SaveAttachedFile(0, Text(dir.path("a/in")))) << name;
         EXPECT_EQ(TempDir::read(dir.path("a/in/"s + asAttachment)), "attachment") << name;
-        EXPECT_EQ(email->SaveRelatedItem(0, Text(dir.path("r/in"))), asItem != nullptr) << name;
-        EXPECT_EQ(TempDir::read(dir.path(asItem ? "r/in/"s + asItem : "r/up.txt")), asItem ? "item" : "") << name;
+        EXPECT_TRUE(email->SaveRelatedItem(0, Text(dir.path("r/in")))) << name;
+        EXPECT_EQ(TempDir::read(dir.path("r/in/"s + asItem)), "item") << name;
     }
 }
 

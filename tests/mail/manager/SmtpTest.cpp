@@ -232,6 +232,17 @@ TEST(Smtp, NoFieldOfAReceivedMailSteersSending) {
     }
 }
 
+TEST(Smtp, EightBitTextGoesOnlyToServersThatTakeIt) {
+    const Ref<ClsEmail> email =
+        loaded(lines("From: a@x.test|To: b@x.test|MIME-Version: 1.0|Content-Type: text/plain; charset=utf-8|"
+                     "Content-Transfer-Encoding: 8bit||für|"));
+    for (const auto& [offer, text] : {std::pair{"250 8BITMIME", "\r\nfür\r\n"}, {"250 SIZE 9", "\r\nf=C3=BCr\r\n"}}) {
+        ScriptedServer server(replies("220 hi/250-hi|"s + offer + "/" + kAccepts));
+        EXPECT_TRUE(managerFor(server.port())->SendEmail(*email, nullptr));
+        EXPECT_TRUE(has(server.received(), text)) << server.received();
+    }
+}
+
 TEST(Smtp, AutoFixNeverTakesTlsAway) {
     const struct {
         int port;

@@ -114,7 +114,8 @@ ClsEmail* ClsEmail::createAnswer(const char* method, bool isReply) {
     Email2* answer = m_root->clone_v3(false);
     if (answer && isReply) {
         answer->convertToReply(m_log);
-        answer->dropAttachments();
+        answer->fixRelated(m_log);
+        answer->dropAttachments(true);
     } else if (answer) {
         answer->convertToForward(m_log);
     }

@@ -26,12 +26,18 @@ static void shorten(StringBuffer& name) {
     name = shorter;
 }
 
+static bool leadsUp(const StringBuffer& name) {
+    StringBuffer parts;
+    parts.append3("/", name.getString(), "/");
+    return parts.containsSubstring("/../");
+}
+
 void ClsEmail::cleanFilename(StringBuffer& name, bool keepsDirectories) {
     dropControlBytes(name);
     name.replaceCharAnsi('\\', '/');
     name.replaceCharAnsi('|', '_');
     for (char c : {'<', '>', '*', '?'}) name.removeCharOccurances(c);
-    if (!keepsDirectories) name = stringOf(textOf(name).substr(textOf(name).rfind('/') + 1));
+    if (!keepsDirectories || leadsUp(name)) name = stringOf(textOf(name).substr(textOf(name).rfind('/') + 1));
     const bool hasDrives = _zvFilePath::isSeparator('\\');
     if (hasDrives || !isLetter(name.charAt(0)) || name.charAt(1) != ':') name.replaceCharAnsi(':', '_');
     shorten(name);

@@ -299,8 +299,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     int getNumAttachments(LogBase& log) { return getAttachments(log).getSize(); }
     Email2* getAttachment(int i);
     bool dropSingleAttachment(int i, LogBase& log);  // false also for a message that is nothing but its attachment
-    void dropAttachments();
-    void dropParts(const ExtPtrArray& nodes);  // those of them that are below this one
+    void dropAttachments(bool exceptShown = false);  // in the HTML, as pictures are
+    void dropParts(const ExtPtrArray& nodes);        // those of them that are below this one
     // Without a type (null or empty) the name's extension decides.
     static Email2* createAttachmentFromFileX(_zvEmailCommon& common, const XString& path, const char* type,
                                              LogBase& log);
@@ -320,7 +320,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
                                              LogBase& log);
     static Email2* createRelatedFromDataNoCid(_zvEmailCommon& common, const char* name, const DataBuffer& data);
     bool addRelatedContent(Email2* item);  // null is false
-    void fixRelated(LogBase& log);         // attachments that the HTML refers to become related items
+    void fixRelated(LogBase& log);         // attachments that the HTML shows become related items
 
     // ---- Attached messages and digests. The loaded ones have a common record of their own, and no private fields.
     bool attachMessage(const DataBuffer& mime);

@@ -261,7 +261,6 @@ void Email2::setContentDispositionUtf8(const char* disposition, const char* file
 }
 
 void Email2::getFilenameUtf8(StringBuffer& out) const {
-    constexpr int kIso2022JpAnyForm = 50222;
     out.setString(m_filename.getSize() ? m_filename : m_contentType.m_name);
     if (out.getSize() == 0 && !(getHeaderFieldUtf8("Content-Location", out) && out.containsChar('.'))) {
         const char* extension = zvContentTypeToExtension(getContentType());

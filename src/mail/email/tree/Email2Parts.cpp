@@ -1,11 +1,41 @@
 // Attachments, related items, attached messages and reports: which nodes they are, and how new ones are placed.
 #include <algorithm>
+#include <string>
+#include <unordered_set>
 
+#include "core/codings/_zvUrlEncode.h"
 #include "core/files/FileSys.h"
 #include "mail/email/tree/EmailTree.h"
 #include "objects/ClsStringArray.h"
 
 using namespace mimetext;
+
+namespace {
+
+// What an HTML text refers to by "cid:" and a Content-ID.
+class ShownItems {
+  public:
+    explicit ShownItems(Text html) {
+        constexpr char kScheme[] = "cid:";
+        for (size_t at; (at = findNoCase(html, kScheme)) != npos;) {
+            html.remove_prefix(at + strlen(kScheme));
+            const Text coded = html.substr(0, html.find_first_of("\"'<> )\t\r\n"));
+            StringBuffer id;
+            _zvUrlEncode::percentDecode(coded.data(), sizeOf(coded), id);
+            m_ids.insert(id.getString());
+        }
+    }
+    bool has(const Email2& part) const {
+        StringBuffer id;
+        part.getBareContentId(id);
+        return id.getSize() && m_ids.count(id.getString());
+    }
+
+  private:
+    std::unordered_set<std::string> m_ids;
+};
+
+}  // namespace
 
 // ---- Which nodes are attachments ----
 
@@ -120,9 +150,15 @@ bool Email2::dropSingleAttachment(int i, LogBase& log) {
     return true;
 }
 
-void Email2::dropAttachments() {
+void Email2::dropAttachments(bool exceptShown) {
     LogNull log;
-    dropParts(getAttachments(log));
+    const Email2* const html = exceptShown ? findHtmlPart() : nullptr;
+    const ShownItems shown(html ? textOf(html->m_body) : Text());
+    ExtPtrArray dropped;
+    for (int i = 0; i < getNumAttachments(log); i++) {
+        if (!shown.has(*nodeAt(m_attachments, i))) dropped.appendPtr(nodeAt(m_attachments, i));
+    }
+    dropParts(dropped);
     StringBuffer lacking;
     if (getHeaderFieldUtf8(kLacksField, lacking) && lacking.equals(kAttachments)) removeHeaderField(kLacksField);
 }
@@ -313,14 +349,15 @@ void Email2::fixRelated(LogBase& log) {
     LogContextExitor context(log, "fixRelated");
     const Email2* htmlPart = findHtmlPart();
     if (!htmlPart || getNumAttachments(log) == 0) return;
-    const StringBuffer html = stringOf(htmlPart->m_body);
-    ExtPtrArray referredTo;
+    const ShownItems shown(textOf(htmlPart->m_body));
+    ExtPtrArray items;
     for (int i = m_attachments.getSize() - 1; i >= 0; i--) {
-        StringBuffer id;
-        nodeAt(m_attachments, i)->getBareContentId(id);
-        if (id.getSize() && html.containsSubstring(id.getString())) referredTo.appendPtr(nodeAt(m_attachments, i));
+        if (shown.has(*nodeAt(m_attachments, i))) items.appendPtr(nodeAt(m_attachments, i));
     }
-    for (int i = 0; i < referredTo.getSize(); i++) addRelatedContent(detach(nodeAt(referredTo, i)));
+    for (int i = 0; i < items.getSize(); i++) {
+        nodeAt(items, i)->setContentDisposition1("inline");  // or it would still count as an attachment
+        addRelatedContent(detach(nodeAt(items, i)));
+    }
 
     if (!isMultipartMixed() || getNumParts() != 1 || !getPart(0)->isMultipartAlternative()) return;
     const OwnedEmail alternative(extractSubpartByIndex(0));

@@ -106,7 +106,7 @@ bool Email2::findRecipientCerts(SystemCerts& certs, ExtPtrArray& holders, LogBas
     static constexpr const char* kLabels[][2] = {
         {"toAddr", "to_certDN"}, {"ccAddr", "cc_certDN"}, {"bccAddr", "bcc_certDN"}};
     log.LogInfo("Searching for encryption certificates based on recipient email addresses.");
-    bool foundAll = true;
+    StringBuffer lacking;
     for (RecipientKind kind : {kTo, kCc, kBcc}) {
         for (int i = 0; i < getNumRecipients(kind); i++) {
             const char* address = recipient(kind, i)->m_address.getString();
@@ -114,7 +114,7 @@ bool Email2::findRecipientCerts(SystemCerts& certs, ExtPtrArray& holders, LogBas
             Certificate* cert = certs.findByEmailAddr(address, log);
             if (!cert || !isTrusted(*cert, certs, log) || !CertificateHolder::appendNewCertHolder(cert, holders, log)) {
                 log.LogData("NoCertificateFound", address);
-                foundAll = false;
+                lacking.append2(lacking.getSize() ? ", " : "", address);
                 continue;
             }
             XString subject;
@@ -122,7 +122,11 @@ bool Email2::findRecipientCerts(SystemCerts& certs, ExtPtrArray& holders, LogBas
             log.LogDataX(kLabels[kind - kTo][1], subject);
         }
     }
-    if (!foundAll) return failWith(log, "Failed to find one or more certificates for encryption");
+    if (lacking.getSize()) {
+        lacking.prepend("No trusted certificate is known for these recipients: ");
+        log.LogDataSb("cause", lacking);
+        return failWith(log, "Failed to find one or more certificates for encryption");
+    }
     return holders.getSize() || failWith(log, "No recipients for encryption.");
 }
 
