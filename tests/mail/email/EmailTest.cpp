@@ -93,6 +93,7 @@ TEST(Email, TextIsNeverWrittenUnderALabelThatIsWrong) {
         {"iso-8859-1", "é", "iso-8859-1", "quoted-printable"},
         {"iso-8859-1", "ж", "utf-8", "quoted-printable"},
         {"shift_jis", "日本", "shift_jis", "base64"},
+        {"gbk", "5 €", "utf-8", "quoted-printable"},
     };
     for (const auto& c : cases) {
         const Ref<E> email = newEmail();
@@ -406,15 +407,6 @@ TEST(Email, ReplyAndForward) {
     EXPECT_FALSE(forward->hasHeaderField("X-A") || forward->hasHeaderField("References"));
     EXPECT_TRUE(has(mimeOf(reply), "In-Reply-To: <3@x>\r\nReferences: <1@x> <2@x> <3@x>\r\n"));
 
-    const std::string picture = "Content-ID: <a+b@x>|Content-Disposition: attachment; filename=p.gif|" + kImage,
-                      page = part("text/html", "<img src='cid:a+b%40x'>");
-    for (const std::string& text :
-         {multi("related", {page, picture}), multi("mixed", {page, picture, attached("a")})}) {
-        const Ref<E> shown(mail(text)->CreateReply());
-        EXPECT_EQ(shown->get_NumAttachments(), 0);
-        EXPECT_EQ(got(shown, &E::GetRelatedFilename, 0), "p.gif") << text;
-    }
-
     const Ref<E> toList(
         mail("From: jo@x.test|Reply-To: L <l@x.test>, =?utf-8?Q?=C3=B6?= <o@x.test>||x")->CreateReply());
     EXPECT_EQ(got(toList, &E::GetTo, 0) + got(toList, &E::GetTo, 1), "L <l@x.test>ö <o@x.test>");
@@ -425,6 +417,29 @@ TEST(Email, ReplyAndForward) {
     EXPECT_TRUE(has(got(Ref<E>(untyped->CreateReply()), &E::get_Body), "\r\nold text"));
     untyped->put_Body(Text("new text"));
     EXPECT_EQ(shapeOf(untyped), "mixed[plain,pdf]");
+}
+
+TEST(Email, AReplyHasTheTextsAndWhatTheyShow) {
+    const std::string picture = "Content-ID: <a+b@x>|Content-Disposition: attachment; filename=p|" + kImage,
+                      page = part("text/html", "<img src='cid:a+b%40x'>"), message = part("message/rfc822", "|x"),
+                      signature = part("application/pgp-signature");
+    const std::pair<std::string, const char*> cases[] = {
+        {multi("mixed", {multi("related", {page, picture, attached("a")}), message}), "mixed[related[html,gif]]"},
+        {multi("alternative", {kPlain, multi("mixed", {page, picture, attached("a"), kHtml})}),
+         "alternative[plain,mixed[html,gif,html]]"},
+        {multi("alternative", {kPlain, kHtml, part("text/calendar")}), "alternative[plain,html]"},
+        {multi("signed", {multi("mixed", {kPlain, attached("a")}), signature}), "mixed[plain]"},
+        {multi("signed", {kPlain, signature}), "plain"},
+        {multi("report", {kPlain, part("message/disposition-notification")}), "mixed[plain]"},
+        {multi("related", {kImage, page}), "alternative[plain,related[gif,html]]"},
+    };
+    for (const auto& [text, shape] : cases) {
+        const Ref<E> reply(mail("From: a@x.test|" + text)->CreateReply());
+        EXPECT_EQ(shapeOf(reply), shape) << text;
+        EXPECT_TRUE(has(got(reply, &E::get_Body), "-----Original Message-----")) << text;
+        EXPECT_EQ(got(reply, &E::GetNthBinaryPartOfType, 0, Text("image/gif"), false, false).substr(0, 5),
+                  has(text, "image/gif") ? "some " : "(fals");
+    }
 }
 
 TEST(Email, ACloneIsSignedAndEncryptedAlike) {

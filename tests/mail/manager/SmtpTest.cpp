@@ -232,14 +232,20 @@ TEST(Smtp, NoFieldOfAReceivedMailSteersSending) {
     }
 }
 
-TEST(Smtp, EightBitTextGoesOnlyToServersThatTakeIt) {
-    const Ref<ClsEmail> email =
-        loaded(lines("From: a@x.test|To: b@x.test|MIME-Version: 1.0|Content-Type: text/plain; charset=utf-8|"
-                     "Content-Transfer-Encoding: 8bit||für|"));
-    for (const auto& [offer, text] : {std::pair{"250 8BITMIME", "\r\nfür\r\n"}, {"250 SIZE 9", "\r\nf=C3=BCr\r\n"}}) {
+TEST(Smtp, EightBitTextGoesOnlyWhereItArrives) {
+    const std::string header = lines(
+                          "From: a@x.test|To: b@x.test|MIME-Version: 1.0|Content-Type: text/plain; charset=utf-8|"
+                          "Content-Transfer-Encoding: 8bit||"),
+                      tooLong(999, 'x');
+    const std::tuple<const char*, std::string, const char*> cases[] = {
+        {"250 8BITMIME", "für", "\r\nfür\r\n"},
+        {"250 SIZE 9", "für", "\r\nf=C3=BCr\r\n"},
+        {"250 8BITMIME", "für" + tooLong, "\r\nf=C3=BCrx"},
+    };
+    for (const auto& [offer, text, sent] : cases) {
         ScriptedServer server(replies("220 hi/250-hi|"s + offer + "/" + kAccepts));
-        EXPECT_TRUE(managerFor(server.port())->SendEmail(*email, nullptr));
-        EXPECT_TRUE(has(server.received(), text)) << server.received();
+        EXPECT_TRUE(managerFor(server.port())->SendEmail(*loaded(header + text + "\r\n"), nullptr));
+        EXPECT_TRUE(has(server.received(), sent)) << server.received();
     }
 }
 

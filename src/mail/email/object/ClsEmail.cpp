@@ -114,8 +114,7 @@ ClsEmail* ClsEmail::createAnswer(const char* method, bool isReply) {
     Email2* answer = m_root->clone_v3(false);
     if (answer && isReply) {
         answer->convertToReply(m_log);
-        answer->fixRelated(m_log);
-        answer->dropAttachments(true);
+        answer->dropAllButTexts();
     } else if (answer) {
         answer->convertToForward(m_log);
     }

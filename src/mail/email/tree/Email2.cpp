@@ -151,6 +151,19 @@ bool Email2::convertToMultipartX(const char* multipartType) {
     return holdsNothing || appendSubPart(child.release());
 }
 
+void Email2::becomeItsOnlyPart() {
+    if (getNumParts() != 1) return;
+    const OwnedEmail part(extractSubpartByIndex(0));
+    m_parts.transferPtrs(part->m_parts);
+    m_body.takeData(part->m_body);
+    m_source = std::move(part->m_source);
+    m_ownCodePage = part->m_ownCodePage;
+    m_contentType.copyFrom(part->m_contentType);
+    setContentEncodingNonRecursive(part->getContentEncoding());
+    setContentDispositionUtf8(part->getDisposition(), part->getStoredFilename());
+    refreshContentTypeHeader();
+}
+
 void Email2::moveFirstHtmlTo(Email2& other, int index) {
     for (int i = 0; i < getNumParts(); i++) {
         if (!getPart(i)->hasType("text/html")) continue;

@@ -299,8 +299,9 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     int getNumAttachments(LogBase& log) { return getAttachments(log).getSize(); }
     Email2* getAttachment(int i);
     bool dropSingleAttachment(int i, LogBase& log);  // false also for a message that is nothing but its attachment
-    void dropAttachments(bool exceptShown = false);  // in the HTML, as pictures are
-    void dropParts(const ExtPtrArray& nodes);        // those of them that are below this one
+    void dropAttachments();
+    void dropAllButTexts();                    // and the pictures in them
+    void dropParts(const ExtPtrArray& nodes);  // those of them that are below this one
     // Without a type (null or empty) the name's extension decides.
     static Email2* createAttachmentFromFileX(_zvEmailCommon& common, const XString& path, const char* type,
                                              LogBase& log);
@@ -391,9 +392,12 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     void prepHtmlBody(DataBuffer& body, LogBase& log);
     void convertToAnswer(bool isReply, LogBase& log);
     void joinThread(bool isReply);
+    void dropSignatures();
+    void becomeItsOnlyPart();
     void quoteHeaderInBodies(const StringBuffer& subject, LogBase& log);
     void liftOutOfRelated(Enclosure kind, LogBase& log);
     void moveFirstHtmlTo(Email2& other, int index);
+    Email2* findMixedWithHtml();
 
     Verdict judgeAttachment(bool underMixed) const;
     void logAttachmentReason(const char* reason, LogBase& log) const;

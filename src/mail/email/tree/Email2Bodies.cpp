@@ -276,6 +276,9 @@ Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* ty
     }
     Email2* enclosure = ensureAlternativeEnclosure();
     if (!enclosure) log.LogError("Failed to find alternative enclosure after just adding it.");
+    Email2* const mixed =
+        enclosure && isText && equalsNoCase(type, "text/html") ? enclosure->findMixedWithHtml() : nullptr;
+    if (mixed) enclosure = mixed;
     return enclosure ? enclosure->replaceOrAddNonMultipart(false, body, isText, type) : nullptr;
 }
 

@@ -42,6 +42,7 @@ static bool looksLikeHtml(const DataBuffer& body) {
 
 void Email2::quoteHeaderInBodies(const StringBuffer& subject, LogBase& log) {
     Email2* plain = isMultipartAlternative() ? getPlainTextAlternative() : &firstLeaf();
+    if (plain && !plain->typeBeginsWith("text/")) plain = nullptr;  // but a picture, whose HTML follows
     Email2* const enclosure = findMultipartEnclosure(kAlternative);
     Email2* html = (enclosure ? enclosure : this)->getHtmlAlternative();
     if (plain && looksLikeHtml(plain->m_body)) {
@@ -74,8 +75,32 @@ void Email2::joinThread(bool isReply) {
     setHeaderField("References", references.getString());
 }
 
+// Of texts that change now.
+void Email2::dropSignatures() {
+    for (int i = 0; i < getNumParts(); i++) getPart(i)->dropSignatures();
+    if (!hasType("multipart/signed")) return;
+    for (int i = getNumParts() - 1; i >= 0; i--) {
+        if (contains(getPart(i)->getContentType(), "-signature")) delete extractSubpartByIndex(i);
+    }
+    setContentTypeUtf8("multipart/mixed", {});
+    becomeItsOnlyPart();
+}
+
+// Readers show the last form that they know, and in the others nobody will write.
+static void keepOnlyTextsToAnswer(Email2& alternative) {
+    for (int i = alternative.getNumParts() - 1; i >= 0; i--) {
+        const Email2& form = *alternative.getPart(i);
+        const bool isKept =
+            form.isMultipart() || form.equalsContentType("text/plain") || form.equalsContentType("text/html");
+        if (!isKept && alternative.getNumParts() > 1) delete alternative.extractSubpartByIndex(i);
+    }
+}
+
 void Email2::convertToAnswer(bool isReply, LogBase& log) {
     LogContextExitor context(log, isReply ? "convertToReply" : "convertToForward");
+    dropSignatures();
+    if (isMultipartReport()) setContentTypeUtf8("multipart/mixed", {});  // programs would take the answer for a report
+    if (Email2* const forms = isReply ? findMultipartEnclosure(kAlternative) : nullptr) keepOnlyTextsToAnswer(*forms);
     StringBuffer lacking;
     getHeaderFieldUtf8(kLacksField, lacking);
     if (hasHeaderField(kHeaderOnlyField)) lacking.setString("body");

@@ -150,17 +150,26 @@ bool Email2::dropSingleAttachment(int i, LogBase& log) {
     return true;
 }
 
-void Email2::dropAttachments(bool exceptShown) {
+void Email2::dropAttachments() {
     LogNull log;
-    const Email2* const html = exceptShown ? findHtmlPart() : nullptr;
-    const ShownItems shown(html ? textOf(html->m_body) : Text());
-    ExtPtrArray dropped;
-    for (int i = 0; i < getNumAttachments(log); i++) {
-        if (!shown.has(*nodeAt(m_attachments, i))) dropped.appendPtr(nodeAt(m_attachments, i));
-    }
-    dropParts(dropped);
+    dropParts(getAttachments(log));
     StringBuffer lacking;
     if (getHeaderFieldUtf8(kLacksField, lacking) && lacking.equals(kAttachments)) removeHeaderField(kLacksField);
+}
+
+void Email2::dropAllButTexts() {
+    LogNull log;
+    const Email2* const html = findHtmlPart();
+    const ShownItems shown(html ? textOf(html->m_body) : Text());
+    ExtPtrArray pictures, others;
+    for (int i = 0; i < getNumAttachments(log); i++) {
+        Email2* const attachment = nodeAt(m_attachments, i);
+        (shown.has(*attachment) ? pictures : others).appendPtr(attachment);
+    }
+    for (const Test isOther : {&Email2::isMessage, &Email2::isReportPart}) collectEnclosed(isOther, true, others);
+    dropParts(others);
+    // Otherwise they would still count as attachments.
+    for (int i = 0; i < pictures.getSize(); i++) nodeAt(pictures, i)->setContentDisposition1("inline");
 }
 
 void Email2::dropAttachmentsForTempMht(const StringBuffer& html, LogBase& log) {
@@ -325,6 +334,19 @@ void Email2::dropRelatedItems() {
         delete related->extractSubpartByIndex(i);
 }
 
+// Some mailers put pictures between several pieces of HTML, which together are one of the forms. Null when that is a
+// single text.
+Email2* Email2::findMixedWithHtml() {
+    const Email2* const html = getHtmlAlternative();
+    for (int i = 0; i < getNumParts(); i++) {
+        Email2& form = *getPart(i);
+        for (int k = 0; form.isMultipartMixed() && k < form.getNumParts(); k++) {
+            if (form.getPart(k) == html) return &form;
+        }
+    }
+    return nullptr;
+}
+
 bool Email2::addRelatedContent(Email2* node) {
     OwnedEmail item(node);
     if (!item) return false;
@@ -335,6 +357,13 @@ bool Email2::addRelatedContent(Email2* node) {
         return convertToMultipartX("multipart/related") && appendSubPart(item.release());
 
     related = createEmptyMultipart(m_common, "multipart/related");
+    if (Email2* const inner = alternative ? alternative->findMixedWithHtml() : nullptr) {
+        int i = 0;
+        while (!inner->getPart(i)->hasType("text/html")) i++;
+        if (!inner->insertSubPartAtIndex(related, i)) return false;
+        inner->moveFirstHtmlTo(*related, -1);
+        return related->appendSubPart(item.release());
+    }
     if (!(alternative ? alternative->appendSubPart(related) : insertSubPartAtIndex(related, 0))) return false;
     if (alternative) alternative->moveFirstHtmlTo(*related, -1);
     for (int i = 1; !alternative && i < getNumParts(); i++) {
@@ -360,10 +389,7 @@ void Email2::fixRelated(LogBase& log) {
     }
 
     if (!isMultipartMixed() || getNumParts() != 1 || !getPart(0)->isMultipartAlternative()) return;
-    const OwnedEmail alternative(extractSubpartByIndex(0));
-    m_parts.transferPtrs(alternative->m_parts);
-    m_contentType.m_mediaType.setString("multipart/alternative");
-    refreshContentTypeHeader();
+    becomeItsOnlyPart();
 }
 
 // ---- Attached messages and reports ----

@@ -174,9 +174,10 @@ bool Email2::Writer::writeLeaf(Email2& node, bool contentFieldsOnly) {
     } else if (!converted.empty()) {
         body = textOf(converted);
     }
+    const bool isEightBit = equalsNoCase(node.getContentEncoding(), "8bit");
     if ((isText || (!*node.getContentType() && !node.hasDisposition("attachment"))) &&
-        isOneOf(node.getContentEncoding(), {"7bit", ""}) &&
-        (!is7bit(body) || contains(body, '\0') || hasLongLine(body)))
+        (isEightBit || isOneOf(node.getContentEncoding(), {"7bit", ""})) &&
+        ((!isEightBit && !is7bit(body)) || contains(body, '\0') || hasLongLine(body)))
         node.setContentEncodingNonRecursive("quoted-printable");
     // Readers look for its parts without decoding it.
     if (node.isMessage() && isOneOf(node.getContentEncoding(), {"base64", "quoted-printable"}) &&
