@@ -431,6 +431,7 @@ TEST(Email, AReplyHasTheTextsAndWhatTheyShow) {
         {multi("signed", {multi("mixed", {kPlain, attached("a")}), signature}), "mixed[plain]"},
         {multi("signed", {kPlain, signature}), "plain"},
         {multi("report", {kPlain, part("message/disposition-notification")}), "mixed[plain]"},
+        {multi("mixed", {kPlain, multi("digest", {message, message})}), "mixed[plain]"},
         {multi("related", {kImage, page}), "alternative[plain,related[gif,html]]"},
     };
     for (const auto& [text, shape] : cases) {

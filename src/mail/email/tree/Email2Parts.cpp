@@ -166,7 +166,8 @@ void Email2::dropAllButTexts() {
         Email2* const attachment = nodeAt(m_attachments, i);
         (shown.has(*attachment) ? pictures : others).appendPtr(attachment);
     }
-    for (const Test isOther : {&Email2::isMessage, &Email2::isReportPart}) collectEnclosed(isOther, true, others);
+    for (const Test isOther : {&Email2::isMessage, &Email2::isReportPart, &Email2::isMultipartDigest})
+        collectEnclosed(isOther, true, others);
     dropParts(others);
     // Otherwise they would still count as attachments.
     for (int i = 0; i < pictures.getSize(); i++) nodeAt(pictures, i)->setContentDisposition1("inline");
