@@ -12,6 +12,7 @@
 #include "support/Waiting.h"
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -300,6 +301,41 @@ TEST(FtpPeer, TreesStayInStepWhateverTheAccents) {
     EXPECT_EQ(readTree(server.served()), remote);
     ASSERT_TRUE(client->DownloadTree(x(other), nullptr));
     EXPECT_EQ(readTree(other), local);
+}
+
+// LIST has the server's clock, no seconds, and no name that begins with a dot.
+TEST(FtpPeer, TreesStayInStepWhateverTheListingLacks) {
+    const Tree tree = {{".htaccess", "1"}, {".config/", ""}, {".config/x", "2"}, {"a", "price 100"}};
+    FtpServer server;
+    ASSERT_TRUE(server.startVsftpd());
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    const auto synced = [&] { return client.text(&ClsFtp2::get_SyncedFiles); };
+    const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now()) - 2min;
+    for (const std::string zone : {"America/New_York", "Europe/Berlin"}) {
+        SCOPED_TRACE(zone);
+        setenv("TZ", zone.c_str(), 1);
+        tzset();
+        const std::string local = client.local.path(zone.substr(0, 6));
+        writeTree(server.served(), tree);
+        fs::last_write_time(server.served("a"), minute + 10s);
+        ASSERT_TRUE(client->SyncLocalTree(x(local), 2, nullptr));
+        EXPECT_EQ(readTree(local), tree);
+        EXPECT_EQ(fs::last_write_time(local + "/a"), minute + 10s);
+
+        writeTree(server.served(), {{"a", "price 200"}});
+        fs::last_write_time(server.served("a"), minute + 20s);
+        EXPECT_TRUE(client->SyncLocalTree(x(local), 2, nullptr) && synced() == "a") << synced();
+        EXPECT_TRUE(client->SyncLocalTree(x(local), 2, nullptr) && synced().empty()) << synced();
+        writeTree(local, {{"a", "price 300"}});
+        fs::last_write_time(local + "/a", minute + 30s);
+        EXPECT_TRUE(client->SyncRemoteTree(x(local), 5, nullptr) && synced() == "a") << synced();
+        EXPECT_TRUE(client->SyncRemoteTree(x(local), 5, nullptr) && synced().empty()) << synced();
+        EXPECT_EQ(TempDir::read(server.served("a")), "price 300");
+        EXPECT_TRUE(client->DeleteTree(nullptr) && readTree(server.served()).empty());
+    }
+    setenv("TZ", "UTC", 1);
+    tzset();
 }
 
 // In this charset the last letter of the Russian alphabet is the byte that begins a Telnet command.

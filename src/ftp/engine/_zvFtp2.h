@@ -146,6 +146,8 @@ class _zvFtp2 : public FtpSettings {
     bool nlstXml(const char* pattern, StringBuffer& xml, const FtpIo& io);
     // Hands a listing over, with the type of each entry settled, to those who go on to change the directory.
     bool takeDirListing(const char* pattern, FtpListing& out, const FtpIo& io);
+    // The same for all of the current directory, with the names that begin with a dot if the server can show them.
+    bool takeWholeDir(FtpListing& out, const FtpIo& io);
     // Where the listing doesn't say whether an entry is a directory, tries to enter it. False when we are lost.
     bool settleType(int index, const FtpIo& io);
     void setListPattern(const char* pattern);
@@ -237,7 +239,7 @@ class _zvFtp2 : public FtpSettings {
     bool isFromServer(Socket2& connection);
     bool convertDataConnToSsl(FtpDataConnection& data, const FtpIo& io);
     bool readFirstReply(FtpDataConnection& data, const FtpIo& io);
-    bool readFinalReply(FtpDataConnection& data, const FtpIo& io);
+    bool readFinalReply(FtpDataConnection& data, const FtpIo& io, bool serverBrokeOff = false);
 
     // Transfers
     bool ensureCorrectMode(const FtpIo& io);
@@ -274,6 +276,8 @@ class _zvFtp2 : public FtpSettings {
     bool parseListing(const char* command, const char* argument, const char* pattern, const StringBuffer& text,
                       const FtpIo& io);
     bool settleTypes(const FtpIo& io);
+    bool fetchWholeDir(const FtpIo& io);
+    bool handOver(FtpListing& out, bool isFetched, const FtpIo& io);
     bool answersFor(const char* pattern) const;
 
     DataBuffer m_secretKey;
@@ -300,6 +304,7 @@ class _zvFtp2 : public FtpSettings {
     bool m_modeZActive = false;
     bool m_lacksSize = false;   // the SIZE command
     bool m_tellsSizes = false;  // it announced that of the last download
+    enum { kNotTried, kUnknown, kUnderstood } m_listOptionA = kNotTried;
     FileTimeMethod m_fileTimeMethod = kNotFoundYet;
     unsigned int m_greetingQuirks = 0, m_systemQuirks = 0;
     StringBuffer m_systType;

@@ -18,6 +18,7 @@ void _zvFtp2::forgetServer() {
     m_tlsSession.clearSessionInfo();
     m_protLevel = ' ';
     m_fileTimeMethod = kNotFoundYet;
+    m_listOptionA = kNotTried;
     m_greetingQuirks = m_systemQuirks = 0;
     m_greeting.clear();
     m_sessionLog.clear();
@@ -115,8 +116,13 @@ bool _zvFtp2::readGreeting(FtpReply& greeting, const FtpIo& io) {
     io.log.LogDataLong("initialStatus", greeting.code);
     io.log.LogDataSb("initialResponse", greeting.text);
     if (!ok) {
-        if (greeting.text.beginsWith("SSH-"))
-            io.log.LogError("This is an SSH server, not an FTP server.  SFTP may serve for its files.");
+        if (greeting.text.beginsWith("SSH-")) {
+            io.log.LogData("cause", "This is an SSH server, not an FTP server.  SFTP may serve for its files.");
+        } else if (greeting.code == 0 && greeting.text.getSize() > 0) {
+            StringBuffer cause("What answers is no FTP server.  It says: ");
+            cause.append(greeting.text);
+            io.log.LogDataSb("cause", cause);
+        }
         m_brokeBeforeGreeting = io.params.m_fatalError && greeting.text.getSize() == 0;
         io.params.m_connectFailReason = kNoGreeting;
         releaseControlSocket();

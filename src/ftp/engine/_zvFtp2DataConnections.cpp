@@ -361,15 +361,16 @@ bool _zvFtp2::readFirstReply(FtpDataConnection& data, const FtpIo& io) {
 }
 
 // Also reads the answers to the NOOPs of a long transfer, which may come before it or after it.
-bool _zvFtp2::readFinalReply(FtpDataConnection& data, const FtpIo& io) {
-    constexpr unsigned int kAfterAbortMs = 3000;
+bool _zvFtp2::readFinalReply(FtpDataConnection& data, const FtpIo& io, bool serverBrokeOff) {
+    constexpr unsigned int kAfterAbortMs = 3000, kAfterBreakMs = 5000;  // some never say why
     const auto mayAnswerNoop = [](int code) { return code == 200 || (code >= 500 && code <= 504); };
     const bool aborted = io.isAborted();
     SocketParams unwatched(nullptr);
     const FtpIo reading{io.options, aborted ? unwatched : io.params, io.log, io.quiet};
+    const unsigned int mostMs = aborted ? kAfterAbortMs : serverBrokeOff ? kAfterBreakMs : 0;
     FtpReply& chosen = data.finalReply;
     for (FtpReply reply; m_repliesDue > 0;) {
-        if (!readReply(reply, aborted ? idleTimeoutUpTo(kAfterAbortMs) : m_idleTimeoutMs.load(), reading)) return false;
+        if (!readReply(reply, mostMs ? idleTimeoutUpTo(mostMs) : m_idleTimeoutMs.load(), reading)) return false;
         if (reply.isPreliminary()) continue;
         if (chosen.code == 0 ||
             (mayAnswerNoop(chosen.code) && (!mayAnswerNoop(reply.code) || reply.code > chosen.code)))

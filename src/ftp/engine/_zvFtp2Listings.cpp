@@ -207,11 +207,39 @@ bool _zvFtp2::nlstXml(const char* pattern, StringBuffer& xml, const FtpIo& io) {
     return !xml.isIncomplete();
 }
 
-bool _zvFtp2::takeDirListing(const char* pattern, FtpListing& out, const FtpIo& io) {
-    const bool ok = fetchDirListing(pattern, io) && settleTypes(io);
+bool _zvFtp2::handOver(FtpListing& out, bool isFetched, const FtpIo& io) {
+    const bool ok = isFetched && settleTypes(io);
     out.take(m_listing);
     m_dirCacheFresh = false;
     return ok;
+}
+
+bool _zvFtp2::takeDirListing(const char* pattern, FtpListing& out, const FtpIo& io) {
+    return handOver(out, fetchDirListing(pattern, io), io);
+}
+
+bool _zvFtp2::takeWholeDir(FtpListing& out, const FtpIo& io) { return handOver(out, fetchWholeDir(io), io); }
+
+// Like "ls", some servers show names that begin with a dot only for the option "-a", and the directory itself with
+// them. Others take the option for a name.
+bool _zvFtp2::fetchWholeDir(const FtpIo& io) {
+    const auto showsItself = [this] { return m_listing.dirHashLookup(".") >= 0; };
+    const auto fetchAll = [&] {
+        FtpReply reply;
+        return checkConnected(io.log) && fetchDirListing2("LIST", "-a", "*", nullptr, reply, io);
+    };
+    if (m_listOptionA == kUnderstood) return fetchAll();
+    if (!fetchDirListing("*", io)) return false;
+    if (m_listOptionA == kUnknown || m_listing.m_format != FtpListing::kUnix || (m_supportsMlsd && m_allowMlsd) ||
+        m_preferNlst || hasQuirk(kListsWithoutArgument) || showsItself())
+        return true;
+
+    FtpListing shown;
+    shown.take(m_listing);
+    const MutedLog muted(io.log, true);
+    m_listOptionA = fetchAll() && showsItself() ? kUnderstood : kUnknown;
+    if (m_listOptionA == kUnknown) m_listing.take(shown);
+    return !io.params.hasAnyError();
 }
 
 void _zvFtp2::setListPattern(const char* pattern) {

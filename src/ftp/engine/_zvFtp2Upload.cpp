@@ -189,8 +189,11 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
         if (data.latestReply().code < 300) sent = sendAndClose(upload, data, source, meter, endIsDoubtful, io);
         if (!sent) data.reset();
         io.tell("PutFile", "Reading final reply.");
-        answered = readFinalReply(data, io);
+        answered = readFinalReply(data, io, upload.peerReset);
     }
+    if (!answered && upload.peerReset)
+        io.log.LogData("cause",
+                       "The server has broken off the upload without a reason, as some do when a disk is full.");
     upload.finalCode = data.finalReply.code;
     if (!answered && io.params.hasOnlyTimeout() && !io.isAborted()) {
         io.log.LogError("Closing the control connection...");

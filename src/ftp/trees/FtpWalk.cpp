@@ -3,13 +3,16 @@
 #include "ftp/trees/FtpWalk.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <optional>
 
 #include "core/containers/FileMatchingSpec.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "core/platform/FileStatus.h"
 #include "core/streams/EnclosedOutput.h"
+#include "core/time/ZelvaneSysTime.h"
 
 FtpWalk::FtpWalk(_zvFtp2& ftp, const FtpIo& io, ProgressEvent* event, FileMatchingSpec& spec, StringBuffer& syncedFiles)
     : m_ftp(ftp), m_io(io.quietly()), m_log(io.log), m_event(event), m_spec(spec), m_syncedFiles(syncedFiles) {
@@ -122,6 +125,52 @@ void FtpWalk::returnToStart() {
     m_ftp.changeWorkingDirUtf8(m_startDir.getString(), {m_io.options, unwatched, quiet, true}, _zvFtp2::kExactly);
 }
 
+// ---- Times ----
+
+constexpr int64_t kMinute = 60, kHour = 60 * kMinute, kDay = 24 * kHour;
+constexpr int64_t kMostZoneError = 26 * kHour;
+
+bool FtpWalk::askForTime(const char* name, const FtpEntry& entry, int64_t& time) {
+    const MutedLog muted(m_log, true);
+    ZelvaneSysTime utc;
+    if (!entry.lastModified.m_unknownZone || !m_ftp.m_supportsMdtm || !m_ftp.getMdtm(name, utc, m_io)) return false;
+    time = utc.toUnixTime_gmt64();
+    return true;
+}
+
+// What is listed, put right by what one file of each day has shown.
+int64_t FtpWalk::listedTime(const char* name, const FtpEntry& entry) {
+    constexpr int64_t kZoneStep = 15 * kMinute;
+    const ZelvaneFileTime& time = entry.lastModified;
+    const int64_t listed = time.toUnixTime64();
+    if (!time.m_unknownZone) return listed;
+    auto known = m_zoneErrors.find(listed / kDay);
+    if (int64_t exact; known == m_zoneErrors.end() && time.m_timeOfDayKnown && !entry.isDirectory) {
+        if (askForTime(name, entry, exact) && std::abs(exact - listed) < kMostZoneError) {
+            const int64_t behind = exact - listed + kMostZoneError, rest = behind % kZoneStep;
+            // Otherwise it has changed since.
+            if (rest < kMinute) m_lastZoneError = behind - rest - kMostZoneError;
+        }
+        known = m_zoneErrors.emplace(listed / kDay, m_lastZoneError).first;
+    }
+    return listed + (known == m_zoneErrors.end() ? m_lastZoneError : known->second);
+}
+
+bool FtpWalk::isNewer(Side side, const char* name, const FtpEntry& entry, const FileStatus& local) {
+    const ZelvaneFileTime& time = entry.lastModified;
+    const int64_t here = local.modified;
+    if (!entry.hasTime) return side == kHere;
+    const int64_t first = listedTime(name, entry);
+    const int64_t behind = first + (!time.m_timeOfDayKnown ? kDay : !time.m_secondsKnown ? kMinute : 1);
+    const bool seemsNewer = side == kHere ? here >= behind : here < first;
+    // A file that came here an hour later has what was changed within the same minute.
+    const bool isInDoubt = seemsNewer ? side == kOnServer && first - here < kDay + kMostZoneError
+                                      : here >= first && here < behind && time.m_timeOfDayKnown &&
+                                            (side == kHere || local.created < behind + kHour);
+    if (int64_t exact; isInDoubt && askForTime(name, entry, exact)) return side == kHere ? here > exact : here < exact;
+    return seemsNewer;
+}
+
 // ---- Deleting ----
 
 bool FtpWalk::deleteTree() {
@@ -134,7 +183,7 @@ bool FtpWalk::deleteTree() {
 bool FtpWalk::deleteDir(const StringBuffer& prefix, int level, bool& isEmpty) {
     FtpListing listing;
     isEmpty = false;
-    if (!m_ftp.takeDirListing("*", listing, m_io)) return passOverDir(prefix, level);
+    if (!m_ftp.takeWholeDir(listing, m_io)) return passOverDir(prefix, level);
     isEmpty = true;
     for (const bool directories : {false, true}) {
         for (int i = 0; i < listing.size(); ++i) {

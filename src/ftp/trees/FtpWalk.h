@@ -1,10 +1,13 @@
 #pragma once
 
+#include <unordered_map>
+
 #include "core/progress/ProgressEvent.h"
 #include "core/progress/RaiseEvent.h"
 #include "ftp/engine/_zvFtp2.h"
 
 class FileMatchingSpec;
+struct FileStatus;
 
 // The application's answer to an event that may skip something.
 inline bool askToSkip(ProgressEvent* event, void (ProgressEvent::*ask)(const char*, bool&), const char* path) {
@@ -99,6 +102,13 @@ class FtpWalk {
     Outcome carryOut(const StringBuffer& planLine);
     bool listMatching(const char* pattern, FtpListing& files);
 
+    // Most listings have the time of the server's clock, and no seconds. Where that matters, the server is asked for
+    // the time of that file. Times are seconds since 1970.
+    enum Side { kHere, kOnServer };
+    bool isNewer(Side side, const char* name, const FtpEntry& entry, const FileStatus& local);
+    int64_t listedTime(const char* name, const FtpEntry& entry);
+    bool askForTime(const char* name, const FtpEntry& entry, int64_t& time);
+
     _zvFtp2& m_ftp;
     const FtpIo m_io;
     LogBase& m_log;
@@ -107,4 +117,6 @@ class FtpWalk {
     StringBuffer& m_syncedFiles;
     StringBuffer m_startDir;  // on the server; empty until the walk may have left it
     bool m_isComplete = true;
+    std::unordered_map<int64_t, int64_t> m_zoneErrors;  // of listed times, by the day
+    int64_t m_lastZoneError = 0;
 };

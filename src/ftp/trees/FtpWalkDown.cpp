@@ -89,9 +89,10 @@ class FtpWalk::Downward {
     bool visitDirectory(const char* name, const StringBuffer& path, const FtpEntry& entry, StringBuffer& parent,
                         int level);
     void describeFile(const char* name, const FtpEntry& entry);
-    bool isWanted(const StringBuffer& path, const FtpEntry& entry);
+    bool isWanted(const char* name, const StringBuffer& path, const FtpEntry& entry);
     bool decide(bool wanted, const char* reason);
     bool getFile2(const char* name, const StringBuffer& path, const FtpEntry& entry);
+    void keepTime(const char* name, const StringBuffer& local, const FtpEntry& entry);
 
     FtpWalk& w;
     const char* m_localRoot;
@@ -130,7 +131,7 @@ bool FtpWalk::Downward::openRoot() {
 bool FtpWalk::Downward::downloadDir(const StringBuffer& prefix, int level) {
     LogContextExitor context(w.m_log, "downloadDir", level == 0 || w.m_log.m_verboseLogging);
     FtpListing listing;
-    if (!w.m_ftp.takeDirListing("*", listing, w.m_io)) return w.passOverDir(prefix, level);
+    if (!w.m_ftp.takeWholeDir(listing, w.m_io)) return w.passOverDir(prefix, level);
     StringBuffer here;
     LocalNames localNames(w.m_ftp, m_localRoot, prefix);
     for (const bool directories : {false, true}) {
@@ -182,8 +183,8 @@ bool FtpWalk::Downward::visitDirectory(const char* name, const StringBuffer& pat
         // Only now, since each new file changes it.
         const MutedLog muted(w.m_log, true);
         const StringBuffer local = localName(path);
-        if (FileStatus status; writesFiles() && entry.hasTime && m_root.getStatus(local.getString(), status, w.m_log))
-            m_root.setFileTime(local.getString(), entry.lastModified, w.m_log);
+        if (FileStatus status; writesFiles() && m_root.getStatus(local.getString(), status, w.m_log))
+            keepTime(name, local, entry);
     }
     return !m_xml || m_xml->append("</dir>");
 }
@@ -206,7 +207,7 @@ void FtpWalk::Downward::describeFile(const char* name, const FtpEntry& entry) {
 
 bool FtpWalk::Downward::visitFile(const char* name, const StringBuffer& path, const FtpEntry& entry) {
     if (m_xml) describeFile(name, entry);
-    if (m_mode == kDownNothing || !isWanted(path, entry)) return true;
+    if (m_mode == kDownNothing || !isWanted(name, path, entry)) return true;
     if (writesFiles()) return w.skips(&ProgressEvent::pevFtpBeginDownload, path) || getFile2(name, path, entry);
 
     if (w.skips(&ProgressEvent::pevFtpVerifyDeleteFile, path)) return true;
@@ -221,10 +222,9 @@ bool FtpWalk::Downward::decide(bool wanted, const char* reason) {
     return wanted;
 }
 
-bool FtpWalk::Downward::isWanted(const StringBuffer& path, const FtpEntry& entry) {
+bool FtpWalk::Downward::isWanted(const char* name, const StringBuffer& path, const FtpEntry& entry) {
     LogContextExitor context(w.m_log, "decisionLogic", w.m_log.m_verboseLogging);
     if (w.m_log.m_verboseLogging) w.m_log.LogDataSb("remoteFilename", path);
-    const int64_t remoteTime = entry.hasTime ? entry.lastModified.toUnixTime64() : INT64_MIN;
     StringBuffer localPath(m_localRoot);
     localPath.append(localName(path));
     FileStatus local;
@@ -238,13 +238,13 @@ bool FtpWalk::Downward::isWanted(const StringBuffer& path, const FtpEntry& entry
         if (bySize && local.size != entry.size) return decide(true, "File sizes are different.");
         if (m_mode == kDownMissing || m_mode == kDownMissingOrOtherSize)
             return decide(false, "Skipping because file exists locally.");
-        if (byTime && remoteTime <= local.modified)
+        if (byTime && !w.isNewer(kOnServer, name, entry, local))
             return decide(false, "Skipping because file on server is not newer.");
         if (byTime) w.m_io.logStep("Must download because file on server is newer.");
     } else if (m_mode == kDownNewer) {
         return decide(false, "Skipping because file does not exist locally.");
     }
-    return remoteTime >= w.m_oldestDate ||
+    return w.m_oldestDate == INT64_MIN || (entry.hasTime && w.listedTime(name, entry) >= w.m_oldestDate) ||
            decide(false, "Skipping because remote file on server is too old according to SetOldestDate.");
 }
 
@@ -255,7 +255,7 @@ bool FtpWalk::Downward::getFile2(const char* name, const StringBuffer& path, con
     if (w.m_sizesFirst) download.sizeHint = entry.size;
     if (w.m_ftp.downloadToOutput(download, w.m_io)) {
         w.noteSynced(path.getString() + 1);
-        if (entry.hasTime) m_root.setFileTime(local.getString(), entry.lastModified, w.m_log);
+        keepTime(name, local, entry);
     } else {
         w.passOver("Failed to download file", path.getString());
         if (!download.accessDenied && !target.wasRefused()) return false;
@@ -263,4 +263,13 @@ bool FtpWalk::Downward::getFile2(const char* name, const StringBuffer& path, con
     }
     tellDone(w.m_event, &ProgressEvent::pevFtpEndDownload, path.getString(), download.bytesReceived);
     return true;
+}
+
+void FtpWalk::Downward::keepTime(const char* name, const StringBuffer& local, const FtpEntry& entry) {
+    int64_t seconds;
+    if (!entry.hasTime) return;
+    if (entry.isDirectory || !w.askForTime(name, entry, seconds)) seconds = w.listedTime(name, entry);
+    ZelvaneFileTime time;
+    time.fromUnixTime64(seconds);
+    m_root.setFileTime(local.getString(), time, w.m_log);
 }

@@ -83,8 +83,7 @@ class FtpWalk::Upward {
     bool putFile(const StringBuffer& below, const char* name, FtpListing& remote);
     int findRemote(const StringBuffer& below, const char* name, FtpListing& remote) const;
     StringBuffer remoteDir(const StringBuffer& dir) const;
-    bool isWanted(const StringBuffer& path, const FtpEntry* entry) const;
-    bool isNewer(int64_t localTime, const FtpEntry& entry) const;
+    bool isWanted(const StringBuffer& path, const FtpListing& remote, int known) const;
     bool makeDirectory(const StringBuffer& parent, const StringBuffer& dir, const char* name, FtpListing& remote);
 
     FtpWalk& w;
@@ -213,7 +212,7 @@ bool FtpWalk::Upward::openRemote(const StringBuffer& dir, FtpListing& listing) {
         isThere = enter(dir);
     }
     if (!isThere) return mayLack && w.wasOnlyRefused();
-    return !lists || w.m_ftp.takeDirListing("*", listing, w.m_io);
+    return !lists || w.m_ftp.takeWholeDir(listing, w.m_io);
 }
 
 bool FtpWalk::Upward::enter(const StringBuffer& local) {
@@ -271,7 +270,7 @@ bool FtpWalk::Upward::putFile(const StringBuffer& below, const char* name, FtpLi
                addToPlan("p,", escaped, replaced(name, ",", "\\,").getString());
     }
     const int known = findRemote(below, name, remote);
-    if (!isWanted(path, remote.entry(known)) || w.skips(&ProgressEvent::pevFtpBeginUpload, path)) return true;
+    if (!isWanted(path, remote, known) || w.skips(&ProgressEvent::pevFtpBeginUpload, path)) return true;
     if (m_upload.preview) {
         tellDone(w.m_event, &ProgressEvent::pevFtpEndUpload, path.getString(), 0);
         return m_upload.preview->append2(textOfLocalName(path.getString()).getString(), "\r\n");
@@ -295,34 +294,24 @@ int FtpWalk::Upward::findRemote(const StringBuffer& below, const char* name, Ftp
     return Psdk::zv_stat(other.getString(), &status) == 0 ? -1 : index;
 }
 
-bool FtpWalk::Upward::isWanted(const StringBuffer& path, const FtpEntry* entry) const {
+bool FtpWalk::Upward::isWanted(const StringBuffer& path, const FtpListing& remote, int known) const {
     const int mode = m_upload.mode;
+    const FtpEntry* const entry = remote.entry(known);
+    const auto decide = [this](bool wanted, const char* reason) {
+        w.m_io.logStep(reason);
+        return wanted;
+    };
     if (mode <= kUpAll || mode > kUpAnyDifference) return true;
-    if (!entry) {
-        w.m_io.logStep("remote file does not yet exist.");
-        return mode != kUpNewer;
-    }
+    if (!entry) return decide(mode != kUpNewer, "remote file does not yet exist.");
     if (mode == kUpMissing) return false;
     FileStatus local;
     if (Psdk::zv_stat(path.getString(), &local) != 0) return true;  // the upload will say what is wrong
-    if (mode >= kUpMissingOrOtherSize && local.size != entry->size) {
-        w.m_io.logStep("remote file has a different size.");
-        return true;
-    }
-    return mode != kUpMissingOrOtherSize && isNewer(local.modified, *entry);
-}
-
-// Judged no more finely than the listing is.
-bool FtpWalk::Upward::isNewer(int64_t localTime, const FtpEntry& entry) const {
-    const ZelvaneFileTime& remote = entry.lastModified;
-    localTime -= localTime % (!remote.m_timeOfDayKnown ? 24 * 3600 : !remote.m_secondsKnown ? 60 : 1);
-    if (entry.hasTime && localTime <= remote.toUnixTime64()) {
-        w.m_io.logStep("File is older and will not upload.");
-        return false;
-    }
-    if (localTime >= w.m_oldestDate) return true;
-    w.m_io.logStep("File is tool old to upload.");
-    return false;
+    if (mode >= kUpMissingOrOtherSize && local.size != entry->size)
+        return decide(true, "remote file has a different size.");
+    if (mode == kUpMissingOrOtherSize) return false;
+    if (!w.isNewer(kHere, remote.name(known), *entry, local))
+        return decide(false, "File is older and will not upload.");
+    return local.modified >= w.m_oldestDate || decide(false, "File is tool old to upload.");
 }
 
 // ---- Plans ----

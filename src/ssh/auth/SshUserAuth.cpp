@@ -93,6 +93,11 @@ SshUserAuth::Result SshUserAuth::tryPassword(const char* login, const char* pass
     if (result == kMoreWanted) {
         log.LogError("The server demands that the password be changed.");
         log.updateLastJsonData("authResult", "failure");
+    } else if (result == kRefused && !canContinue("password")) {
+        StringBuffer cause("The server takes no password in this way, but only: ");
+        cause.append(m_methods);
+        if (canContinue("keyboard-interactive")) cause.append(".  StartKeyboardAuth begins keyboard-interactive.");
+        Msg::logPeerText("cause", cause, log);
     }
     return result;
 }

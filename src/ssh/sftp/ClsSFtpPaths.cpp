@@ -33,14 +33,24 @@ bool ClsSFtp::createDir(const XString& path, SFtpIo io) {
     return readStatusResponse("FXP_MKDIR", io);
 }
 
+// Servers have no word for a path that exists.
+bool ClsSFtp::failsAtNewPath(const XString& path, Operation& call) {
+    const Fxp::Status refusal = m_channel.m_lastStatus;
+    LogContextExitor context(call.log, "checkNewPath");
+    SFtpFileAttr attrs;
+    if (refusal.code == Fxp::kFailure && m_channel.isOpen() &&
+        fetchAttributes({path, false, false}, kFresh, attrs, {call.params, call.log, true}) == kAnswered)
+        call.log.LogError("The new path exists already, and the server doesn't replace what is there.");
+    m_channel.m_lastStatus = refusal;
+    return false;
+}
+
 bool ClsSFtp::CreateDir(const XString& path, ProgressEvent* event) {
     Operation call(*this, "CreateDir", event);
     if (!call.isReady()) return call.ends(false);
     if (createDir(path, call.io())) return call.ends(true);
-    call.log.LogInfo("Note 1: CreateDir can fail if the directory already exists.");
-    call.log.LogInfo(
-        "Note 2: Some SFTP servers require the path of the directory to be created to end in a \"/\" char.");
-    return call.ends(false);
+    call.log.LogInfo("Some SFTP servers require the path of the directory to be created to end in a \"/\" char.");
+    return call.ends(failsAtNewPath(path, call));
 }
 
 static void logPaths(const XString& oldPath, const XString& newPath, LogBase& log) {
@@ -55,7 +65,7 @@ bool ClsSFtp::RenameFileOrDir(const XString& oldPath, const XString& newPath, Pr
     DataBuffer& request = beginRequest(Fxp::kRename, {oldPath});
     packHandleOrFilename({newPath}, request);
     if (m_protocolVersion >= 5) SshMessage::pack_uint32(0, request);  // flags
-    return call.ends(readStatusResponse("FXP_RENAME", call.io()));
+    return call.ends(readStatusResponse("FXP_RENAME", call.io()) || failsAtNewPath(newPath, call));
 }
 
 // Before version 6 the order is OpenSSH's, which is the reverse of the drafts'.
@@ -67,7 +77,7 @@ bool ClsSFtp::SymLink(const XString& target, const XString& linkPath, ProgressEv
     DataBuffer& request = beginRequest(hasLink ? Fxp::kLink : Fxp::kSymLink, {hasLink ? linkPath : target});
     packHandleOrFilename({hasLink ? target : linkPath}, request);
     if (hasLink) SshMessage::pack_bool(true, request);  // symbolic
-    return call.ends(readStatusResponse("FXP_SYMLINK", call.io()));
+    return call.ends(readStatusResponse("FXP_SYMLINK", call.io()) || failsAtNewPath(linkPath, call));
 }
 
 bool ClsSFtp::requestExtension(const char* name, std::initializer_list<Target> targets, SFtpIo io) {
@@ -80,7 +90,8 @@ bool ClsSFtp::requestExtension(const char* name, std::initializer_list<Target> t
 bool ClsSFtp::HardLink(const XString& target, const XString& linkPath, ProgressEvent* event) {
     Operation call(*this, "HardLink", event);
     logPaths(target, linkPath, call.log);
-    return call.ends(call.isReady() && requestExtension("hardlink@openssh.com", {{target}, {linkPath}}, call.io()));
+    return call.ends(call.isReady() && (requestExtension("hardlink@openssh.com", {{target}, {linkPath}}, call.io()) ||
+                                        failsAtNewPath(linkPath, call)));
 }
 
 bool ClsSFtp::Fsync(const XString& handle, ProgressEvent* event) {

@@ -132,7 +132,8 @@ bool ClsSFtp::TreeUpload::expectTotal() {
 bool ClsSFtp::TreeUpload::syncDir(const std::string& dir) {
     std::vector<LocalEntry> entries;
     if (!listLocalEntries(local(dir), m_sftp.m_syncSpec, m_recurses, entries, m_io.log))
-        return fail("Failed to read the local directory.", dir) || (m_ignoresOpenFailures && !dir.empty());
+        return fail("Failed to read the local directory.", local(dir).getUtf8()) ||
+               (m_ignoresOpenFailures && !dir.empty());
     for (const LocalEntry& entry : entries) {
         const std::string path = dir + entry.name;
         if (!goesOn()) return false;
@@ -267,11 +268,12 @@ bool ClsSFtp::TreeDownload::syncDirDownload(const std::string& dir) {
     if (std::count(dir.begin(), dir.end(), '/') > kMostTreeLevels) return fail("The remote tree is too deep.", dir);
     report("syncRemoteDir", remote(dir));
     XString handle;
-    if (!m_sftp.openDir(remoteDir(dir), handle, m_io)) return fail("Failed to open the remote directory.", dir);
+    if (!m_sftp.openDir(remoteDir(dir), handle, m_io))
+        return fail("Failed to open the remote directory.", remoteDir(dir).getUtf8());
     if (handle.isEmpty()) return true;
     std::vector<_zvSFtpFile> entries;
     if (!m_sftp.closeAfter(m_sftp.readDir(handle, entries, m_io), handle, m_io))
-        return fail("Failed to read the remote directory.", dir);
+        return fail("Failed to read the remote directory.", remoteDir(dir).getUtf8());
     return std::all_of(entries.begin(), entries.end(),
                        [&](const _zvSFtpFile& entry) { return goesOn() && syncOneFileOrDir(dir, entry); });
 }

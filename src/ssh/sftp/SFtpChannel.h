@@ -56,6 +56,7 @@ class SFtpChannel {
         kEof = 1,
         kNoSuchFile = 2,
         kPermissionDenied = 3,
+        kFailure = 4,
         kBadMessage = 5,
         kNoSuchPath = 10
     };

@@ -119,7 +119,8 @@ bool ClsSshTunnel::get_IsAccepting() const { return m_forwarder->isListening(); 
 bool ClsSshTunnel::beginAccepting(Call& call, int port) {
     constexpr int kLastPort = 65535;
     if (m_forwarder->isListening())
-        return failWith(call.log, "Background thread for listening is already running or starting.");
+        return failWith(call.log,
+                        "Background thread for listening is already running or starting.  StopAccepting ends it.");
     if (!checkAuthenticated(call)) return false;
     if (!call.transport->isUp()) return failWith(call.log, "The SSH connection has been lost.");
     XString host, address;

@@ -66,6 +66,9 @@ TEST_F(SFtpPeer, PathsAndListings) {
     EXPECT_FALSE(sftp->CreateDir(Text("d/sub"), nullptr) || sftp->CreateDir(Text("d/λ"), nullptr));
     EXPECT_WORKS(SymLink(Text("é.log"), Text("d/soft"), nullptr));
     EXPECT_WORKS(HardLink(Text("d/a.TXT"), Text("d/hard"), nullptr));
+    EXPECT_FALSE(sftp->RenameFileOrDir(Text("d/hard"), Text("d/a.TXT"), nullptr));
+    EXPECT_PRED2(has, logOf(sftp), "cause: The new path exists already");
+    EXPECT_EQ(sftp->get_LastStatusCode(), 4);
     EXPECT_WORKS(RenameFileOrDir(Text("d/hard"), Text("d/b.txt"), nullptr));
     EXPECT_EQ(listing("d\\//"), "a.TXT b.txt soft sub é.log ");
     sftp->put_ReadDirMustMatch(Text("*.txt; s*;"));
