@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <filesystem>
+#include <thread>
 
 #include "codec/gzip/Gzip.h"
 #include "core/log/LogNull.h"
@@ -303,6 +304,31 @@ TEST(HttpCookiePeer, AreKeptSentAndEnded) {
         ASSERT_TRUE(client.get(server.url()));
         EXPECT_TRUE(has(client.body, "Cookie: !--=2; 1a=3\r\n")) << client.body;
     }
+}
+
+TEST(HttpCookiePeer, ObjectsThatShareADirectoryKeepAllOfThem) {
+    constexpr int kObjects = 16;
+    const ScriptedServer server(serving([](const string& request) {
+        const string name = request.substr(5, request.find(' ', 5) - 5);
+        return response("200 OK", "Set-Cookie: " + name + "=1\r\n", request);
+    }));
+    const TempDir dir;
+    const string place = dir.dir() + "/new/cookies";
+    const auto visit = [&](const string& path, TestClient& client) {
+        client.control.CookieDir.setString(place.c_str());
+        EXPECT_TRUE(client.get(server.url("/" + path))) << client.logText();
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kObjects; ++i) {
+        threads.emplace_back([&, i] {
+            TestClient client;
+            visit("c" + std::to_string(i), client);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    TestClient last;
+    visit("last", last);
+    for (int i = 0; i < kObjects; ++i) EXPECT_TRUE(has(last.body, "c" + std::to_string(i) + "=1")) << last.body;
 }
 
 TEST(HttpCachePeer, ServesRevalidatesAndKeepsNothingPrivate) {

@@ -131,7 +131,7 @@ _zvErrorLog::Cause _zvErrorLog::cause() const {
         return entry && entry->kind == kText && !strcmp(entry->value(), text);
     };
     const Entry *cause = nullptr, *addition = nullptr;  // the latter stands further out
-    const Entry *overcome = nullptr, *last = nullptr;
+    const Entry *overcome = nullptr, *last = nullptr, *warning = nullptr;
     const char *path = nullptr, *overcomePath = nullptr;
     for (size_t i = m_current; i < m_size; i += at(i)->size) {
         const Entry& entry = *at(i);
@@ -146,6 +146,7 @@ _zvErrorLog::Cause _zvErrorLog::cause() const {
             path = nullptr;
         }
         last = &entry;
+        if (entry.kind == kData && !strcmp(entry.name(), kWarning)) warning = &entry;
         if (cause && !path && entry.kind == kData && !strcmp(entry.name(), kFailedPath)) path = entry.value();
         if (!isNamed && !isError) continue;
         const bool isNearer = !cause || (isInside && entry.parent != cause->parent);
@@ -161,8 +162,9 @@ _zvErrorLog::Cause _zvErrorLog::cause() const {
         cause = overcome;
         path = overcomePath;
     }
-    if (!cause || isText(last, "Success.") || (cause == last && last->parent == m_current)) return {};
-    return {cause->value(), path};
+    if (isText(last, "Success.")) return {kWarning, warning ? warning->value() : nullptr, nullptr};
+    if (!cause || (cause == last && last->parent == m_current)) return {};
+    return {kCause, cause->value(), path};
 }
 
 // ---- The three forms ----

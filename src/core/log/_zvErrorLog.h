@@ -35,15 +35,17 @@ class _zvErrorLog : public ZelvaneObject {
     void LogData(const char* name, const char* value) { addEntry(kData, name, value); }
 
     // Why the call couldn't go on: its data entry "cause", or else the first error of the step that failed. Behind it
-    // "failedPath" may tell with which of many files. No text when nothing tells, when that is the last line anyway,
-    // and after "Success." Only the open context counts, since a log may hold several calls. Valid until the next
-    // entry.
+    // "failedPath" may tell with which of many files. No text when nothing tells, and when that is the last line
+    // anyway. After "Success." the last data entry "warning", of what the call could do without. Only the open context
+    // counts, since a log may hold several calls. Valid until the next entry.
+    static constexpr char kCause[] = "cause";
+    static constexpr char kWarning[] = "warning";
     struct Cause {
+        const char* name = kCause;
         const char* text = nullptr;
         const char* path = nullptr;
     };
     Cause cause() const;
-    static constexpr char kCause[] = "cause";
     static constexpr char kFailedPath[] = "failedPath";
 
     // Each appends the whole tree, with CR LF line ends.

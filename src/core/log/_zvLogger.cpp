@@ -184,7 +184,7 @@ void _zvLogger::repeatCause() {
     StringBuffer line;
     if (cause.path && !strstr(cause.text, cause.path)) line.append2(cause.path, ": ");
     line.append(cause.text);
-    LogData(_zvErrorLog::kCause, inOneLine(line.getString()).getString());
+    LogData(cause.name, inOneLine(line.getString()).getString());
 }
 
 bool _zvLogger::LeaveContext() { return m_nullLogging || addToMethod(kEnded) || leaveWritten(); }

@@ -50,6 +50,10 @@ bool HttpConnectionRc::checkSaveCookies(const HttpResult& result, const char* ho
     cookies.m_ownsObjects = true;
     result.responseHeader.getCookies(cookies, host, log);
     for (int i = 0; i < cookies.getSize(); ++i) static_cast<const _zvCookie*>(cookies.elementAt(i))->LogCookie(log);
-    CookieMgr::saveCookies(control.CookieDir.getString(), &control.inMemoryCookies, host, cookies, log, monitor);
+    if (!CookieMgr::saveCookies(control.CookieDir.getString(), &control.inMemoryCookies, host, cookies, log, monitor)) {
+        StringBuffer warning("The response's cookies can't be saved in the CookieDir ");
+        warning.append(control.CookieDir);
+        log.LogDataSb("warning", warning);
+    }
     return true;
 }

@@ -3,14 +3,18 @@
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/base/_clsOwner.h"
 #include "core/containers/_zvHashMap.h"
+#include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/chars/HexDigit.h"
 #include "core/strings/XString.h"
@@ -230,6 +234,12 @@ bool readDocument(const char* cookieDir, _zvHashMap* map, const char* domain, Da
     return false;
 }
 
+bool ensureDirectory(const char* path, LogBase& log) {
+    LogNull quiet;
+    bool created;
+    return DirAutoCreate::checkCreateFinalUtf8(path, created, quiet) || DirAutoCreate::ensureDirUtf8(path, log);
+}
+
 bool replacePrivateFile(const StringBuffer& path, const StringBuffer& text, LogBase& log) {
     XString temporary(path.getString());
     temporary.appendUtf8(".");
@@ -241,6 +251,25 @@ bool replacePrivateFile(const StringBuffer& path, const StringBuffer& text, LogB
     if (file->closeHandle() && written && FileSys::moveFileUtf8(temporary.getUtf8(), path.getString(), &log))
         return true;
     FileSys::deleteFileX(temporary, nullptr);
+    return false;
+}
+
+// Objects that share a directory change a file one after the other. Its name is the same however they write the
+// directory.
+std::unique_lock<std::mutex> lockFile(const char* domain) {
+    static std::mutex locks[16];
+    StringBuffer name;
+    CookieMgr::GetCookieFilename(domain, name);
+    return std::unique_lock(locks[std::hash<std::string_view>()(name.getString()) % std::size(locks)]);
+}
+
+bool store(const char* cookieDir, _zvHashMap* map, const char* domain, const StringBuffer& text, LogBase& log) {
+    StringBuffer place;
+    if (!getPlace(cookieDir, map, domain, place, log)) return false;
+    if (CookieMgr::isMemory(cookieDir, map)) return map->hashInsertString(place.getString(), text.getString());
+    if (ensureDirectory(cookieDir, log) && replacePrivateFile(place, text, log)) return true;
+    log.LogError("Failed to save cookie jar XML");
+    log.LogDataSb("CookieFilename", place);
     return false;
 }
 
@@ -279,13 +308,8 @@ bool CookieMgr::GetDomainCookiesXml(const char* cookieDir, _zvHashMap* map, cons
 
 bool CookieMgr::storeDocument(const char* cookieDir, _zvHashMap* map, const char* domain, const StringBuffer& text,
                               LogBase& log) {
-    StringBuffer place;
-    if (!getPlace(cookieDir, map, domain, place, log)) return false;
-    if (isMemory(cookieDir, map)) return map->hashInsertString(place.getString(), text.getString());
-    if (replacePrivateFile(place, text, log)) return true;
-    log.LogError("Failed to save cookie jar XML");
-    log.LogDataSb("CookieFilename", place);
-    return false;
+    const auto lock = lockFile(domain);
+    return store(cookieDir, map, domain, text, log);
 }
 
 _zvCookieJar* CookieMgr::LoadCookieJar(const char* cookieDir, _zvHashMap* map, const char* domain, const char* path,
@@ -319,13 +343,7 @@ bool CookieMgr::SaveCookie(const char* cookieDir, _zvHashMap* map, const char* d
 bool CookieMgr::saveCookies(const char* cookieDir, _zvHashMap* map, const char* domain, const ExtPtrArray& cookies,
                             LogBase& log, ProgressMonitor* monitor) {
     LogContextExitor context(log, "saveCookie");
-    ClsXml xml;
-    if (!GetDomainCookiesXml(cookieDir, map, domain, xml, log) || xml.get_NumChildren() == 0)
-        xml.put_TagUtf8("cookies");
-    xml.put_EncodingUtf8("utf-8");
-    StringBuffer before, after;
-    xml.getXml(false, before);
-    Index index(xml);
+    ExtPtrArray kept;
     for (int i = 0; i < cookies.getSize(); ++i) {
         auto& cookie = *static_cast<_zvCookie*>(cookies.elementAt(i));
         cookie.limitDomain();
@@ -334,8 +352,19 @@ bool CookieMgr::saveCookies(const char* cookieDir, _zvHashMap* map, const char* 
             continue;
         }
         cookie.applyMaxAge();
-        cookie.ProgressInfoLogging(cookieDir, monitor);
-        index.save(cookie, log);
+        cookie.ProgressInfoLogging(cookieDir, monitor);  // the application's code, which may save others
+        if (!kept.appendPtr(&cookie)) return false;
     }
-    return xml.getXml(false, after) && (after.equals(before) || storeDocument(cookieDir, map, domain, after, log));
+    if (kept.getSize() == 0) return true;
+
+    const auto lock = lockFile(domain);
+    ClsXml xml;
+    if (!GetDomainCookiesXml(cookieDir, map, domain, xml, log) || xml.get_NumChildren() == 0)
+        xml.put_TagUtf8("cookies");
+    xml.put_EncodingUtf8("utf-8");
+    StringBuffer before, after;
+    xml.getXml(false, before);
+    Index index(xml);
+    for (int i = 0; i < kept.getSize(); ++i) index.save(*static_cast<_zvCookie*>(kept.elementAt(i)), log);
+    return xml.getXml(false, after) && (after.equals(before) || store(cookieDir, map, domain, after, log));
 }

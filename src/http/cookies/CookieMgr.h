@@ -17,7 +17,8 @@ struct LastCookieJar;
 //     </cookies>
 //
 // Without hostOnly, as in older files, a cookie is also for the hosts below its domain.
-// Files are replaced at once, and are their owner's alone. Objects that share a directory aren't coordinated.
+// Files are replaced at once, and are their owner's alone. The objects of one process can share a directory; a missing
+// one is created.
 class CookieMgr {
   public:
     virtual ~CookieMgr() = default;

@@ -176,8 +176,7 @@ bool ClsHttp::S3_DeleteObject(const XString& bucket, const XString& object, Prog
     MethodCall call(*this, "S3_DeleteObject");
     S3Request request("DELETE", m_awsSubResources);
     if (!request.setObject(bucket, object, m_log)) return call.ends(false);
-    if (request.path.equals("/"))  // that is the bucket itself
-        return call.ends(failWith(m_log, "The object to delete has no name."));
+    if (request.isOfBucket()) return call.ends(failWith(m_log, "The object to delete has no name."));
     return call.ends(s3_delete(request, progress));
 }
 

@@ -114,7 +114,10 @@ bool ClsHttp::s3__uploadData(const char* path, const DataBuffer& bytes, const XS
     request.body = &bytes;
     request.contentType.setString(contentType.getUtf8());
     request.contentType.trim2();
-    if (!request.setObject(bucket, object, m_log) || (path && !s3_hashFile(path, request, progress))) return false;
+    if (!request.setObject(bucket, object, m_log)) return false;
+    if (request.isOfBucket() && request.subResources.getSize() == 0)  // which can be set, unlike its content
+        return failWith(m_log, "The object to upload has no name.");
+    if (path && !s3_hashFile(path, request, progress)) return false;
 
     const Temporarily<bool> toRegionalHost(m_control.FollowRedirects, true);
     XString answer;

@@ -17,6 +17,7 @@ struct S3Request {
     // It is a name, no path of a URL: its "%" is encoded too. Slashes in front don't count.
     static bool appendName(const XString& objectName, StringBuffer& path);
     void setSubResources(const char* text);
+    bool isOfBucket() const { return path.equals("/"); }  // and not of an object in it
     bool isUpload() const { return body != nullptr; }
 
     const char* verb;

@@ -10,6 +10,7 @@ TEST(S3, NamesCannotChangeTheRequest) {
     EXPECT_FALSE(s3.http.S3_DeleteObject(X("b"), X("//"), nullptr) || s3.http.S3_DeleteBucket(X(""), nullptr));
     EXPECT_FALSE(s3.http.S3_CreateBucket(X("evil.test/"), nullptr) ||
                  s3.http.S3_GenerateUrlV4(true, X("a@b"), X("o"), 1, X("s3"), text));
+    EXPECT_FALSE(s3.http.S3_UploadBytes(Bytes("x"), X(""), X("b"), X("/"), nullptr));
     for (const int numSeconds : {0, 1, 604800, 604801})
         EXPECT_EQ(s3.http.S3_GenPresignedUrl(X("GET"), true, X("b"), X("o"), numSeconds, X("s3"), text),
                   numSeconds == 1 || numSeconds == 604800);
@@ -55,10 +56,10 @@ TEST(S3, OutcomesAndWhatIsLeftBehind) {
     EXPECT_FALSE(has(lastErrorText(http), "Signature=") || has(s3.requests.at(0), "own"));
     EXPECT_FALSE(http.S3_DownloadString(X("b"), X("o"), X("utf-8"), text, nullptr));
     EXPECT_TRUE(text.isEmpty() && get(http, &ClsHttp::get_LastResponseBody) == "<Error/>");
-    EXPECT_TRUE(has(lastErrorText(http), "cause: The server has answered: 404 No"));
+    EXPECT_TRUE(has(lastErrorText(http), "has answered: 404 No"));
     EXPECT_EQ(http.S3_FileExists(X("b"), X("o"), nullptr), 0);
     EXPECT_FALSE(http.S3_DeleteObject(X("b"), X("o"), nullptr));
-    EXPECT_TRUE(has(lastErrorText(http), "cause: The server has answered: 200 OK"));
+    EXPECT_TRUE(has(lastErrorText(http), "has answered: 200 OK"));
     EXPECT_FALSE(http.S3_DownloadBytes(X("b"), X("o"), bytes, nullptr));
     EXPECT_EQ(http.S3_FileExists(X("b"), X("o"), nullptr), 1);
     EXPECT_EQ(http.S3_FileExists(X("?"), X("o"), nullptr), -1);
