@@ -118,7 +118,8 @@ void HttpConnectionRc::adoptSocket(Socket2* connection) {
     socket.adoptSocket(connection);
     dropReceived();
     m_isOpen = connection != nullptr;
-    route = HttpRoute::kDirect;
+    route = connection && connection->isForwarded() ? HttpRoute::kForwarded : HttpRoute::kDirect;
+    proxyChallenge.clear();
     if (connection)
         origin = HttpOrigin(connection->getLastConnectedHost().getString(), connection->getLastConnectedPort(),
                             connection->isTls());

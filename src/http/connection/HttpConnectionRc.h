@@ -120,6 +120,12 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     void put_BandwidthThrottleUp(int bytesPerSec) { socket.put_BandwidthThrottleUp(bytesPerSec); }
     void put_BandwidthThrottleDown(int bytesPerSec) { socket.put_BandwidthThrottleDown(bytesPerSec); }
 
+    // ---- The login to a proxy that forwards ----
+    // After its 407: chooses how to log in, unless the options say it. False when there is nothing new to try.
+    bool learnProxyLogin(const HttpCall& call);
+    // Answers the challenge in a header that is complete but for this field.
+    bool addProxyAnswer(StringBuffer& header, const HttpCall& call);
+
     // ---- Sending ----
     // Begins an exchange. smallBody goes out in the same write.
     bool sendRequestHeader(const StringBuffer& header, unsigned int idleTimeoutMs, SocketParams& params,
@@ -198,7 +204,6 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     bool readOneHeader(const HttpCall& call, OnSilence onSilence);
 
     bool beginExchange(const HttpOrigin& to, const HttpCall& call);
-    bool addProxyAnswer(StringBuffer& header, const HttpCall& call);
     bool sendHeaderOfExchange(const StringBuffer& header, const DataBuffer* smallBody, const HttpCall& call);
     bool receiveResponse(bool isHead, HttpBodyTarget& target, const HttpCall& call);
     bool receiveBody(HttpBodyTarget& target, const HttpCall& call);

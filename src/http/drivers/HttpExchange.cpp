@@ -9,6 +9,7 @@
 #include "http/request/_zvHttpRequest.h"
 #include "http/response/HttpResult.h"
 #include "net/options/_clsTls.h"
+#include "net/proxy/LoginChallenges.h"
 #include "net/proxy/ProxyDigest.h"
 #include "net/url/UrlObject.h"
 #include "objects/files/ClsCache.h"
@@ -113,7 +114,23 @@ bool HttpConnectionRc::beginExchange(const HttpOrigin& to, const HttpCall& call)
     return false;
 }
 
-// To a header that is complete but for this field.
+bool HttpConnectionRc::learnProxyLogin(const HttpCall& call) {
+    XString& method = call.options.m_httpProxyAuthMethod;
+    LoginChallenges offered;
+    call.result.responseHeader.getProxyChallenges(offered);
+    const StringBuffer* const digest = findProxyDigest(offered);
+    const char* const best = digest ? "digest" : offered.firstOf("basic", "ntlm");
+    const bool isFree = method.isEmpty();
+    if (!best || (!isFree && !method.equalsIgnoreCaseUsAscii(best))) return false;
+    if (isFree) {
+        method.setFromUtf8(best);
+        call.control.learnedProxyMethod.setString(best);
+    }
+    numProxyAnswers = 0;
+    proxyChallenge.setString(digest ? digest->getString() : "");
+    return digest || isFree;
+}
+
 bool HttpConnectionRc::addProxyAnswer(StringBuffer& header, const HttpCall& call) {
     if (proxyChallenge.getSize() == 0 || hasHeaderLine(header, "Proxy-Authorization")) return true;
     StringBuffer verb, target, value, line;

@@ -28,7 +28,7 @@ class SocketParams;
 class _zvOutput;
 
 // A client for REST APIs: one connection to one server, and requests that have exactly the fields that the application
-// has set. It follows no redirect, answers no challenge, and has no cookies, cache or proxy of its own.
+// has set. It follows no redirect, answers no challenge of a server, and has no cookies, cache or proxy of its own.
 //
 // - Fields, parameters and parts stay for all later requests.
 // - Reading a response is true when it has come whole, whatever its status. Outputs are replaced, and are empty after a
@@ -191,9 +191,11 @@ class ClsRest : public _clsTls {
 
     bool composeBody(const Outgoing& outgoing, RestRequest& request, LogBase& log) const;
     bool compose(const Outgoing& outgoing, RestRequest& request, LogBase& log) const;
-    bool writeHeader(RestRequest& request, StringBuffer& header, LogBase& log);
+    bool writeHeader(RestRequest& request, StringBuffer& header, SocketParams& params, LogBase& log);
     bool transmit(const StringBuffer& header, RestBody& body, SocketParams& params, LogBase& log);
     bool send(const Outgoing& outgoing, SocketParams& params, LogBase& log);
+    bool addProxyLogin(StringBuffer& header, SocketParams& params, LogBase& log);
+    bool answerProxy(SocketParams& params, LogBase& log);
     bool sendOnly(const char* methodName, const Outgoing& outgoing, ProgressEvent* event);
     bool sendAndReadHeader(const Outgoing& outgoing, SocketParams& params, LogBase& log);
     bool fullRequest(const char* methodName, const Outgoing& outgoing, XString* text, DataBuffer* bytes,
@@ -232,6 +234,7 @@ class ClsRest : public _clsTls {
     Stage m_stage = Stage::kIdle;
     bool m_isHead = false;
     bool m_mayRepeat = false;
+    bool m_hasSentStream = false;
     StringBuffer m_startLine;
     StringBuffer m_url;
     DataBuffer m_debugRequest;

@@ -1,12 +1,14 @@
 // Making and sending the REST object's requests.
 #include "core/log/FailWith.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "http/connection/HttpConnectionRc.h"
 #include "http/connection/PercentPause.h"
 #include "http/EventCall.h"
 #include "http/HttpText.h"
 #include "http/Pieces.h"
 #include "http/rest/ClsRest.h"
 #include "http/rest/RestRequest.h"
+#include "net/socket/ClsSocket.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 
@@ -95,7 +97,16 @@ bool ClsRest::compose(const Outgoing& outgoing, RestRequest& request, LogBase& l
     return !request.path.isIncomplete() && !request.query.isIncomplete();
 }
 
-bool ClsRest::writeHeader(RestRequest& request, StringBuffer& header, LogBase& log) {
+// The socket object may have connected to an HTTP proxy that forwards requests.
+bool ClsRest::addProxyLogin(StringBuffer& header, SocketParams& params, LogBase& log) {
+    if (!m_lender || m_connection->route != HttpRoute::kForwarded) return true;
+    CritSecExitor lock(m_lender);
+    StringBuffer line;
+    HttpRequestBuilder::addBasicProxyAuth(*m_lender, m_server.tls, m_control, line, log, params.m_progressMonitor);
+    return header.append(line) && m_connection->addProxyAnswer(header, {m_control, *m_lender, m_result, params, log});
+}
+
+bool ClsRest::writeHeader(RestRequest& request, StringBuffer& header, SocketParams& params, LogBase& log) {
     constexpr int kUtf8 = 65001;
     StringBuffer lines;
     request.fields.emitSpecificMimeHeader("Host", lines, kUtf8, log);
@@ -104,13 +115,14 @@ bool ClsRest::writeHeader(RestRequest& request, StringBuffer& header, LogBase& l
     m_result.setLastRequestHeader(lines.getString());
     m_startLine.clear();
     m_startLine.append2(request.verb.getString(), " ");
+    if (m_connection->route == HttpRoute::kForwarded) m_server.appendUrl(m_startLine);
     request.appendTarget(m_startLine);
     m_startLine.append(" HTTP/1.1");
     m_url.clear();
     m_server.appendUrl(m_url);
     request.appendTarget(m_url);
     return !lines.isIncomplete() && header.append3(m_startLine.getString(), "\r\n", lines.getString()) &&
-           header.append("\r\n");
+           addProxyLogin(header, params, log) && header.append("\r\n");
 }
 
 // ---- Sending it ----
@@ -141,7 +153,8 @@ bool ClsRest::send(const Outgoing& outgoing, SocketParams& params, LogBase& log)
 
     RestRequest request(m_server, m_control.ReadTimeoutMs);
     StringBuffer header;
-    if (!compose(outgoing, request, log) || !m_auth.sign(request, params, log) || !writeHeader(request, header, log))
+    if (!compose(outgoing, request, log) || !m_auth.sign(request, params, log) ||
+        !writeHeader(request, header, params, log))
         return false;
     if (m_debugMode) {
         OutputDataBuffer sink(&m_debugRequest);
@@ -152,18 +165,37 @@ bool ClsRest::send(const Outgoing& outgoing, SocketParams& params, LogBase& log)
     // Before a stream is touched, and again after it, since it may have kept the connection waiting.
     if (request.body.hasStream() && !(ensureConnection(params, log) && request.body.readAhead(params, log)))
         return false;
-    if (request.body.hasReadStream()) m_mayRepeat = false;
+    m_hasSentStream = request.body.hasReadStream();
+    if (m_hasSentStream) m_mayRepeat = false;
     if (!ensureConnection(params, log) || !transmit(header, request.body, params, log)) return false;
     m_isHead = request.verb.equalsIgnoreCase("HEAD");
     m_stage = Stage::kAwaitsHeader;
     return true;
 }
 
+// After a 407: whether the same request is worth another try.
+bool ClsRest::answerProxy(SocketParams& params, LogBase& log) {
+    if (!m_lender || m_connection->route != HttpRoute::kForwarded) return false;
+    CritSecExitor lock(m_lender);
+    if (m_lender->m_httpProxyUsername.isEmpty() ||
+        !m_connection->learnProxyLogin({m_control, *m_lender, m_result, params, log}) || m_hasSentStream)
+        return false;
+    const bool needsTunnel = m_lender->httpProxyAuthRequiresConnectTunnel();
+    if (needsTunnel) m_connection->quickCloseHttpConnection(params.m_progressMonitor, log);
+    return m_autoReconnect || !(needsTunnel || m_result.announcesClose());
+}
+
 bool ClsRest::sendAndReadHeader(const Outgoing& outgoing, SocketParams& params, LogBase& log) {
-    if (send(outgoing, params, log) && readResponseHeader(params, log) >= 0) return true;
-    if (!m_mayRepeat || !m_connection->lostBeforeResponse) return false;
-    LogContextExitor context(log, "retryAfterLostConnection");
-    return send(outgoing, params, log) && readResponseHeader(params, log) >= 0;
+    constexpr int kProxyLoginNeeded = 407;
+    const auto exchange = [&] { return send(outgoing, params, log) && readResponseHeader(params, log) >= 0; };
+    bool ok = exchange();
+    if (!ok && m_mayRepeat && m_connection->lostBeforeResponse) {
+        LogContextExitor context(log, "retryAfterLostConnection");
+        ok = exchange();
+    }
+    if (!ok || m_result.getStatusCode() != kProxyLoginNeeded || !answerProxy(params, log)) return ok;
+    LogContextExitor context(log, "answerProxy");
+    return exchange();
 }
 
 bool ClsRest::sendOnly(const char* methodName, const Outgoing& outgoing, ProgressEvent* event) {

@@ -61,10 +61,12 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     // Without regard to proxies.
     bool connect2(const StringBuffer& host, int port, bool useTls, _clsTls& options, SocketParams& params,
                   LogBase& log);
-    // The destination, or the HTTP proxy when that forwards requests without a tunnel.
+    // The destination, whatever the way there.
     const StringBuffer& getLastConnectedHost() const { return m_lastConnectedHost; }
     int getLastConnectedPort() const { return m_lastConnectedPort; }
     bool isConnectedViaProxy() const { return m_connectedViaProxy; }  // SOCKS or CONNECT
+    // At the other end is an HTTP proxy without a tunnel: it takes whole URLs, and its login with each request.
+    bool isForwarded() const { return m_isForwarded; }
     // Whether a failed connect is worth another on a fresh connection with SslProtocol at TLS 1.2.
     static bool shouldRetryWithTls12(const _clsTls& options, const SocketParams& params);
 
@@ -283,8 +285,8 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
                       LogBase& log);
     bool httpProxyConnect(const StringBuffer& host, int port, bool useTls, _clsTls& options, SocketParams& params,
                           LogBase& log);
-    bool connectToForwardingProxy(const StringBuffer& host, bool useTls, _clsTls& options, SocketParams& params,
-                                  LogBase& log);
+    bool connectToForwardingProxy(const StringBuffer& host, int port, bool useTls, _clsTls& options,
+                                  SocketParams& params, LogBase& log);
     bool finishProxyConnect(const StringBuffer& host, int port, bool useTls, _clsTls& options, const char* tlsFailure,
                             SocketParams& params, LogBase& log);
     bool connectThroughTunnel(int port, bool useTls, _clsTls& options, SocketParams& params, LogBase& log);
@@ -354,6 +356,7 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     std::atomic<uint64_t> m_bytesReceived{0};
     bool m_tcpNoDelay = false;
     bool m_connectedViaProxy = false;
+    bool m_isForwarded = false;
     int m_lastConnectedPort = 0;
     StringBuffer m_lastConnectedHost;
     StringBuffer m_certHostName;

@@ -30,7 +30,7 @@ bool Socket2::socket2Connect(const StringBuffer& host, int port, bool useTls, _c
     destination.trim2();
     m_lastConnectedHost.clear();
     m_lastConnectedPort = 0;
-    m_connectedViaProxy = false;
+    m_connectedViaProxy = m_isForwarded = false;
     m_idleTimeoutMs = idleTimeoutMs;
     params.initFlags();
 
@@ -52,7 +52,7 @@ bool Socket2::connectByRoute(const StringBuffer& host, int port, bool useTls, _c
                               log.hasOption("UseHttpProxyConnect");
     if (needsConnect && !options.m_httpProxyDirectTls)
         return httpProxyConnect(host, port, useTls, options, params, log);
-    if (options.m_httpProxyForHttp) return connectToForwardingProxy(host, useTls, options, params, log);
+    if (options.m_httpProxyForHttp) return connectToForwardingProxy(host, port, useTls, options, params, log);
     return connect2(host, port, useTls, options, params, log);
 }
 
@@ -101,8 +101,8 @@ bool Socket2::finishProxyConnect(const StringBuffer& host, int port, bool useTls
     return true;
 }
 
-bool Socket2::connectToForwardingProxy(const StringBuffer& host, bool useTls, _clsTls& options, SocketParams& params,
-                                       LogBase& log) {
+bool Socket2::connectToForwardingProxy(const StringBuffer& host, int port, bool useTls, _clsTls& options,
+                                       SocketParams& params, LogBase& log) {
     if (log.m_verboseLogging) log.LogInfo("Using HTTP proxy without CONNECT...");
     StringBuffer proxyHost;
     int proxyPort = 0;
@@ -111,7 +111,10 @@ bool Socket2::connectToForwardingProxy(const StringBuffer& host, bool useTls, _c
     if (useTls) options.m_sniHostname.setFromSbUtf8(host);
     const bool ok = connect2(proxyHost, proxyPort, useTls, options, params, log);
     options.m_sniHostname.setFromSbUtf8(ownSni);
-    return ok;
+    if (!ok) return false;
+    m_lastConnectedHost.setString(host);
+    m_lastConnectedPort = port;
+    return m_isForwarded = true;
 }
 
 // ---- Directly, or through the tunnel ----

@@ -160,6 +160,29 @@ TEST(RestPeer, ABorrowedConnectionStaysTheSocketObjects) {
     EXPECT_EQ(server.connectionCount(), 2);
 }
 
+TEST(RestPeer, AProxyThatForwardsGetsWholeUrlsAndItsLogin) {
+    ScriptedServer proxy(serving([](const string& request) {
+        return has(request, "Proxy-Authorization: Basic am9lOnNlc2FtZQ==\r\n")
+                   ? response("200 OK", "Connection: close\r\n", request)
+                   : response("407 Login", "Proxy-Authenticate: Basic realm=\"a\"\r\n");
+    }));
+    const Own<ClsSocket> socket;
+    socket->put_HttpProxyHostname(x("127.0.0.1"));
+    socket->put_HttpProxyPort(proxy.port());
+    socket->put_HttpProxyUsername(x("joe"));
+    socket->put_HttpProxyPassword(x("sesame"));
+    socket->put_HttpProxyForHttp(true);
+    const Own<ClsRest> rest;
+    ASSERT_TRUE(socket->Connect(x("far.test"), 81, false, 60000, nullptr) && rest->UseConnection(*socket, true));
+    XString out;
+    for (int i = 0; i < 2; ++i) {  // the second time it connects anew
+        EXPECT_TRUE(rest->FullRequestString(x("PUT"), x("/a?b"), x("text"), out, nullptr)) << rest.log();
+        EXPECT_TRUE(has(out.getUtf8(), "PUT http://far.test:81/a?b HTTP/1.1\r\n")) << out.getUtf8();
+        EXPECT_TRUE(has(out.getUtf8(), "Host: far.test:81\r\n") && has(out.getUtf8(), "\r\n\r\ntext"));
+    }
+    EXPECT_FALSE(has(rest.log(), "am9lOnNlc2FtZQ"));
+}
+
 TEST(RestPeer, AnEarlyAnswerIsTheResult) {
     ScriptedServer server([](Conversation& c) {
         c.readUntil("\r\n\r\n");
