@@ -187,15 +187,10 @@ void _clsHttp::clearLastResult() {
 }
 
 bool _clsHttp::checkLastStatus(LogBase& log, int wanted) const {
-    constexpr int kUnauthorized = 401;
     const int status = m_lastResult.getStatusCode();
     if (wanted != 0 ? status == wanted : status < 400) return true;
     log.LogDataLong("responseStatus", status);
-    StringBuffer cause(status == kUnauthorized ? "The server wants a valid login: " : "The server has answered: ");
-    cause.append(status);
-    cause.appendChar(' ');
-    m_lastResult.responseHeader.getStatusText(cause);
-    log.LogDataTrimmed("cause", cause);
+    m_lastResult.logRefusal(log);
     return false;
 }
 

@@ -313,6 +313,7 @@ class HttpConnectionRc::BodyReader {
             m_connection.m_numRead += n;
             length -= n;
             if (m_countsProgress && m_monitor->consumeProgress(n, m_log)) {
+                m_log.LogData("cause", "Stopped by the application.");
                 m_params.m_aborted = true;
                 return false;
             }

@@ -20,7 +20,6 @@
 namespace {
 
 constexpr int kMostPasses = 20;
-constexpr char kRefusedLogin[] = "The server has refused the login name or the password.";
 
 }  // namespace
 
@@ -71,10 +70,15 @@ HttpPasses::Next HttpPasses::judge(bool exchanged) {
     const bool refusedTunnel = !exchanged && m_call.params.m_connectFailReason == kConnectProxyLoginFailed;
     if (status == 407 && (exchanged || refusedTunnel) && answerProxy(exchanged)) return kAgain;
     if (exchanged) m_answeredProxy = false;
+    if (status == 407 && exchanged) explainProxyRefusal();
     if (status == 407 && m_rules.failsUnanswered) m_call.log.LogError("Proxy authentication failed or not satisfied.");
     if (!exchanged) return kFailed;
     if (status == 407) return m_rules.failsUnanswered ? kRefused : kDone;
-    if (status == 401) return answerChallenge();
+    if (status == 401) {
+        const Next next = answerChallenge();
+        if (next != kAgain) m_call.result.logRefusal(m_call.log);
+        return next;
+    }
     // A server that needs no handshake after all has had the request without its body.
     if (m_login == kHandshakeBegun && m_rules.failsUnanswered && status < 300) {
         m_login = kAnswered;
@@ -98,25 +102,21 @@ bool HttpPasses::answerProxy(bool exchanged) {
     if (isLearned) method.clear();
     if (!exchanged || m_connection->route != HttpRoute::kForwarded) return isLearned && takeConnection(true);
 
-    LoginChallenges offered;
-    m_call.result.responseHeader.getProxyChallenges(offered);
-    const StringBuffer* const digest = findProxyDigest(offered);
-    const char* const best = digest ? "digest" : offered.firstOf("basic", "ntlm");
-    if (!best || (!method.isEmpty() && !method.equalsIgnoreCaseUsAscii(best))) return false;
-    m_call.log.LogData(m_rules.failsUnanswered ? "proxyAuthMethodRequired1" : "proxyAuthMethodRequired2", best);
-    if (method.isEmpty()) {
-        method.setFromUtf8(best);
-        learned.setString(best);
-    }
-    if (digest) {
-        m_connection->proxyChallenge = *digest;
-        m_connection->numProxyAnswers = 0;
-        return true;
-    }
-    if (former.equalsIgnoreCase(best)) return false;
+    if (!m_connection->learnProxyLogin(m_call)) return false;
+    m_call.log.LogDataX(m_rules.failsUnanswered ? "proxyAuthMethodRequired1" : "proxyAuthMethodRequired2", method);
+    if (m_connection->proxyChallenge.getSize() > 0) return true;
+    if (method.equalsIgnoreCaseUsAscii(former.getString())) return false;
     m_call.log.LogInfo("Retrying the HTTP request with the indicated proxy authentication method.");
     m_connection->quickCloseHttpConnection(m_call.params.m_progressMonitor, m_call.log);
     return takeConnection(true);
+}
+
+void HttpPasses::explainProxyRefusal() {
+    const _clsTls& options = m_call.options;
+    LoginChallenges offered;
+    m_call.result.responseHeader.getProxyChallenges(offered);
+    offered.explainFailure("The HTTP proxy", !options.m_httpProxyUsername.isEmpty(),
+                           options.m_httpProxyAuthMethod.getUtf8(), m_call.result.reason);
 }
 
 // The one place where a login method is chosen.
@@ -182,13 +182,32 @@ bool HttpPasses::computeAuthorization(StringBuffer& value) {
     return failWith(log, "No useful WWW-Authenticate response header was found.");
 }
 
+void HttpPasses::explainRefusal() {
+    HttpResult& result = m_call.result;
+    const HttpControl& control = m_call.control;
+    LoginChallenges offered;
+    result.responseHeader.getLoginChallenges(offered);
+    StringBuffer sent;
+    result.getLastRequestHeader(sent);
+    XString login, password;
+    m_call.control.getLoginFor(m_origin, login, password, m_call.log);
+    if (m_login != kNotAsked) {
+        result.reason.setString("The server has refused the login name or the password.");
+    } else if (password.isEmpty() && hasHeaderLine(sent, "Authorization")) {
+        result.reason.setString("The server has refused the Authorization that was sent. A token may have expired.");
+    } else if (password.isEmpty() && control.hop.away && !control.Login.isEmpty()) {
+        result.reason.append3("The login was for another server than ", m_origin.host.getString(),
+                              ", to which a redirect has led.");
+    } else {
+        offered.explainFailure("The server", !password.isEmpty(), control.AuthMethod.getString(), result.reason);
+    }
+}
+
 HttpPasses::Next HttpPasses::answerChallenge() {
     StringBuffer& value = m_connection->authValue;
     value.secureClear();
-    if (m_login == kAnswered) {
-        m_call.log.LogData("cause", kRefusedLogin);
-        return kDone;
-    }
+    explainRefusal();
+    if (m_login == kAnswered) return kDone;
     if (!computeAuthorization(value)) {
         value.secureClear();
         m_call.log.LogError(m_rules.failsUnanswered ? "computeAuthorization failed (2)."
@@ -201,10 +220,9 @@ HttpPasses::Next HttpPasses::answerChallenge() {
         if (m_origin.tls) return kDone;
         StringBuffer sent;
         m_call.result.getLastRequestHeader(sent);
-        if (sent.containsSubstringNoCase("\nAuthorization: Basic ")) {
-            m_call.log.LogData("cause", kRefusedLogin);
-            return kDone;
-        }
+        if (sent.containsSubstringNoCase("\nAuthorization: Basic ")) return kDone;
+        m_call.result.reason.setString(
+            "The server wants a login by Basic authentication. Without TLS it isn't sent unless BasicAuth is true.");
         m_call.log.LogError(
             "Cannot automatically choose non-secure Basic authentication for non-SSL/TLS connections...");
         m_call.log.LogError("Set the BasicAuth property to explicitly request Basic authentication.");

@@ -44,6 +44,8 @@ class HttpPasses {
     Next judge(bool exchanged);
     bool answerProxy(bool exchanged);
     Next answerChallenge();
+    void explainRefusal();  // of a 401 and a 407 that stay
+    void explainProxyRefusal();
     bool computeAuthorization(StringBuffer& value);
     Next followRedirect();
     void enterHop(const UrlObject& url, bool keepsSigning);

@@ -4,12 +4,14 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
+#include "http/HttpText.h"
 #include "net/url/ZelvaneUrl.h"
 
 void HttpResult::clearHttpResult() {
     CritSecExitor lock(this);
     wasCacheHit = complete = false;
     responseHeader.clearResponseHeader();
+    reason.clear();
 }
 
 void HttpResult::clearHttpResultAll() {
@@ -27,6 +29,45 @@ void HttpResult::copyHttpResultFrom(const HttpResult& other) {
     finalRedirectUrl = other.finalRedirectUrl;
     wasCacheHit = other.wasCacheHit;
     complete = other.complete;
+    reason = other.reason;
+}
+
+// Storage services answer <Error><Code>AccessDenied</Code><Message>Why in words</Message>…</Error>. Others send a page,
+// whose title may say more than the status.
+void HttpResult::takeReason(const StringBuffer& body) {
+    constexpr unsigned int kMostShown = 300;
+    if (getStatusCode() < 400 || reason.getSize() > 0) return;
+    StringBuffer code, message, status;
+    if (body.containsSubstring("<Error>") && body.getBetween("<Code>", "</Code>", code)) {
+        body.getBetween("<Message>", "</Message>", message);
+        reason.append3(code.getString(), message.getSize() > 0 ? ": " : "", message.getString());
+    } else if (body.getBetween("<title>", "</title>", reason)) {
+        status.append_d("%d ", getStatusCode());
+        reason.trim2();
+        if (reason.beginsWith(status.getString())) reason.removeChunk(0, status.getSize());
+        responseHeader.getStatusText(status);
+        if (status.endsWith(reason.getString())) reason.clear();
+    }
+    reason.decodeAllXmlSpecialUtf8();
+    if (reason.getSize() > kMostShown) reason.chopAt(kMostShown);
+}
+
+void HttpResult::logRefusal(LogBase& log) const {
+    const int status = getStatusCode();
+    StringBuffer cause, sent, verb, target;
+    if (reason.getSize() > 0 && (status == 401 || status == 407)) {
+        cause = reason;
+    } else {
+        // To a proxy that forwards requests goes the whole URL.
+        getLastRequestHeader(sent);
+        getStartLine(sent, verb, target);
+        cause.append2("The server",
+                      target.containsSubstring("://") && target.charAt(0) != '/' ? " or the HTTP proxy" : "");
+        cause.append_d(" has answered: %d ", status);
+        responseHeader.getStatusText(cause);
+        if (reason.getSize() > 0) cause.append2(", ", reason.getString());
+    }
+    log.LogDataTrimmed("cause", cause);
 }
 
 bool HttpResult::isRedirect() const {

@@ -64,11 +64,8 @@ class ClsUpload::Job : public _clsTls, private BodyWatcher {
         const int status = result.getStatusCode();
         if (!result.complete) return false;
         if (status / 100 != 2 && status != 302 && status != 303) {
-            StringBuffer refusal("The server has refused the upload: ");
-            refusal.append(status);
-            refusal.appendChar(' ');
-            result.responseHeader.getStatusText(refusal);
-            return failWith(log, refusal.getString());
+            result.logRefusal(log);
+            return false;
         }
         watch.monitor.consumeRemaining(log);
         return true;

@@ -85,6 +85,7 @@ class ConnectExchange : public ProxyExchange {
     }
 
     bool run(bool tlsTarget);
+    void explainRefusal() const;  // after a failure: if the proxy has answered at all
 
   private:
     bool connectToProxy();
@@ -96,6 +97,7 @@ class ConnectExchange : public ProxyExchange {
     bool askWithDigest(const StringBuffer& challenge);
     bool isOpen();
     void getChallenges(LoginChallenges& offered) const;
+    void logChallenges(const LoginChallenges& offered) const;
     bool proxyConnectNtlm(bool& wantsNewConnection);
     bool mentions(const char* text) const { return m_header.containsSubstring(text) || m_body.containsSubstring(text); }
 
@@ -107,6 +109,7 @@ class ConnectExchange : public ProxyExchange {
 };
 
 bool ConnectExchange::connectToProxy() {
+    m_header.clear();
     return m_socket.connectSocket(m_options.m_httpProxyHostname.getUtf8Sb(), m_options.m_httpProxyPort, m_options,
                                   m_params, m_log) ||
            fail("Failed to connect to HTTP proxy server.");
@@ -205,6 +208,28 @@ bool ConnectExchange::isOpen() {
     return status == kOk || fail("Non-success CONNECT response.", "firstResponseLine", firstLine);
 }
 
+void ConnectExchange::explainRefusal() const {
+    constexpr int kUnauthorized = 401, kServerError = 500;
+    const int status = statusOf(m_header);
+    StringBuffer cause;
+    if (status == kProxyLoginNeeded || status == kUnauthorized) {
+        LoginChallenges offered;
+        getChallenges(offered);
+        offered.explainFailure("The HTTP proxy", !m_options.m_httpProxyUsername.isEmpty(),
+                               m_options.m_httpProxyAuthMethod.getUtf8(), cause);
+    } else if (status != 0 && status != kOk) {
+        string_view header = m_header.getString();
+        StringBuffer answer;
+        assign(answer, takeLine(header));
+        answer.trimBefore(' ', true);
+        cause.append3("The HTTP proxy ", status < kServerError ? "refuses to connect to " : "can't connect to ",
+                      m_host.getString());
+        cause.append_d(":%d. ", m_port);
+        cause.append2("It answers: ", answer.getString());
+    }
+    if (cause.getSize() > 0) m_log.LogDataSb("cause", cause);
+}
+
 bool ConnectExchange::askWithDigest(const StringBuffer& challenge) {
     StringBuffer target, answer;
     target.append2(m_host.getString(), ":");
@@ -222,6 +247,9 @@ void ConnectExchange::getChallenges(LoginChallenges& offered) const {
         assign(value, line.substr(strlen(kChallengeField)));
         offered.addField(value.getString());
     }
+}
+
+void ConnectExchange::logChallenges(const LoginChallenges& offered) const {
     for (const char* scheme : {"Basic", "Digest", "NTLM"}) {
         if (!offered.has(scheme)) continue;
         StringBuffer text;
@@ -244,8 +272,11 @@ bool ConnectExchange::proxyConnectNtlm(bool& wantsNewConnection) {
     m_params.m_connectFailReason = kConnectProxyLoginFailed;
     LoginChallenges offered;
     getChallenges(offered);
-    if (!offered.getToken("NTLM", challenge))
-        return fail("Error response from CONNECT request. (2)", "ConnectResponse", m_header);
+    logChallenges(offered);
+    if (!offered.getToken("NTLM", challenge)) {
+        m_log.LogDataSb("ConnectResponse", m_header);
+        return false;
+    }
     m_log.LogDataSb("NtlmChallenge", challenge);
     if (!proxyNtlmType3(m_options, challenge, message, m_log)) return fail("Failed to generate NTLM Type 3 message.");
     m_log.LogInfo("Sending CONNECT with NTLM Type3 message to proxy...");
@@ -272,6 +303,7 @@ bool ConnectExchange::run(bool tlsTarget) {
         if (statusOf(m_header) != kProxyLoginNeeded) return false;
         LoginChallenges offered;
         getChallenges(offered);
+        logChallenges(offered);
         // A method that was set stays, whatever is offered.
         const bool isFree = method.getSize() == 0;
         const StringBuffer* const digest = findProxyDigest(offered);
@@ -279,9 +311,9 @@ bool ConnectExchange::run(bool tlsTarget) {
             m_log.LogInfo("Re-sending with an answer to the Digest challenge...");
             return askWithDigest(*digest);
         }
-        if (hasUser && !isFree) return fail("The proxy refuses the login, or doesn't offer the method that is set.");
+        if (hasUser && !isFree) return false;
         if (offered.has("Basic") && !wantsNtlm) {
-            if (!hasUser) return fail("There is no login name for the proxy.");
+            if (!hasUser) return false;
             m_log.LogInfo("Re-sending with Basic Authorization header...");
             return ask(true) && isOpen();
         }
@@ -311,10 +343,12 @@ bool HttpProxyClient::httpProxyConnect(bool tlsTarget, ZelvaneSocket& socket, co
         return false;
     }
     if (!ZelvaneSocket::checkDestination(host, port, params, log)) return false;
-    if (ConnectExchange(socket, host, port, maxWaitMs, options, params, log).run(tlsTarget)) {
+    ConnectExchange exchange(socket, host, port, maxWaitMs, options, params, log);
+    if (exchange.run(tlsTarget)) {
         log.LogInfo("HTTP proxy connect success");
         return true;
     }
+    exchange.explainRefusal();
     log.LogError("HTTP proxy connect failed");
     socket.ensureSocketClosed();
     return false;

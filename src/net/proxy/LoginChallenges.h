@@ -12,4 +12,9 @@ class LoginChallenges : public ExtPtrArraySb {
     const char* firstOf(const char* scheme, const char* other) const;                  // null when neither is offered
     // What stands behind the scheme, as in the second message of NTLM. Replaces `token`; false when there is none.
     bool getToken(const char* scheme, StringBuffer& token) const;
+    // Replaces `out` by a sentence on why a login fails. `who` offers these, and `method`, which may be empty, is set.
+    void explainFailure(const char* who, bool hasLogin, const char* method, StringBuffer& out) const;
+
+  private:
+    void appendMethods(StringBuffer& out) const;
 };

@@ -31,7 +31,9 @@ static void explainRefusal(const StringBuffer& host, const StringBuffer& fault, 
     const bool isForeign = fault.containsSubstring(" root");
     StringBuffer text("The server's certificate is refused for ");
     text.append(host.getSize() ? host.getString() : "a host without a name");
-    text.append3(" because ", fault.getString(), ": trust ");
+    text.append3(" because ", fault.getString(), ": ");
+    if (fault.containsSubstring("server sends")) text.append("have the server send its whole chain, or ");
+    text.append("trust ");
     if (isForeign) text.append("a private CA by activating its root with ZvTrustedRootsU, or ");
     text.append(
         "this server by its key with TlsPinSet, or go without this check by setting RequireSslCertVerify to "

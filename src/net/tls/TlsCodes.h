@@ -49,6 +49,7 @@ enum class TlsAlert : int {
     kUnsupportedCertificate = 43,
     kCertificateUnknown = 46,
     kIllegalParameter = 47,
+    kUnknownCa = 48,
     kDecodeError = 50,
     kDecryptError = 51,  // also for signatures
     kProtocolVersion = 70,
@@ -56,7 +57,8 @@ enum class TlsAlert : int {
     kInternalError = 80,
     kUserCanceled = 90,
     kNoRenegotiation = 100,
-    kUnsupportedExtension = 110
+    kUnsupportedExtension = 110,
+    kCertificateRequired = 116
 };
 
 enum TlsExtension : unsigned int {

@@ -22,7 +22,7 @@ static SharedCertChain* buildFromPrimary(CertificateHolder* primary, SystemCerts
     owner.m_object = primary;
     if (primary) return buildFrom(primary->getCertPtr(log), repository, log);
     log.LogError("No primary certificate found.");
-    log.LogInfo("None of the certificates came with its private key.");
+    log.LogData("cause", "The certificate comes without its private key, which has to stand beside it.");
     return nullptr;
 }
 

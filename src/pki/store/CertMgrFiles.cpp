@@ -86,5 +86,9 @@ bool CertMgr::importPemFile2(const XString& pemOrPath, const char* password, Cer
     if (importPemText(isFile ? contents.getUtf8() : pemOrPath.getUtf8(), password, primary, isKnown ? log : quiet))
         return true;
     if (isFile) log.LogDataX("path", pemOrPath);
-    return isKnown ? false : failWith(log, "This is neither PEM text nor a file that can be read.");
+    if (isKnown) return false;
+    const bool isPath = pemOrPath.containsSubstringUtf8(".");  // unlike base64
+    if (!isPath) return failWith(log, "This is neither PEM text nor a file that can be read.");
+    contents.loadFileUtf8(pemOrPath.getUtf8(), "utf-8", &log);  // which tells why
+    return false;
 }

@@ -288,6 +288,35 @@ TEST(HttpClient, AnUnknownProxyLoginIsNamed) {
     }
 }
 
+TEST(HttpClient, ARefusalIsExplained) {
+    const struct {
+        const char *answer, *fields, *login, *method, *cause;
+    } cases[] = {
+        {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "", "", "The server wants a login name and a password."},
+        {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "joe", "", "isn't sent unless BasicAuth is true."},
+        {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "joe", "basic", "has refused the login name"},
+        {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "joe", "digest", "that is set, digest, but these: Basic"},
+        {"401 No", "WWW-Authenticate: Digest realm=\"a\", algorithm=\"SHA-256\"\r\n", "joe", "digest",
+         "offers only logins that aren't possible here: Digest with SHA-256"},
+        {"401 No", "WWW-Authenticate: Digest realm=\"a\", nonce=\"b\"\r\n", "joe", "", "has refused the login name"},
+        {"403 No", "", "", "", "403 No, Denied: it's \"x\""},
+    };
+    for (const auto& c : cases) {
+        const ScriptedServer server(serving([&](const string&) {
+            return response(c.answer, c.fields,
+                            "<Error><Code>Denied</Code><Message>it&apos;s &quot;x&quot;</Message></Error>");
+        }));
+        ClsHttp http;
+        X text;
+        http.put_Login(X(c.login));
+        http.put_Password(X(c.login));
+        http.put_BasicAuth(!strcmp(c.method, "basic"));
+        http.put_DigestAuth(!strcmp(c.method, "digest"));
+        EXPECT_FALSE(http.QuickGetStr(X(server.url()), text, nullptr));
+        EXPECT_TRUE(has(between(lastErrorText(http), "    cause: ", "\r"), c.cause)) << lastErrorText(http);
+    }
+}
+
 TEST(HttpClient, WhatAProxySaysIsNeverTheSitesAnswer) {
     for (const char* refusal : {"403 No", "302 Found", "407 Login", "502 Bad"}) {
         ScriptedServer proxy(serving([&](const string&) {
@@ -353,6 +382,9 @@ TEST(HttpClient, DefaultFieldsAndCookieDocuments) {
     EXPECT_TRUE(first.GetCookieXml(X("127.0.0.1"), xml) && second.SetCookieXml(X("127.0.0.1"), xml));
     EXPECT_TRUE(second.GetCookieXml(X("127.0.0.1"), text) && text.equalsX(xml));
     EXPECT_TRUE(second.QuickGetStr(X(server.url()), text, nullptr) && fieldOf(text.str(), "Cookie") == "s=1");
+    second.put_CookieDir(X(dir.write("file", "")));
+    EXPECT_TRUE(second.QuickGetStr(X(server.url()), text, nullptr));
+    EXPECT_TRUE(has(between(lastErrorText(second), "Success.", ""), "warning: The response's cookies can't be saved"));
 }
 
 TEST(HttpResponseObject, HeaderBodyAndCookies) {

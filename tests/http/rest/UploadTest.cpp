@@ -40,7 +40,7 @@ TEST(UploadPeer, OnlyAWholeGoodResponseIsSuccess) {
         } events;
         EXPECT_EQ(upload->BlockingUpload(&events), test.succeeds) << test.answer;
         EXPECT_EQ(events.last == 100, test.succeeds);
-        EXPECT_EQ(has(upload.log(), "cause: The server has refused the upload: 500 No"), has(test.answer, " 500 "));
+        EXPECT_EQ(has(upload.log(), "cause: The server has answered: 500 No"), has(test.answer, " 500 "));
         EXPECT_EQ(upload->get_UploadSuccess(), test.succeeds);
         EXPECT_EQ(upload.text(&ClsUpload::get_ResponseBodyStr), "é");
         EXPECT_TRUE(

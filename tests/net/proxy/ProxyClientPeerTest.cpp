@@ -53,6 +53,10 @@ TEST_F(ProxyClientPeer, Tinyproxy) {
     }
     EXPECT_FALSE(logged("sesame") || logged("am9lOnNlc2FtZQ"));
     EXPECT_EQ(greetingOf("127.0.0.1", proxy.port(2)), "refused");
+    EXPECT_TRUE(logged("cause: The HTTP proxy can't connect to 127.0.0.1:" + std::to_string(proxy.port(2))));
+    useHttp(proxy.port(), "", "joe", "wrong");
+    EXPECT_EQ(greetingOf("127.0.0.1", destination.port()), "refused");
+    EXPECT_TRUE(logged("cause: The HTTP proxy has refused the login name or the password."));
     useHttp(proxy.port());
     EXPECT_EQ(greetingOf("127.0.0.1", destination.port()), "refused");
     EXPECT_EQ(params.m_connectFailReason, kConnectProxyLoginFailed);

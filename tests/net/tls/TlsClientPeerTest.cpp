@@ -312,17 +312,26 @@ TEST(TlsClientPeer, SaysWhatIsWrongWithTheServer) {
         c.endSending();
         c.readToEnd();
     });
-    PeerServer usual, strict;
-    ASSERT_TRUE(startOpenssl(usual, "-rev") && startOpenssl(strict, "-no_tls1_3 -Verify 1"));
+    PeerServer usual, strict, modern, lone;
+    const TestCert& leaf = ca().ecLeaf();
+    ASSERT_TRUE(
+        startOpenssl(usual, "-rev") && startOpenssl(strict, "-no_tls1_3 -Verify 1") &&
+        startOpenssl(modern, "-tls1_3") &&
+        lone.start("openssl s_server -accept 127.0.0.1:{port} -cert " + leaf.certFile + " -key " + leaf.keyFile));
     const struct {
         int port;
         const char *host, *text;
-    } rows[] = {{mail.port(), "localhost", "receivedText: 220 m"},
-                {usual.port(), "other.test", "certificateNames: localhost"},
-                {strict.port(), "localhost", "asked for a client certificate"}};
+        bool presents = false;
+    } rows[] = {
+        {mail.port(), "localhost", "receivedText: 220 m"},
+        {usual.port(), "other.test", "certificateNames: localhost"},
+        {strict.port(), "localhost", "asked for a client certificate"},
+        {modern.port(), "localhost", "wants TLS 1.3, which isn't possible here with a client certificate", true},
+        {lone.port(), "localhost", "Test Intermediate\" is neither a trusted root nor among the certificates"}};
     for (const auto& row : rows) {
         TlsEnd client;
         client.trust(ca().root());
+        if (row.presents) client.present(leaf);
         EXPECT_FALSE(client.connect(row.port, row.host));
         EXPECT_TRUE(client.logged(row.text)) << client.text();
     }

@@ -110,6 +110,7 @@ class PathSearch {
 };
 
 constexpr char kIssuerNotFound[] = "issuerDN_notFound";
+constexpr char kLeadsNowhere[] = "is neither a trusted root nor among the certificates that the server sends";
 
 bool PathSearch::deadEnd(const char* fault, const char* tag, const ZelvaneX509& cert) {
     if (m_faultTag) return false;
@@ -121,7 +122,11 @@ bool PathSearch::deadEnd(const char* fault, const char* tag, const ZelvaneX509& 
 }
 
 void PathSearch::getFault(StringBuffer& out) const {
-    out.setString(m_isFaultOfIssuer ? "the certificate of an issuer " : "it ");
+    if (m_fault == kLeadsNowhere) {
+        out.append3("the issuer \"", m_faultName.getUtf8(), "\" ");
+    } else {
+        out.setString(m_isFaultOfIssuer ? "the certificate of an issuer " : "it ");
+    }
     out.append(m_fault);
     if (!m_faultTag || strcmp(m_faultTag, kIssuerNotFound) != 0) return;
     if (!ZvSettings::m_trustSystemCaRoots) {
@@ -187,7 +192,8 @@ bool PathSearch::continuesUpwards(const ZelvaneX509& cert) {
     if (isSignedWithBrokenHash(cert)) return deadEnd("is signed with a broken hash", "subjectDN", cert);
     XString issuerDN;
     cert.getDN(false, false, issuerDN, m_quiet);
-    for (const Link& issuer : findIssuers(cert, issuerDN)) {
+    const std::vector<Link> issuers = findIssuers(cert, issuerDN);
+    for (const Link& issuer : issuers) {
         if (isOnPath(*issuer.cert)) continue;
         if (!issuer.cert->mayIssueCertificates(m_quiet)) {
             deadEnd("may not issue others", "subjectDN", *issuer.cert);
@@ -195,7 +201,8 @@ bool PathSearch::continuesUpwards(const ZelvaneX509& cert) {
             return true;
         }
     }
-    return deadEnd("leads to no trusted root", kIssuerNotFound, cert);
+    const bool isServer = !m_acceptableCaDns;
+    return deadEnd(issuers.empty() && isServer ? kLeadsNowhere : "leads to no trusted root", kIssuerNotFound, cert);
 }
 
 // All that have the issuer's name: our roots first, then what the peer sent, then what else is known.

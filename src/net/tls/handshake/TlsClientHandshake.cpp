@@ -7,6 +7,11 @@
 bool TlsClientHandshake::run() {
     m_preMasterSecret.m_secure = true;
     if (!initClientHello()) return fail(TlsAlert::kInternalError, Reason::kInternal, "Failed to build ClientHello");
+    const bool holdsBack13 = m_settings.versions->highest >= kTls13 && !m_keyShare;
+    m_records.explainAlerts(!holdsBack13 ? "The server speaks none of the TLS versions that SslProtocol allows."
+                            : m_settings.ownChain
+                                ? "The server wants TLS 1.3, which isn't possible here with a client certificate."
+                                : "The server wants TLS 1.3, which this connection doesn't offer.");
     if (!sendClientHello("Failed to build ClientHello", "Failed to send ClientHello") ||
         !readServerHello(Reason::kReadServerHello, "Did not receive the ServerHello.")) {
         m_log.LogData("tlsProtocol", m_settings.versions->text);
@@ -189,6 +194,8 @@ bool TlsClientHandshake::checkTlsPinSet() {
 bool TlsClientHandshake::readCertificateRequest() {
     if (!peek()) return false;
     if (!nextIs(TlsMessage::kCertificateRequest)) return true;
+    using ClientCert = TlsRecordLayer::ClientCert;
+    m_records.setClientCert(m_credentials.isEmpty() ? ClientCert::kMissing : ClientCert::kPresented);
     return check(m_certRequest.emplace().parse(take(), m_agreed.version, m_agreed.requestedCaDns.emplace(), m_log),
                  Reason::kReadMessages);
 }

@@ -216,6 +216,23 @@ TlsRecordLayer::Arrival TlsRecordLayer::dispatch(TlsContent type, TlsBytes conte
     return m_dropChangeCipherSpec ? bringsNothing(call) : Arrival::kChangeCipherSpec;
 }
 
+void TlsRecordLayer::logFatalAlert(TlsAlert alert, const char* meaning, LogBase& log) const {
+    const bool isOfCertificate =
+        (alert >= TlsAlert::kNoCertificate && alert <= TlsAlert::kUnknownCa && alert != TlsAlert::kIllegalParameter) ||
+        alert == TlsAlert::kCertificateRequired;
+    if (alert == TlsAlert::kProtocolVersion && m_versionRefusal) {
+        log.LogData("cause", m_versionRefusal);
+    } else if (m_clientCert == ClientCert::kMissing && (isOfCertificate || alert == TlsAlert::kHandshakeFailure)) {
+        log.LogData("cause", "The server wants a client certificate, and none is set.");
+    } else {
+        StringBuffer cause(m_clientCert == ClientCert::kPresented && isOfCertificate
+                               ? "The server refuses the client certificate: "
+                               : "The other side has broken off TLS: ");
+        cause.append(meaning ? meaning : "it gives no known reason");
+        log.LogDataSb("cause", cause);
+    }
+}
+
 TlsRecordLayer::Arrival TlsRecordLayer::processAlert(TlsBytes content, TlsCall& call) {
     if (content.size != 2) return refuse(TlsAlert::kDecodeError, "Invalid TLS alert.", call);
     const auto alert = static_cast<TlsAlert>(content.data[1]);
@@ -223,9 +240,7 @@ TlsRecordLayer::Arrival TlsRecordLayer::processAlert(TlsBytes content, TlsCall& 
     const bool isFatal = m_version == kTls13 ? alert != TlsAlert::kCloseNotify && alert != TlsAlert::kUserCanceled
                                              : content.data[0] == kFatal;
     if (isFatal) {
-        StringBuffer cause("The other side has broken off TLS: ");
-        cause.append(meaning ? meaning : "it gives no known reason");
-        call.log.LogDataSb("cause", cause);
+        logFatalAlert(alert, meaning, call.log);
         return refuse(TlsAlert::kNone, "Closing connection in response to fatal SSL/TLS alert.", call);
     }
     if (alert == TlsAlert::kCloseNotify) {

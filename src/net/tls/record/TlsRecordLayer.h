@@ -78,6 +78,14 @@ class TlsRecordLayer {
     bool installOutgoingSecret(const Tls13Secret& secret, const TlsCall& call);
     bool processKeyUpdate(TlsBytes body, const TlsCall& call);
     void setVersion(unsigned int version) { m_version = version; }
+    // For what an alert means to a client: the text for one about the version, a literal, and what became of his own
+    // certificate.
+    enum class ClientCert { kNotAskedFor, kMissing, kPresented };
+    void explainAlerts(const char* versionRefusal) {
+        m_versionRefusal = versionRefusal;
+        m_clientCert = ClientCert::kNotAskedFor;
+    }
+    void setClientCert(ClientCert cert) { m_clientCert = cert; }
     void setDropChangeCipherSpec(bool drop) { m_dropChangeCipherSpec = drop; }
     void setMostContent(unsigned int size) { m_mostContent = size; }  // of the protected records that we send
     void releaseBuffers();
@@ -92,6 +100,7 @@ class TlsRecordLayer {
     bool noteReadFailure(const char* error, const TlsCall& call);
     Arrival dispatch(TlsContent type, TlsBytes content, TlsCall& call);
     Arrival processAlert(TlsBytes content, TlsCall& call);
+    void logFatalAlert(TlsAlert alert, const char* meaning, LogBase& log) const;
     Arrival bringsNothing(TlsCall& call) { return countFruitless(call) ? Arrival::kNothing : Arrival::kFailure; }
 
     bool checkWritable(const TlsCall& call) const;
@@ -112,6 +121,8 @@ class TlsRecordLayer {
     DataBuffer m_messages;  // the content of handshake records
     unsigned int m_messagesTaken = 0;
     bool m_dropChangeCipherSpec = false;
+    const char* m_versionRefusal = nullptr;
+    ClientCert m_clientCert = ClientCert::kNotAskedFor;
 
     // The writer's.
     std::unique_ptr<TlsSecurityParams> m_writeParams;
