@@ -158,18 +158,13 @@ int ClsJsonArray::TypeAt(int index) {
 bool ClsJsonArray::DateAt(int index, ClsDateTime& out) {
     MethodCall call(*this, "DateAt");
     StringBuffer text;
-    if (!sbAt(index, text)) return notFoundAt(m_log, "value", index);
-    return out.loadAnyFormat(true, text) || failWith(m_log, "The value is no date.");
+    return sbAt(index, text) ? readDate(text, out) : notFoundAt(m_log, "value", index);
 }
 
 bool ClsJsonArray::DtAt(int index, bool local, ClsDtObj& out) {
     MethodCall call(*this, "DtAt");
     StringBuffer text;
-    ZelvaneSysTime time;
-    if (!sbAt(index, text)) return notFoundAt(m_log, "value", index);
-    if (!time.loadAnyFormat(local, text)) return failWith(m_log, "The value is no date.");
-    ClsDateTime::sysTimeToDtObj(time, local, out);
-    return true;
+    return sbAt(index, text) ? readDt(text, local, out) : notFoundAt(m_log, "value", index);
 }
 
 ClsJsonObject* ClsJsonArray::ObjectAt(int index) {

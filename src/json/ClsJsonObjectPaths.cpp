@@ -19,8 +19,18 @@ _zvJsonPath ClsJsonObject::pathFinder(_zvJsonDoc& doc, LogBase& log) const {
 
 // ---- Reading, for engines ----
 
+static constexpr char kNoArray[] = "Path did not end at a JSON array.";
+
 static bool hasNode(const _zvJsonLock& json, LogBase& log) {
     return json.m_node || failWith(log, "The JSON object is empty.");
+}
+
+static bool failAt(const _zvJsonValue& value, const char* message, LogBase& log) {
+    log.LogError(message);
+    log.LogData("cause", value.kind() == _zvJsonValue::kObject  ? "The path leads to an object."
+                         : value.kind() == _zvJsonValue::kArray ? "The path leads to an array."
+                                                                : "The path leads to a single value.");
+    return false;
 }
 
 bool ClsJsonObject::hasMember(const char* path, LogBase& log) {
@@ -39,8 +49,7 @@ bool ClsJsonObject::sbOfPathUtf8_inOut(const char* path, StringBuffer& out, LogB
         return false;
     }
     if (place.value().kind() != _zvJsonValue::kObject) return json.m_doc->appendText(place.value(), out);
-    log.LogError("Path did not end at a JSON value (3)");
-    return false;
+    return failAt(place.value(), "Path did not end at a JSON value (3)", log);
 }
 
 bool ClsJsonObject::sbOfPathUtf8(const char* path, StringBuffer& out, LogBase& log) {
@@ -79,7 +88,7 @@ int ClsJsonObject::sizeOfArray(const char* path, LogBase& log) {
     }
     const _zvJsonValue& value = place.value();
     if (value.kind() == _zvJsonValue::kArray) return value.node() ? static_cast<int>(value.node()->m_count) : 0;
-    if (value.kind() == _zvJsonValue::kObject) log.LogError("Path did not end at a JSON array.");
+    failAt(value, kNoArray, log);
     return -1;
 }
 
@@ -95,7 +104,7 @@ ClsJsonObject* ClsJsonObject::objectOf(const char* path, LogBase& log) {
     if (place.value().kind() == _zvJsonValue::kObject) {
         return handleOn<ClsJsonObject>(json.m_doc, json.m_doc->nodeOf(place.value()));
     }
-    log.LogError("Path did not end at a JSON object.");
+    failAt(place.value(), "Path did not end at a JSON object.", log);
     return nullptr;
 }
 
@@ -106,7 +115,7 @@ _zvJsonNode* ClsJsonObject::navigateToArray(const _zvJsonLock& json, const char*
         place.value().kind() == _zvJsonValue::kArray) {
         return json.m_doc->nodeOf(place.value());
     }
-    log.LogError("Path did not end at a JSON array.");
+    log.LogError(kNoArray);
     return nullptr;
 }
 
@@ -175,9 +184,10 @@ ClsJsonArray* ClsJsonObject::ArrayOf(const XString& path) {
     if (hasNode(json, m_log) &&
         pathFinder(*json.m_doc, m_log).navigate(json.m_node, FullPath(*this, path), _zvJsonPath::kNothing, place)) {
         _zvJsonValue& value = place.value();
-        const bool isArray = value.kind() == _zvJsonValue::kArray;
-        if (!isArray) m_log.LogError("Path did not end at a JSON array.");
-        if (isArray) array = newArray(json.m_doc, json.m_doc->nodeOf(value));
+        if (value.kind() == _zvJsonValue::kArray)
+            array = newArray(json.m_doc, json.m_doc->nodeOf(value));
+        else
+            failAt(value, kNoArray, m_log);
     }
     return call.ends(array);
 }
@@ -186,17 +196,13 @@ bool ClsJsonObject::DateOf(const XString& path, ClsDateTime& out) {
     MethodCall call(*this, "DateOf");
     StringBuffer text;
     if (!sbOfPath(path, text, m_log)) return failWith(m_log, "Invalid path.");
-    return out.loadAnyFormat(true, text) || failWith(m_log, "The value is no date.");
+    return readDate(text, out);
 }
 
 bool ClsJsonObject::DtOf(const XString& path, bool local, ClsDtObj& out) {
     MethodCall call(*this, "DtOf");
     StringBuffer text;
-    ZelvaneSysTime time;
-    if (!sbOfPath(path, text, m_log)) return false;
-    if (!time.loadAnyFormat(local, text)) return failWith(m_log, "The value is no date.");
-    ClsDateTime::sysTimeToDtObj(time, local, out);
-    return true;
+    return sbOfPath(path, text, m_log) && readDt(text, local, out);
 }
 
 bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBinData& out) {
@@ -226,8 +232,7 @@ bool ClsJsonObject::setOf(const char* path, const char* text, bool isString, Log
         return true;
     }
     json.m_doc->release(value);
-    if (found) log.LogError("Path did not end at a JSON value (1)");
-    return false;
+    return found && failAt(place.value(), "Path did not end at a JSON value (1)", log);
 }
 
 bool ClsJsonObject::updateString(const char* path, const char* value, LogBase& log) {
@@ -321,8 +326,7 @@ bool ClsJsonObject::updateContainer(const char* method, const XString& path, boo
         json.m_doc->setValue(place.node, place.index, _zvJsonDoc::makeEmpty(object));
         return true;
     }
-    if (!object) m_log.LogError("Path did not end at a JSON value (4)");
-    return object;
+    return object || failAt(place.value(), "Path did not end at a JSON value (4)", m_log);
 }
 
 bool ClsJsonObject::UpdateNewArray(const XString& path) { return updateContainer("UpdateNewArray", path, false); }

@@ -1,9 +1,13 @@
 #include "json/JsonHandle.h"
 
+#include <cstdlib>
+#include <cstring>
+
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
+#include "objects/ClsDateTime.h"
 
 int JsonHandle::get_Size() const {
     CritSecExitor lock(this);
@@ -40,4 +44,28 @@ bool JsonHandle::IsNullAt(int index) {
     MethodCall call(*this, "IsNullAt");
     StringBuffer text;
     return sbAt(index, text) && text.equalsIgnoreCase("null");
+}
+
+// ---- Dates ----
+
+// The reader of dates takes an empty text for 0, and any number for seconds: in milliseconds, as JavaScript has them,
+// it would be a time in thousands of years.
+static bool mayBeDate(const StringBuffer& value) {
+    constexpr long long kEndOf9999 = 253402300799;
+    const char* const text = value.getString();
+    const bool isNumber = strspn(text, "0123456789.") == value.getSize();
+    return value.getSize() && !(isNumber && strtoll(text, nullptr, 10) > kEndOf9999);
+}
+
+static constexpr char kNoDate[] = "The value is no date.";
+
+bool JsonHandle::readDate(const StringBuffer& value, ClsDateTime& out) {
+    return (mayBeDate(value) && out.loadAnyFormat(true, value)) || failWith(m_log, kNoDate);
+}
+
+bool JsonHandle::readDt(const StringBuffer& value, bool local, ClsDtObj& out) {
+    ZelvaneSysTime time;
+    if (!mayBeDate(value) || !time.loadAnyFormat(local, value)) return failWith(m_log, kNoDate);
+    ClsDateTime::sysTimeToDtObj(time, local, out);
+    return true;
 }

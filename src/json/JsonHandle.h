@@ -3,6 +3,9 @@
 #include "core/base/ClsBase.h"
 #include "json/_clsJsonMixin.h"
 
+class ClsDateTime;
+class ClsDtObj;
+
 // What applications read alike from JSON objects and JSON arrays: the values by index, whatever their type.
 class JsonHandle : public ClsBase, public _clsJsonMixin {
   public:
@@ -17,6 +20,10 @@ class JsonHandle : public ClsBase, public _clsJsonMixin {
 
   protected:
     bool sbAt(int index, StringBuffer& out) const;  // takes the document's lock; the object's own is held
+
+    // The log says it when a value is no date.
+    bool readDate(const StringBuffer& value, ClsDateTime& out);
+    bool readDt(const StringBuffer& value, bool local, ClsDtObj& out);
 
     // A new handle on a node of a document whose lock is held. Null without a node, or when memory is short.
     template <class Handle>

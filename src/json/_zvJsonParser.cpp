@@ -121,10 +121,10 @@ const char* findByte(const char* p, const char* end, char c) {
     return static_cast<const char*>(memchr(p, c, static_cast<size_t>(end - p)));
 }
 
-// The next byte that is neither a blank, nor a comma, nor in a comment; or the end.
-const char* skipNothing(const char* p, const char* end) {
+// The next byte that neither separates nor is in a comment, which configuration files have; or the end.
+const char* skipNothing(const char* p, const char* end, bool (&separates)(char) = separatesMembers) {
     while (p < end) {
-        if (separatesMembers(*p)) {
+        if (separates(*p)) {
             ++p;
             continue;
         }
@@ -133,7 +133,7 @@ const char* skipNothing(const char* p, const char* end) {
         const void* const last = isLine    ? memchr(p, '\n', static_cast<size_t>(end - p))
                                  : isBlock ? findBytes(p, static_cast<size_t>(end - p), "*/", 2)
                                            : nullptr;
-        if (!last) return p;
+        if (!last) return isLine ? end : p;
         p = static_cast<const char*>(last) + (isLine ? 1 : 2);
     }
     return p;
@@ -145,9 +145,10 @@ void _zvJsonParser::passOver(const char* p, const char* end) {
     if (!m_doc.m_hasPassedOver && skipNothing(p, end) < end) m_doc.m_hasPassedOver = m_doc.m_hasLosses = true;
 }
 
-// From something that can't stand between members to the next name's quote, to the closing brace, or to the end.
+// From something that can't stand between members to the next name's quote, to the closing brace, or to the end. What a
+// comment has is no member.
 const char* _zvJsonParser::nextMember(const char* p) {
-    const char* const oddity = p;
+    const char* const oddity = p = skipNothing(p, m_end);
     while (p < m_end && *p != '"' && *p != '}') ++p;
     passOver(oddity, p);
     return p;
@@ -281,11 +282,12 @@ const char* _zvJsonParser::readVariable(const char* p, const uint64_t& name, uin
 
 __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::walk(_zvJsonNode* target) {
     const char *const end = m_end, *const roomyEnd = m_roomyEnd;
-    const char* p = findByte(m_text, end, '{');
+    const bool hasMark = end - m_text >= 3 && !memcmp(m_text, "\xef\xbb\xbf", 3);
+    const char* const first = skipNothing(m_text + (hasMark ? 3 : 0), end);
+    const char* p = findByte(first, end, '{');
     if (!p) return _zvJsonDoc::kNoObject;
     m_doc.m_hasPassedOver = false;
-    const bool hasMark = p - m_text >= 3 && !memcmp(m_text, "\xef\xbb\xbf", 3);
-    passOver(m_text + (hasMark ? 3 : 0), p);
+    passOver(first, p);
     ++p;
 
     // The values of a container that is still open lie behind its own place, which says meanwhile where the container
@@ -332,10 +334,12 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
                 ++p;
                 if (p < end && *p != ':' && !(p = nextColon(p))) return _zvJsonDoc::kNoColon;
                 for (++p; p < end && isBlank(*p);) ++p;
+                if (p < end && *p == '/') p = skipNothing(p, end, isBlank);
                 if (p >= end) break;
             }
         } else {
             while (p < end && (isBlank(*p) || *p == ',' || *p == '|')) ++p;
+            if (p < end && *p == '/') p = skipNothing(p, end);
             if (p >= end) break;
             closes = *p == ']' || *p == '}';
         }

@@ -124,8 +124,10 @@ bool _zvJsonPath::navigate(_zvJsonNode* object, const char* path, Create create,
         bool atMember = out.node->isObject();
         const char* step = path;
         if (!(atMember ? memberStep(path, create, out) : elementStep(path, create, out))) return false;
-        // A member whose text was cut off has no value to read.
-        if (!*path) return create != kNothing || out.value().kind() != _zvJsonValue::kNone;
+        if (!*path) {
+            if (create != kNothing || out.value().kind() != _zvJsonValue::kNone) return true;
+            return fail("The JSON that was loaded ended within this member.", nullptr, "jsonPath2", step);
+        }
 
         _zvJsonValue& value = out.value();
         bool wantsMember = *path == m_delimiter;

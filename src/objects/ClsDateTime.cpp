@@ -84,16 +84,22 @@ bool ClsDateTime::SetFromUnixTime(bool local, int seconds) {
     return SetFromUnixTime64(local, static_cast<unsigned int>(seconds));
 }
 
-bool ClsDateTime::SetFromUnixTime64(bool local, long long seconds) {
+void ClsDateTime::setSeconds(bool local, long long seconds) {
     CritSecExitor lock(this);
     m_sysTime.fromUnixTime(local, seconds);
+}
+
+// Whoever gives more has mostly counted milliseconds.
+bool ClsDateTime::SetFromUnixTime64(bool local, long long seconds) {
+    constexpr long long kYear1 = -62135596800, kEndOf9999 = 253402300799;
+    if (seconds < kYear1 || seconds > kEndOf9999) return false;
+    setSeconds(local, seconds);
     return true;
 }
 
 bool ClsDateTime::SetFromUnixTimeDbl(bool local, double seconds) {
     constexpr double kLimit = 9e18;  // what a number of 64 bits holds
-    if (!(seconds > -kLimit)) seconds = -kLimit;
-    return SetFromUnixTime64(local, static_cast<long long>(std::min(seconds, kLimit)));
+    return seconds > -kLimit && seconds < kLimit && SetFromUnixTime64(local, static_cast<long long>(seconds));
 }
 
 bool ClsDateTime::SetFromNtpTime(int seconds) {
@@ -104,13 +110,15 @@ bool ClsDateTime::SetFromNtpTime(int seconds) {
 bool ClsDateTime::SetFromFileTime(bool local, const _FILETIME& t) {
     ZelvaneFileTime value;
     value.fromFILETIME(t);
-    return SetFromUnixTime64(local, value.toUnixTime64());
+    setSeconds(local, value.toUnixTime64());
+    return true;
 }
 
 bool ClsDateTime::SetFromDateTimeTicks(bool local, long long ticks) {
     ZelvaneFileTime value;
     value.fromDateTimeTicks(ticks);
-    return SetFromUnixTime64(local, value.toUnixTime64());
+    setSeconds(local, value.toUnixTime64());
+    return true;
 }
 
 long long ClsDateTime::GetAsUnixTime64(bool local) const {
@@ -183,8 +191,7 @@ void ClsDateTime::GetAsTmStruct(bool local, tm& out) const {
 
 bool ClsDateTime::SetFromOleDate(bool local, double date) {
     CritSecExitor lock(this);
-    m_sysTime.fromOleDate(local, date);
-    return true;
+    return m_sysTime.fromOleDate(local, date);
 }
 
 double ClsDateTime::GetAsOleDate(bool local) const {

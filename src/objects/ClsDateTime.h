@@ -32,15 +32,15 @@ class ClsDateTime : public ClsBase {
 
     // ---- Setting ----
     bool SetFromCurrentSystemTime();
-    bool SetFromUnixTime(bool local, int seconds);  // taken as unsigned
-    bool SetFromUnixTime64(bool local, long long seconds);
-    bool SetFromUnixTimeDbl(bool local, double seconds);  // without the fraction
-    bool SetFromNtpTime(int seconds);                     // since 1900, as an unsigned number that has wrapped in 2036
+    bool SetFromUnixTime(bool local, int seconds);          // taken as unsigned
+    bool SetFromUnixTime64(bool local, long long seconds);  // false, and nothing changes, beyond the years 1 to 9999
+    bool SetFromUnixTimeDbl(bool local, double seconds);    // without the fraction
+    bool SetFromNtpTime(int seconds);  // since 1900, as an unsigned number that has wrapped in 2036
     bool SetFromFileTime(bool local, const _FILETIME& t);
     bool SetFromDateTimeTicks(bool local, long long ticks);  // of 100 ns since the year 1
     bool SetFromSystemTime(bool local, const _SYSTEMTIME& t);
     bool SetFromTmStruct(bool local, const tm& t);
-    bool SetFromOleDate(bool local, double date);         // nothing happens outside the range of such dates
+    bool SetFromOleDate(bool local, double date);         // false, and nothing changes, outside their range
     bool SetFromDosDate(bool local, unsigned int value);  // the date's word above the time's
     bool SetFromDosDate2(bool local, unsigned short date, unsigned short time);
     bool SetFromDtObj(const ClsDtObj& record);
@@ -93,6 +93,7 @@ class ClsDateTime : public ClsBase {
     static void sysTimeToDtObj(ZelvaneSysTime& t, bool local, ClsDtObj& out);  // converts t in place
 
   private:
+    void setSeconds(bool local, long long seconds);
     // False, and nothing changes, when there is no such time.
     bool setFromParts(const char* method, const ZelvaneSysTime& t);
     static void convert(ZelvaneSysTime& t, bool local);

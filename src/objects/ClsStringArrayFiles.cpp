@@ -40,11 +40,12 @@ bool ClsStringArray::loadFromSbUtf8(const StringBuffer& text, LogBase& log) {
     return true;
 }
 
-// Characters that can't be converted are left out.
+// Characters that can't be converted are left out, and so are zero bytes.
 bool ClsStringArray::loadBytes(const void* text, unsigned int n, int codePage, LogBase& log) {
     DataBuffer utf8;
     StringBuffer lines;
     convertText(codePage, kUtf8, text, n, utf8, &log);
+    utf8.removeByteValue(0);
     return !utf8.isIncomplete() && lines.takeFromDb(utf8) && loadFromSbUtf8(lines, log);
 }
 

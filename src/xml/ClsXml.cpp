@@ -165,6 +165,7 @@ void ClsXml::warnOfLosses(LogBase& log) const {
     if (document.m_isMadeUp) log.LogError("There is no XML element in what was loaded. The document has an empty one.");
     if (document.m_isCutOff)
         log.LogError("What was loaded ends within its root element. The document has what stands before.");
+    if (document.m_hasRest) log.LogError("What stands behind the root element was left out.");
 }
 
 bool ClsXml::LoadBd(const ClsBinData& bytes, bool trim) {

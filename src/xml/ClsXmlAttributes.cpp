@@ -7,6 +7,10 @@ static bool add(TreeNode& node, const char* name, const char* value) {
     return node.addAttribute2(name, zvStrLen(name), value, zvStrLen(value));
 }
 
+static bool add(TreeNode& node, const char* name, const char* value, LogBase& log) {
+    return isXmlName(name, log) && add(node, name, value);
+}
+
 static bool update(TreeNode& node, const char* name, const char* value) {
     return node.updateAttribute2(name, zvStrLen(name), value, zvStrLen(value));
 }
@@ -20,12 +24,12 @@ bool ClsXml::addAttribute(const char* name, const char* value) {
 
 bool ClsXml::AddAttribute(const XString& name, const XString& value) {
     Call call(*this, "AddAttribute");
-    return call && isXmlText(value, m_log) && add(*call.node(), trimmed(name).getString(), value.getUtf8());
+    return call && isXmlText(value, m_log) && add(*call.node(), trimmed(name).getString(), value.getUtf8(), m_log);
 }
 
 bool ClsXml::AddAttributeInt(const XString& name, int value) {
     Call call(*this, "AddAttributeInt");
-    return call && add(*call.node(), trimmed(name).getString(), decimal(value).getString());
+    return call && add(*call.node(), trimmed(name).getString(), decimal(value).getString(), m_log);
 }
 
 bool ClsXml::updateAttribute(const char* name, const char* value) {
@@ -39,30 +43,29 @@ bool ClsXml::updateAttributeInt(const char* name, int value) {
 
 bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
     Call call(*this, "UpdateAttribute");
-    return call && isXmlText(value, m_log) && add(*call.node(), name.getUtf8(), value.getUtf8());
+    return call && isXmlText(value, m_log) && add(*call.node(), name.getUtf8(), value.getUtf8(), m_log);
 }
 
 bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
     Call call(*this, "UpdateAttributeInt");
-    return call && (!name.isEmpty() || failWith(m_log, "The attribute needs a name.")) &&
-           add(*call.node(), name.getUtf8(), decimal(value).getString());
+    return call && add(*call.node(), name.getUtf8(), decimal(value).getString(), m_log);
 }
 
 bool ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
     Call call(*this, "AddOrUpdateAttribute");
-    return call && isXmlText(value, m_log) && add(*call.node(), name.getUtf8(), value.getUtf8());
+    return call && isXmlText(value, m_log) && add(*call.node(), name.getUtf8(), value.getUtf8(), m_log);
 }
 
 bool ClsXml::AddOrUpdateAttributeI(const XString& name, int value) {
     Call call(*this, "AddOrUpdateAttributeI");
-    return call && add(*call.node(), name.getUtf8(), decimal(value).getString());
+    return call && add(*call.node(), name.getUtf8(), decimal(value).getString(), m_log);
 }
 
 bool ClsXml::AddToAttribute(const XString& name, int value) {
     Call call(*this, "AddToAttribute");
     if (!call) return false;
     const char* number = call->attributeValue(name.getUtf8());
-    return add(*call.node(), name.getUtf8(), sumOf(number, value).getString());
+    return add(*call.node(), name.getUtf8(), sumOf(number, value).getString(), m_log);
 }
 
 bool ClsXml::removeAttribute(const char* name) {

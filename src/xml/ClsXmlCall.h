@@ -130,6 +130,11 @@ inline bool isXmlText(const XString& text, LogBase& log) {
     return false;
 }
 
+// A name loses what may not stand in one: something must be left.
+inline bool isXmlName(const char* name, LogBase& log) {
+    return std::any_of(name, name + strlen(name), isXmlNameByte) || failWith(log, "The attribute needs a name.");
+}
+
 inline const char* asXmlText(const XString& text, StringBuffer& replaced) {
     const char* const utf8 = text.getUtf8();
     const char* const end = utf8 + strlen(utf8);

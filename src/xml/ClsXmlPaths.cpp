@@ -370,7 +370,7 @@ bool ClsXml::updateAttrAt_noLog(const char* tagPath, bool create, const char* na
 
 bool ClsXml::UpdateAttrAt(const XString& tagPath, bool create, const XString& name, const XString& value) {
     Call call(*this, "UpdateAttrAt");
-    if (!call || !isXmlText(value, m_log)) return false;
+    if (!call || !isXmlText(value, m_log) || !isXmlName(name.getUtf8(), m_log)) return false;
     TreeNode* node = withLegalTags(navigatePath(tagPath.getUtf8(), create, nullptr, m_log), m_tree);
     if (!node) logNoElement(tagPath);
     bool ok = node &&

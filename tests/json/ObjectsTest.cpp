@@ -60,11 +60,14 @@ TEST(JsonWithObjects, TablesAndVariables) {
 }
 
 TEST(JsonWithObjects, Dates) {
-    JsonObject json = jsonObject(R"({"d":["2024-03-05T07:08:09Z","no date"]})");
+    JsonObject json = jsonObject(R"({"d":["2024-03-05T07:08:09Z","no date"],"none":["",1709622489123]})");
     JsonArray dates(json->ArrayOf(x("d")));
     auto time = make<ClsDateTime>();
     auto parts = make<ClsDtObj>();
     EXPECT_TRUE(json->DateOf(x("d[0]"), *time));
+    EXPECT_EQ(time->GetAsUnixTime64(false), 1709622489);
+    for (const char* path : {"none[0]", "none[1]"})  // the latter in milliseconds
+        EXPECT_FALSE(json->DateOf(x(path), *time) || json->DtOf(x(path), true, *parts)) << path;
     EXPECT_EQ(time->GetAsUnixTime64(false), 1709622489);
     EXPECT_FALSE(json->DateOf(x("d[1]"), *time));
     EXPECT_FALSE(json->DateOf(x("e"), *time));

@@ -26,7 +26,7 @@ TEST(JsonPath, Reads) {
         {R"(a."b.c"[i][j])", "30", nullptr},
         {R"(a."b.c"[Item][Jot])", "30", nullptr},
         {R"(a."b.c"[2])", "[20,30]", nullptr},
-        {R"(a."b.c"[1])", nullptr, "Path did not end at a JSON value (3)"},
+        {R"(a."b.c"[1])", nullptr, "cause: The path leads to an object."},
         {"a. e ", nullptr, "JSON member not found."},
         {R"(a." e ")", "1", nullptr},
         {R"("t\"")", "2", nullptr},
@@ -40,7 +40,7 @@ TEST(JsonPath, Reads) {
         {"a.", nullptr, nullptr},
         {"s[0]", nullptr, "Value expected to be an array."},
         {"e.x", nullptr, "memberName: x"},
-        {"cut", nullptr, nullptr},
+        {"cut", nullptr, "cause: The JSON that was loaded ended within this member."},
         {R"(a."b.c"[k])", nullptr, "index: 9"},
         {R"(a."b.c"[])", nullptr, "index: -1"},
         {R"(a."b.c"[*])", nullptr, "JSON array index out-of-bounds"},
@@ -62,6 +62,7 @@ TEST(JsonPath, Reads) {
     EXPECT_EQ(json->JsonTypeOf(x("cut")), -1);
     EXPECT_EQ(json->SizeOfArray(x(R"(a."b.c")")), 3);
     EXPECT_EQ(json->SizeOfArray(x("s")), -1);
+    EXPECT_NE(errorText(json).find("cause: The path leads to a single value."), std::string::npos);
     EXPECT_EQ(JsonArray(json->ArrayOf(x(R"(a."b.c")")))->get_Size(), 3);
     EXPECT_EQ(JsonObject(json->ObjectOf(x(R"(a."b.c"[1])")))->get_Size(), 1);
     EXPECT_EQ(json->ObjectOf(x("s")), nullptr);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstdlib>
 #include <ctime>
 #include <string>
@@ -179,6 +180,8 @@ TEST(DateTime, Calculates) {
     t.SetFromTimestamp(XString("1899-12-28T18:00:00Z"));
     t.AddDays(5);
     for (const int days : {3000000, INT32_MAX, INT32_MIN}) EXPECT_FALSE(t.AddDays(days));
+    for (const double seconds : {1709622489123.0, 1709622489123456.0, -1e12, 1e30, std::nan("")})
+        EXPECT_FALSE(t.SetFromUnixTimeDbl(false, seconds) || t.SetFromOleDate(false, seconds)) << seconds;
     EXPECT_EQ(timestamp(t, false), "1900-01-02T18:00:00Z");
 
     static const struct {

@@ -239,7 +239,7 @@ TEST(StringArray, ReadsAndWritesLines) {
         std::string bytes;
         const char* charset;  // null: as LoadFromFile finds it
     } files[] = {{"\xC4\xE9\nb", nullptr},
-                 {"\xEF\xBB\xBF\xC3\x84\xC3\xA9\r\nb\n", nullptr},
+                 {std::string("\xEF\xBB\xBF\xC3\x84\0\xC3\xA9\r\nb\n", 12), nullptr},
                  {std::string("\xFE\xFF\0\xC4\0\xE9\0\n\0b", 10), nullptr},
                  {"\xC3\x84\xC3\xA9\nb", "utf-8"}};
     for (const auto& f : files) {

@@ -68,7 +68,7 @@ TEST(StringTable, ReadsItsStrings) {
 TEST(StringTable, KeepsFiles) {
     TempDir dir;
     ClsStringTable table;
-    X path(dir.write("x", "abcdef\n").c_str());
+    X path(dir.write("x", std::string("abc\0def\n", 8)).c_str());  // the zero byte is left out
     EXPECT_TRUE(table.AppendFromFile(4, X("utf-8"), path));
     EXPECT_EQ(linesOf(table), "abc\ndef\n\n");
     EXPECT_FALSE(table.AppendFromFile(1, X("utf-8"), path) || table.AppendFromFile(-1, X("utf-8"), path));

@@ -321,6 +321,22 @@ TEST(ClsXml, ATextThatWasCutOffIsLoadedAndSaidToBe) {
     }
 }
 
+TEST(ClsXml, SaysWhenMoreFollowsTheRoot) {
+    const struct {
+        const char* text;
+        bool isLost;
+    } cases[] = {{"<r/>\n<!-- x --> \n<!-- y -->\n", false},
+                 {"<r><a/></r>", false},
+                 {"<r/><!-- x --><?pi?>", true},
+                 {"<r/><s/>", true},
+                 {"<r><a></a></a><b/></r>", true}};
+    for (const auto& c : cases) {
+        XmlHandle xml(ClsXml::createNewCls());
+        EXPECT_TRUE(xml->LoadXml(X(c.text)));
+        EXPECT_EQ(errorText(*xml).find("behind the root") != std::string::npos, c.isLost) << c.text;
+    }
+}
+
 TEST(ClsXml, FindsTheChildThatItHasMade) {
     XmlHandle xml = load("<r/>");
     for (int i = 0; i < 2; ++i) {
@@ -335,6 +351,9 @@ TEST(ClsXml, FindsTheChildThatItHasMade) {
 TEST(ClsXml, WritesWhatXmlAllows) {
     const X control("a\x01z");
     XmlHandle xml = load("<r/>");
+    for (const char* name : {"", " ", "<>"})
+        EXPECT_FALSE(xml->AddAttribute(X(name), X("b")) || xml->UpdateAttribute(X(name), X("b")) ||
+                     xml->UpdateAttributeInt(X(name), 1) || xml->UpdateAttrAt(X("x"), true, X(name), X("b")));
     EXPECT_FALSE(xml->AppendToContent(control) || xml->AddAttribute(X("a"), control) ||
                  xml->UpdateAttribute(X("a"), control) || xml->UpdateAt(X("x"), true, control) ||
                  XmlHandle(xml->NewChild(X("x"), control)));

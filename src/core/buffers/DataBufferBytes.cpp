@@ -176,7 +176,9 @@ void DataBuffer::replaceChar(unsigned char from, unsigned char to) {
 }
 
 void DataBuffer::removeByteValue(unsigned char b) {
-    if (alive()) m_size = static_cast<unsigned int>(std::remove(m_data, m_data + m_size, b) - m_data);
+    if (!alive() || m_size == 0) return;
+    auto* const first = static_cast<unsigned char*>(memchr(m_data, b, m_size));
+    if (first) m_size = static_cast<unsigned int>(std::remove(first, m_data + m_size, b) - m_data);
 }
 
 bool DataBuffer::exclusiveOr(const DataBuffer& a, const DataBuffer& b) {

@@ -70,6 +70,7 @@ bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* chars
         if (utf8.isIncomplete()) return false;
         bytes.takeData(utf8);
     }
+    bytes.removeByteValue(0);  // most who read the strings would take one for their end
 
     const char* p = reinterpret_cast<const char*>(bytes.getData2());
     const char* end = p + bytes.getSize();

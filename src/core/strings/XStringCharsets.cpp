@@ -51,6 +51,17 @@ bool convert(int from, int to, const void* data, unsigned int n, DataBuffer& out
                         : converter.EncConvert(from, to, bytes, n, out, messages);
 }
 
+// Most who read a text would take a zero byte for its end. From some charsets the converter leaves them out.
+bool getWithoutZeros(const unsigned char* data, unsigned int n, DataBuffer& out) {
+    if (!memchr(data, 0, n)) {
+        out.borrowData(data, n);
+        return true;
+    }
+    const bool ok = out.append(data, n);
+    out.removeByteValue(0);
+    return ok;
+}
+
 void prepareName(const char* charsetName, StringBuffer& name) {
     name.append(charsetName);
     name.trim2();
@@ -91,6 +102,7 @@ bool XString::takeFromEncodingDb(DataBuffer& bytes, const char* charsetName) {
     }
     StringBuffer name;
     prepareName(charsetName, name);
+    if (name.equals("utf-8") || name.equals("ansi")) bytes.removeByteValue(0);
     if (name.equals("utf-8")) return takeFromUtf8Db(bytes);
     if (name.equals("ansi")) {
         const bool isUtf8 = ansiCodePageOf(bytes.getData2(), bytes.getSize()) == kUtf8;
@@ -100,6 +112,7 @@ bool XString::takeFromEncodingDb(DataBuffer& bytes, const char* charsetName) {
     utf8.m_secure = m_secure;
     convert(codePageOf(name.getString(), kUtf8), kUtf8, bytes.getData2(), bytes.getSize(), utf8, nullptr);
     bytes.clear();
+    utf8.removeByteValue(0);
     return !utf8.isIncomplete() && takeFromUtf8Db(utf8);
 }
 
@@ -117,13 +130,19 @@ bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, con
     if (!data || n == 0) return true;
     StringBuffer name;
     prepareName(charsetName, name);
-    const auto* text = reinterpret_cast<const char*>(data);
-    if (name.equalsIgnoreCase("utf-8")) return appendUtf8N(text, n);
-    if (name.equalsIgnoreCase("ansi"))
-        return ansiCodePageOf(data, n) == kUtf8 ? appendUtf8N(text, n) : appendAnsiN(text, n);
+    const bool isAnsi = name.equalsIgnoreCase("ansi");
+    if (isAnsi || name.equalsIgnoreCase("utf-8")) {
+        DataBuffer bytes;
+        bytes.m_secure = m_secure;
+        if (!getWithoutZeros(data, n, bytes)) return false;
+        const auto* const text = reinterpret_cast<const char*>(bytes.getData2());
+        const bool isUtf8 = !isAnsi || ansiCodePageOf(bytes.getData2(), bytes.getSize()) == kUtf8;
+        return isUtf8 ? appendUtf8N(text, bytes.getSize()) : appendAnsiN(text, bytes.getSize());
+    }
     DataBuffer utf8;
     utf8.m_secure = m_secure;
     convert(codePageOf(name.getString(), kUtf8), kUtf8, data, n, utf8, nullptr);
+    utf8.removeByteValue(0);
     return !utf8.isIncomplete() && appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }
 

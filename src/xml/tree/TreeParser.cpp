@@ -68,6 +68,7 @@ TreeNode* TreeParser::parse() {
     }
     m_info->m_isMadeUp = !m_info->m_root;
     m_info->m_isCutOff = isCutOff();
+    m_info->m_hasRest = m_info->m_root && hasRest();
     m_failed |= m_options.refusesCutOff && (m_info->m_isMadeUp || m_info->m_isCutOff);
     if (!m_info->m_root && !m_failed) addElement("empty", {});
     if (!m_failed) return m_info->m_root;
@@ -84,6 +85,16 @@ bool TreeParser::isCutOff() const {
     last.append3("</", m_info->m_root->m_tag, ">");
     const size_t size = last.getSize();
     return static_cast<size_t>(end - m_begin) < size || memcmp(end - size, last.getString(), size) != 0;
+}
+
+// Comments are dropped everywhere.
+bool TreeParser::hasRest() const {
+    const char* p = skipSpaces(m_p, m_end);
+    while (p && xmlIsAt(p, m_end, "<!--")) {
+        p = xmlSkipPast(p, m_end, "-->");
+        if (p) p = skipSpaces(p, m_end);
+    }
+    return p && p != m_end;
 }
 
 // Leaves the cursor behind the "<" of what comes next; false at the end.

@@ -40,6 +40,7 @@ class TreeParser {
     bool readEndTag();
     bool closeElement();
     bool isCutOff() const;
+    bool hasRest() const;
 
     bool readAttributes();  // answers whether the tag ends the element, too
     void readAttribute();

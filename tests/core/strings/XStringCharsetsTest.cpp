@@ -53,6 +53,7 @@ TEST(XStringCharsets, TakesAndAppendsBytesOfACharset) {
     };
     for (const auto& c : cases) {
         DataBuffer bytes;
+        bytes.appendChar('\0');  // is left out
         bytes.appendStr(c.bytes);
         XString x("a");
         EXPECT_TRUE(x.appendFromEncodingDb(bytes, c.charset));
