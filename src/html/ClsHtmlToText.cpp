@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <vector>
 
 #include "core/base/MethodCall.h"
 #include "core/platform/Psdk.h"
@@ -9,6 +10,7 @@
 #include "html/_zvHtmlParse.h"
 #include "html/HtmlCharacters.h"
 #include "html/HtmlTag.h"
+#include "html/HtmlTagType.h"
 #include "html/TextLayout.h"
 #include "xml/tree/TreeNode.h"
 #include "xml/XmlText.h"
@@ -19,23 +21,24 @@ namespace {
 constexpr char kDecodedAmpersand = '\1';
 
 // What an element means for the text.
-enum class Role { kOther, kHidden, kText, kLink, kBreak, kRule, kPre, kBlock, kQuote, kLines, kItem, kRow, kCell };
+enum Role { kText, kLink, kPhrase, kOther, kHidden, kBreak, kRule, kPre, kBlock, kQuote, kLines, kItem, kRow, kCell };
+bool partsWords(Role role) { return role >= kOther; }
 
 Role roleOf(const TreeNode& element) {
     static constexpr struct {
         const char* tag;
         Role role;
-    } kRoles[] = {
-        {"text", Role::kText},     {"a", Role::kLink},        {"p", Role::kBlock},          {"div", Role::kLines},
-        {"li", Role::kItem},       {"td", Role::kCell},       {"th", Role::kCell},          {"tr", Role::kRow},
-        {"br", Role::kBreak},      {"ul", Role::kLines},      {"ol", Role::kLines},         {"dl", Role::kBlock},
-        {"dt", Role::kBlock},      {"dd", Role::kBlock},      {"blockquote", Role::kQuote}, {"pre", Role::kPre},
-        {"hr", Role::kRule},       {"html", Role::kOther},    {"head", Role::kHidden},      {"style", Role::kHidden},
-        {"script", Role::kHidden}, {"comment", Role::kHidden}};
+    } kRoles[] = {{"text", kText},    {"a", kLink},   {"p", kBlock},    {"div", kLines},   {"li", kItem},
+                  {"td", kCell},      {"th", kCell},  {"tr", kRow},     {"br", kBreak},    {"ul", kLines},
+                  {"ol", kLines},     {"dl", kBlock}, {"dt", kBlock},   {"dd", kBlock},    {"blockquote", kQuote},
+                  {"pre", kPre},      {"hr", kRule},  {"html", kOther}, {"head", kHidden}, {"style", kHidden},
+                  {"script", kHidden}};
     const char* const tag = element.getTag();
     for (const auto& known : kRoles)
-        if (*known.tag == *tag && strcmp(known.tag, tag) == 0) return known.role;
-    return *tag == 'h' ? Role::kBlock : Role::kOther;  // headings, "header" among them
+        if (*known.tag == *tag && strcmp(known.tag, tag) == 0)
+            return known.role == kText && element.getFirstChild() ? kOther : known.role;  // that of a picture
+    if (*tag == 'h') return kBlock;  // headings, "header" among them
+    return isPartOfText(tag) ? kPhrase : kOther;
 }
 
 class Renderer : public TreeStream::Reader {
@@ -48,7 +51,6 @@ class Renderer : public TreeStream::Reader {
     StringBuffer* text() { return m_layout.isComplete() && !m_text.isIncomplete() ? &m_layout.text() : nullptr; }
 
   private:
-    static constexpr int kMostDepth = 500;
     static constexpr unsigned int kIndentStep = 4, kMostIndent = 100;  // or deep lists fill the memory with blanks
 
     struct Level {
@@ -56,7 +58,7 @@ class Renderer : public TreeStream::Reader {
         unsigned int start;  // of its text
     };
 
-    void write(const TreeNode& element);
+    void write();
     void writeTarget(const TreeNode& link, unsigned int start);
     bool hasWritten(const char* target, unsigned int start);
     unsigned int indent() const { return std::min(m_indent, +kMostIndent); }
@@ -64,58 +66,49 @@ class Renderer : public TreeStream::Reader {
     TextLayout m_layout;
     const int m_margin;
     const bool m_showsLinks;
-    Level m_levels[kMostDepth + 1];
-    int m_depth = 0;
+    std::vector<Level> m_levels;
     unsigned int m_indent = 0;
     int m_preDepth = 0;
-    bool m_wasTooDeep = false;
-    bool m_endsInWord = false;  // the last thing met was a text without white space at its end
+    bool m_endsInWord = false;  // the last text had no white space at its end, and nothing that parts words came since
     StringBuffer m_text;
 };
 
 bool Renderer::open(TreeNode& element) {
     if (!text()) return false;
-    if (m_depth > kMostDepth) {
-        m_text.setString("[ERROR: Maximum recursion depth exceeded.]");
-        if (!m_wasTooDeep) write(element);
-        m_wasTooDeep = true;
-        return false;
-    }
     const Role role = roleOf(element);
-    if (role == Role::kText) {
+    if (role == kText) {
         m_text.weakClear();
-        if (element.copyDecodeContent(m_text)) write(element);
-    } else if (role != Role::kLink) {
+        if (element.copyDecodeContent(m_text) && m_text.getSize() > 0) write();
+    } else if (partsWords(role)) {
         m_endsInWord = false;
     }
-    if (role == Role::kBreak) m_layout.breakLine();
-    if (role == Role::kBreak || role == Role::kHidden) return false;
+    if (role == kBreak) m_layout.breakLine();
+    if (role == kBreak || role == kHidden) return false;
 
-    m_levels[m_depth++] = {role, m_layout.text().getSize()};
-    if (role == Role::kBlock || role == Role::kQuote) m_layout.ensureBlankLine();
-    if (role == Role::kLines || role == Role::kItem) m_layout.ensureLineEnd();
-    if (role == Role::kItem || role == Role::kQuote) m_indent += kIndentStep;
-    if (role == Role::kPre) ++m_preDepth;
+    m_levels.push_back({role, m_layout.text().getSize()});
+    if (role == kBlock || role == kQuote) m_layout.ensureBlankLine();
+    if (role == kLines || role == kItem) m_layout.ensureLineEnd();
+    if (role == kItem || role == kQuote) m_indent += kIndentStep;
+    if (role == kPre && m_preDepth++ == 0) m_layout.beginPreformatted();
     return true;
 }
 
 void Renderer::close(const TreeNode& element) {
-    const auto [role, start] = m_levels[--m_depth];
-    if (role == Role::kItem || role == Role::kQuote) m_indent -= kIndentStep;
-    if (role == Role::kPre) --m_preDepth;
-    if (role == Role::kBlock || role == Role::kQuote || role == Role::kRow) m_layout.ensureBlankLine();
-    if (role == Role::kLines || role == Role::kItem || role == Role::kCell) m_layout.ensureLineEnd();
-    if (role == Role::kRule) m_layout.drawRule(indent());
-    if (role == Role::kLink && m_showsLinks) writeTarget(element, start);
-    if (role != Role::kText && role != Role::kLink) m_endsInWord = false;
+    const auto [role, start] = m_levels.back();
+    m_levels.pop_back();
+    if (role == kItem || role == kQuote) m_indent -= kIndentStep;
+    if (role == kPre) --m_preDepth;
+    if (role == kBlock || role == kQuote || role == kRow) m_layout.ensureBlankLine();
+    if (role == kLines || role == kItem || role == kCell) m_layout.ensureLineEnd();
+    if (role == kRule) m_layout.drawRule(indent());
+    if (role == kLink && m_showsLinks) writeTarget(element, start);
+    if (partsWords(role)) m_endsInWord = false;
 }
 
-// Elements part words, but for links: at their two ends only the document's own white space does.
-void Renderer::write(const TreeNode& element) {
+// Elements part words, but for links and phrases: at their two ends only the document's own white space does.
+void Renderer::write() {
     if (m_preDepth > 0) return m_layout.writePreformatted(m_text, indent());
-    const TreeNode* const before = element.getPrevSibling() ? element.getPrevSibling() : element.getParent();
-    const bool joins = m_endsInWord && before->tagEquals("a");
-    m_layout.writeRunning(m_text, indent(), joins ? TextLayout::Join::kDirectly : TextLayout::Join::kAfterBlank);
+    m_layout.writeRunning(m_text, indent(), m_endsInWord ? TextLayout::Join::kDirectly : TextLayout::Join::kAfterBlank);
     m_endsInWord = !isXmlSpace(m_text.lastChar());
 }
 
@@ -133,13 +126,15 @@ bool Renderer::hasWritten(const char* target, unsigned int start) {
 
 void Renderer::writeTarget(const TreeNode& link, unsigned int start) {
     static constexpr char kMailto[] = "mailto:";
-    const char* target = link.attributeValue("href");
-    if (!target || !*target) return;
-    if (strncmp(target, kMailto, strlen(kMailto)) == 0) target += strlen(kMailto);
-    if (hasWritten(target, start)) return;
+    const char* const target = link.attributeValue("href");
+    if (!target) return;
+    m_text.setString(target);
+    m_text.trim2();
+    if (m_text.beginsWith(kMailto)) m_text.removeChunk(0, strlen(kMailto));
+    if (m_text.getSize() == 0 || hasWritten(m_text.getString(), start)) return;
 
-    m_text.weakClear();
-    m_text.append3("<", target, m_margin != 0 ? ">\r\n" : ">");
+    m_text.prepend("<");
+    m_text.append(m_margin != 0 ? ">\r\n" : ">");
     if (m_margin != 0) m_layout.trimAndBreakLine();
     if (m_preDepth > 0)
         m_layout.writePreformatted(m_text, indent());
@@ -154,7 +149,9 @@ bool render(const StringBuffer& html, Renderer& renderer, LogBase& log) {
     constexpr int kUtf8 = 65001;
     _zvHtmlParse parser;
     parser.undropTagType("br");
+    parser.undropTagType("center");
     parser.dropTagType("span");
+    parser.dropTagType("comment");
     parser.put_Nbsp(_zvHtmlParse::kAsWritten);
     parser.m_ampersand = kDecodedAmpersand;
     parser.m_decodesPre = false;

@@ -1,5 +1,6 @@
 #include "html/HtmlTagType.h"
 
+#include <cstring>
 #include <initializer_list>
 #include <iterator>
 
@@ -40,6 +41,7 @@ constexpr struct {
     {"emb", T::kEmbed},
     {"em", T::kEm},
     {"fon", T::kFont},
+    {"foreignobject ", T::kCustom},
     {"for", T::kForm},
     {"frames", T::kFrameset},
     {"fram", T::kFrame},
@@ -62,6 +64,8 @@ constexpr struct {
     {"ilay", T::kIlayer},
     {"k", T::kKeygen},
     {"link", T::kLink},
+    {"line ", T::kCustom},
+    {"lineargradient ", T::kCustom},
     {"li", T::kLi},
     {"lab", T::kLabel},
     {"lay", T::kLayer},
@@ -96,6 +100,7 @@ constexpr struct {
     {"sub", T::kSub},
     {"sup", T::kSup},
     {"serv", T::kServer},
+    {"track ", T::kCustom},
     {"tr", T::kTr},
     {"td", T::kTd},
     {"table", T::kTable},
@@ -143,4 +148,22 @@ bool isTextFormatting(HtmlTagType type) {
 
 bool isInline(HtmlTagType type) {
     return type == T::kA || type == T::kSpan || type == T::kPre || (type != T::kS && isTextFormatting(type));
+}
+
+static bool isOneOf(const char* name, std::initializer_list<const char*> others) {
+    for (const char* const other : others)
+        if (*other == *name && strcmp(other, name) == 0) return true;
+    return false;
+}
+
+bool isEmptyHtmlElement(const char* name) {
+    return isOneOf(
+        name, {"area",  "base",    "basefont", "bgsound", "br",   "col",   "embed",  "frame",  "hr",    "image", "img",
+               "input", "isindex", "keygen",   "link",    "meta", "param", "source", "spacer", "track", "wbr"});
+}
+
+bool isPartOfText(const char* name) {
+    return strchr(name, ':') || isOneOf(name, {"abbr", "acronym", "bdi",  "bdo",   "cite", "code", "data",   "del",
+                                               "dfn",  "ins",     "kbd",  "label", "mark", "nobr", "output", "q",
+                                               "rp",   "rt",      "ruby", "samp",  "time", "var",  "wbr"});
 }

@@ -4,9 +4,10 @@
 
 #include "xml/XmlText.h"
 
-static constexpr char kLineEnd[] = "\r\n";
+static constexpr char kLineEnd[] = "\r\n", kBlanks[] = " \t\r\n";
 
 static bool continuesCharacter(char c) { return (c & 0xC0) == 0x80; }
+static bool isAddressCharacter(char c) { return static_cast<signed char>(c) > ' '; }
 
 // ---- Line ends ----
 
@@ -18,6 +19,7 @@ bool TextLayout::endsWith(const char* end) const {
 void TextLayout::newLine() {
     m_out.append(kLineEnd);
     m_settled = m_lineStart = m_out.getSize();
+    m_wholeEnd = 0;
 }
 
 void TextLayout::dropAtEnd(const char* characters) {
@@ -40,7 +42,6 @@ void TextLayout::breakLine() {
 }
 
 void TextLayout::trimAndBreakLine() {
-    static constexpr char kBlanks[] = " \t\r\n";
     dropAtEnd(kBlanks);
     const auto leading = static_cast<unsigned int>(strspn(m_out.getString(), kBlanks));
     if (leading > 0) m_out.removeChunk(0, leading);
@@ -59,20 +60,23 @@ void TextLayout::drawRule(unsigned int indent) {
 
 // ---- Preformatted text ----
 
+void TextLayout::beginPreformatted() {
+    if (m_out.getSize() > 0) ensureLineEnd();
+    m_last = kNewPreformatted;
+}
+
 void TextLayout::writePreformatted(const StringBuffer& text, unsigned int indent) {
-    if (endsWith(kLineEnd)) m_out.appendCharN(' ', indent);
+    const auto lineEndSize = [](const char* p) { return p[0] == '\r' && p[1] == '\n' ? 2 : *p == '\r' || *p == '\n'; };
     const char* p = text.getString();
-    if ((*p == '\r' || *p == '\n') && endsWith(kLineEnd)) m_out.shorten(2);
+    if (m_last == kNewPreformatted && endsWith(kLineEnd)) p += lineEndSize(p);
+    m_last = kPreformatted;
     while (*p) {
         const auto n = static_cast<unsigned int>(strcspn(p, kLineEnd));
+        if (n > 0 && endsWith(kLineEnd)) m_out.appendCharN(' ', indent);
         m_out.appendN(p, n);
         p += n;
-        if (!*p) break;
-        newLine();
-        // Only a line end that is written in full brings indentation.
-        const bool isFull = p[0] == '\r' && p[1] == '\n';
-        if (isFull) m_out.appendCharN(' ', indent);
-        p += isFull ? 2 : 1;
+        if (*p) newLine();
+        p += lineEndSize(p);
     }
 }
 
@@ -108,6 +112,15 @@ void TextLayout::tidy(const StringBuffer& text, Join join) {
     m_piece.addToSize(static_cast<unsigned int>(to - begin));
 }
 
+// Whether m_out ends within an address, or in what touches one.
+bool TextLayout::endsInAddress() const {
+    const char* const text = m_out.getString();
+    const unsigned int first = std::max(m_lineStart, m_wholeEnd);
+    unsigned int word = m_out.getSize();
+    while (word > first && isAddressCharacter(text[word - 1])) --word;
+    return (word > 0 && word == m_wholeEnd) || strstr(text + word, "://") || strstr(text + word, "www.");
+}
+
 // Appends m_piece, broken at the last blank within reach of the margin.
 void TextLayout::wrap(unsigned int indent) {
     const auto margin = static_cast<unsigned int>(m_margin);
@@ -122,9 +135,16 @@ void TextLayout::wrap(unsigned int indent) {
         if (column <= margin || !isComplete()) return;
 
         const unsigned int size = m_out.getSize();
-        const unsigned int reach = std::max(m_textStart + 1, size - std::min(size, margin));
+        const unsigned int reach = std::max({m_textStart + 1, m_wholeEnd, size - std::min(size, margin)});
         unsigned int behindBlank = size;
         while (behindBlank > reach && m_out.charAt(behindBlank - 1) != ' ') --behindBlank;
+        if (behindBlank <= reach && endsInAddress()) {
+            const char* const rest = p;
+            while (p != end && isAddressCharacter(*p)) ++p;
+            m_out.appendN(rest, static_cast<unsigned int>(p - rest));
+            m_wholeEnd = m_out.getSize();
+            continue;  // the next character is beyond the margin, too
+        }
         StringBuffer carried;
         if (behindBlank > reach) {
             m_isComplete = carried.appendN(m_out.getString() + behindBlank, size - behindBlank);
@@ -148,8 +168,14 @@ void TextLayout::settle(unsigned int from) {
 
 void TextLayout::writeRunning(const StringBuffer& text, unsigned int indent, Join join, bool wraps) {
     if (!isComplete()) return;
+    if (m_last != kRunning) {
+        if (strspn(text.getString(), kBlanks) == text.getSize()) return;
+        ensureLineEnd();
+        m_last = kRunning;
+    }
     tidy(text, join);
     m_out.rollback(m_settled);
+    if (m_wholeEnd > m_settled) m_wholeEnd = 0;
     if (m_settled == m_lineStart) {
         m_column = m_lineStart > 0 ? indent : 0;
         m_out.appendCharN(' ', m_column);
@@ -160,5 +186,6 @@ void TextLayout::writeRunning(const StringBuffer& text, unsigned int indent, Joi
         wrap(indent);
     else
         m_out.appendN(m_piece.getString(), m_piece.getSize());
-    if (line == m_lineStart && (wraps || m_margin <= 0)) settle(from);
+    if (line == m_lineStart) settle(from);
+    if (!wraps) m_wholeEnd = m_out.getSize();
 }

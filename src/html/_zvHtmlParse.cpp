@@ -52,8 +52,8 @@ class _zvHtmlParse::Run {
     const char* m_at;
     HtmlNesting m_nesting;
     HtmlReferences m_textReferences, m_valueReferences;
-    HtmlTagType m_lastType = HtmlTagType::kNothing;
-    bool m_partsWords = false;     // a line break was dropped since the last text
+    bool m_keepsBlanks = false;    // behind the last tag
+    bool m_partsWords = false;     // a tag that begins a line was dropped since the last text
     bool m_hasCommentEnds = true;  // or else a text full of "<!--" would be searched again and again
     StringBuffer m_name, m_text, m_value;
 };
@@ -133,10 +133,11 @@ bool _zvHtmlParse::Run::readTag() {
     const bool isInstruction = *name.begin == '?' || *name.begin == '!';
     if (!makeXmlName(name.begin, isInstruction ? 0 : name.size(), m_name)) return false;
 
-    const HtmlTagType type = m_lastType = htmlTagTypeOf(m_name.getString());
+    const HtmlTagType type = htmlTagTypeOf(m_name.getString());
+    m_keepsBlanks = isInline(type) || isPartOfText(m_name.getString());
     const bool isDropped = m_settings.isDropped(type);
-    m_partsWords = m_partsWords || (isDropped && type == HtmlTagType::kBr);
-    if (!m_nesting.meet(type, tag.kind(), isDropped)) return false;
+    m_partsWords = m_partsWords || (isDropped && (type == HtmlTagType::kBr || type == HtmlTagType::kCenter));
+    if (!m_nesting.meet(type, m_name.getString(), tag.kind(), isDropped)) return false;
     if (isDropped || tag.kind() == HtmlTag::kEnd) return true;
 
     TreeNode* element = nullptr;
@@ -144,7 +145,7 @@ bool _zvHtmlParse::Run::readTag() {
         element = TreeNode::createNode(&m_nesting.current(), m_name.getString());
         if (!element || !addAttributes(tag, *element)) return false;
     }
-    if (tag.kind() == HtmlTag::kOpening) m_nesting.enter(type, element);
+    if (tag.kind() == HtmlTag::kOpening) m_nesting.enter(element);
     return true;
 }
 
@@ -195,7 +196,7 @@ bool _zvHtmlParse::Run::readRawContent() {
 
 bool _zvHtmlParse::Run::readText() {
     const char* const start = m_at;
-    if (!isInline(m_lastType))
+    if (!m_keepsBlanks && !m_nesting.isInPre())
         while (isXmlSpace(*m_at)) ++m_at;
     if (*m_at == '<' && (m_nesting.isInScript() || m_nesting.isInStyle())) return true;
     const char* const end = findTextEnd();

@@ -57,8 +57,18 @@ TEST(HtmlParser, Nesting) {
         {"<body><form><div>a</form></div>b</body>c", "body(form(div('a') 'b')) 'c'"},
         {"<div><span>x</div>y", "div(span('x') 'y')"},
         {"<body><div>x</body>y", "body(div('xy'))"},
-        {"<div></i></p><hr>a<button>b</button><div/>c", "div(hr 'a' button 'b' div 'c')"},
-        {"<kbd>a</kbd><video>b</video><header>c", "kbd 'a' video('b') header('c')"},
+        {"<div></i></p><hr>a<button>b</button><div/>c", "div(hr 'a' button('b') div 'c')"},
+        {"<kbd>a</kbd> b<video>c</video><header>d", "kbd('a') ' b' video('c') header('d')"},
+        {"<div><fieldset><legend>a<nobr>b</fieldset>c</div>d", "div(fieldset(legend('a' nobr('b'))) 'c') 'd'"},
+        {"<picture><source a><img></picture><td><video><track></video>b",
+         "picture(source[a=] img) td(video(track) 'b')"},
+        {"<select><option>a<optgroup><option>b<optgroup><option>c</select>d",
+         "select(option('a') optgroup(option('b')) optgroup(option('c'))) 'd'"},
+        {"<table><caption>a<thead><tr><th>b<th>c<tbody><tr><td>d</table>e",
+         "table(caption('a') thead(tr(th('b') th('c'))) tbody(tr(td('d')))) 'e'"},
+        {"<ul><li>a<ol><li>b</ol><li>c<menu><li>d</menu></ul>e", "ul(li('a' ol(li('b'))) li('c' menu(li('d')))) 'e'"},
+        {"<ul><li><table><td></ul></li><li>a</table>b", "ul(li(table(tr(td(li('a')))) 'b'))"},
+        {"<dl><dt>a<dd>b<dl><dt>c<dd>d</dl>e<dt>f</dl>g", "dl(dt('a') dd('b' dl(dt('c') dd('d')) 'e') dt('f')) 'g'"},
     };
     for (const auto& c : cases) EXPECT_EQ(parsed(c[0]), c[1]);
 }
