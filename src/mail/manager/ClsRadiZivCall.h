@@ -31,6 +31,7 @@ class ClsRadiZiv::Call {
           m_monitor(event, object.m_heartbeatMs, object.m_percentDoneScale, 0),
           params(m_monitor.getPm()) {
         object.m_log.clearLastJsonData();
+        object.m_pop3.beginCall();
     }
     ~Call() { m_object.m_pop3.m_progressPerStep = 0; }
 

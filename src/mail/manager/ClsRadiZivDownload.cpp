@@ -12,7 +12,11 @@ using namespace mimetext;
 class ClsRadiZiv::Download {
   public:
     Download(ClsRadiZiv& manager, SocketParams& params)
-        : m_manager(manager), m_pop3(manager.m_pop3), m_params(params), m_log(manager.m_log) {}
+        : m_manager(manager),
+          m_pop3(manager.m_pop3),
+          m_params(params),
+          m_log(manager.m_log),
+          m_hadLostMarks(m_pop3.m_hasLostMarks) {}
 
     bool begin() {
         return m_pop3.popStat(m_params, m_log) &&
@@ -40,6 +44,7 @@ class ClsRadiZiv::Download {
     Pop3& m_pop3;
     SocketParams& m_params;
     LogBase& m_log;
+    const bool m_hadLostMarks;
     std::vector<int> m_msgNums;  // -1 for one that has gone meanwhile
     // By these the work goes on in a new session, where the numbers may be those of other messages.
     std::vector<std::string> m_uidls, m_markedUidls;
@@ -129,6 +134,8 @@ bool ClsRadiZiv::Download::reconnect(size_t from) {
         if (msgNum > 0 && !m_pop3.alreadyMarkedForDelete(msgNum) && !m_pop3.markForDelete(msgNum, m_params, m_log))
             return false;
     }
+    const bool isAnyUnknown = std::count(m_markedUidls.begin(), m_markedUidls.end(), std::string()) > 0;
+    m_pop3.m_hasLostMarks = m_hadLostMarks || isAnyUnknown;
     return true;
 }
 

@@ -81,14 +81,20 @@ bool ClsRadiZiv::VerifyPopLogin(ProgressEvent* event) {
 
 bool ClsRadiZiv::endPopSession(const char* method, bool quits, ProgressEvent* event) {
     Call call(*this, method, event);
+    const bool isKept =
+        !quits || !m_pop3.m_hasLostMarks ||
+        failWith(m_log, "The connection had broken off. What was deleted before that is still on the server.");
+    bool ended = true;
     if (!m_pop3.inTransactionState()) {
         m_log.LogInfo("Not in a POP3 session, therefore there is nothing to end. (this is not an error)");
-        return call.ends(true);
+    } else if (quits) {
+        ended = m_pop3.popQuit(call.params, m_log) || failWith(m_log, "Failed to send QUIT");
+    } else {
+        m_log.LogInfo("Closing POP3 connection.  If an SSH tunnel exists, it remains open.");
+        m_pop3.closePopConnection();
     }
-    if (quits) return call.ends(m_pop3.popQuit(call.params, m_log) || failWith(m_log, "Failed to send QUIT"));
-    m_log.LogInfo("Closing POP3 connection.  If an SSH tunnel exists, it remains open.");
-    m_pop3.closePopConnection();
-    return call.ends(true);
+    m_pop3.m_hasLostMarks = false;
+    return call.ends(ended && isKept);
 }
 
 bool ClsRadiZiv::Pop3EndSession(ProgressEvent* event) { return endPopSession("Pop3EndSession", true, event); }

@@ -48,7 +48,10 @@ void Pop3::closePopConnection() {
 
 bool Pop3::lose(const char* error, SocketParams& params, LogBase& log) {
     if (params.hasAnyError()) params.logSocketResults("pop3", log);
-    if (hasMarkedForDelete()) log.LogError("The messages that were marked for deletion stay on the server.");
+    if (hasMarkedForDelete()) {
+        log.LogError("The messages that were marked for deletion stay on the server.");
+        m_hasLostMarks = m_hasLostMarks || m_hasPromised;
+    }
     closePopConnection();
     return failWith(log, error);
 }
@@ -188,6 +191,7 @@ bool Pop3::rset(SocketParams& params, LogBase& log) {
     StringBuffer line;
     if (!cmdOneLineResponse("RSET", line, params, log)) return false;
     if (hasMarkedForDelete()) forgetMailbox();  // the server has left those out of its lists
+    m_hasLostMarks = false;
     return true;
 }
 

@@ -86,6 +86,9 @@ class Pop3 {
     bool markForDelete(int msgNum, SocketParams& params, LogBase& log);
     bool alreadyMarkedForDelete(int msgNum) const { return m_isMarked.elementAt(msgNum) != 0; }
     bool hasMarkedForDelete() const { return m_numMarked > 0; }
+    // Comes first in each call of the application's: of the marks that stand by then it has heard true.
+    void beginCall() { m_hasPromised = hasMarkedForDelete(); }
+    bool m_hasLostMarks = false;  // a connection broke off with such ones
 
   private:
     static constexpr int kLastMsgNum = 4999999;  // the lists are indexed by what the server says
@@ -130,4 +133,5 @@ class Pop3 {
     ExtPtrArraySb m_uidlsByMsgNum;
     _zvHashMap m_uidlMap;  // to ZelvaneInts
     int m_numMarked = 0;
+    bool m_hasPromised = false;
 };

@@ -226,6 +226,7 @@ for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8'
     EXPECT_EQ(runCommand("python3 " + script + " " + std::to_string(server.imapPort()), &output), 0);
     EXPECT_EQ(output, idsOf(client->Search(Text("NOT SUBJECT b"), true, nullptr)) + "\n" +
                           idsOf(client->Sort(Text("REVERSE SIZE"), Text(""), Text("ALL"), false, nullptr)) + "\n");
+    EXPECT_EQ(idsOf(client->Sort(Text("DATE"), Text("iso-8859-1"), Text("SUBJECT grün"), true, nullptr)), "2");
     const Ref<ClsJsonObject> threads(client->ThreadCmd(Text("REFERENCES"), Text("utf-8"), Text("ALL"), true, nullptr));
     ASSERT_TRUE(threads);
     EXPECT_TRUE(has(got(threads, &ClsJsonObject::Emit), "[1,3]"));
@@ -281,6 +282,29 @@ for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8'
     EXPECT_FALSE(client->SetFlag(4, true, Text("Flagged"), 1, nullptr) || client->Expunge(nullptr));
     EXPECT_FALSE(client.select("missing") || client->Expunge(nullptr));
     EXPECT_EQ(client.text(&ClsImap::get_SelectedMailbox), "");
+}
+
+TEST(SlowImapPeer, AnAttachmentIsSavedAsIfItHadComeWithItsMail) {
+    const std::string part = "--b|Content-Disposition: attachment; filename=a.txt|";
+    Dovecot server;
+    server.deliver(lines("Content-Type: multipart/mixed; boundary=b||--b||letter|" + part + "|first|" + part +
+                         "Content-Transfer-Encoding: x-uuencode||begin 644 x|#86)C|`|end|--b--|"));
+    const ImapClient client(server.imapPort());
+    ASSERT_TRUE(client.open());
+    for (const bool whole : {true, false}) {
+        client->put_AutoDownloadAttachments(whole);
+        const Ref<ClsEmail> email(client->FetchSingle(1, true, nullptr));
+        email->put_OverwriteExisting(false);
+        const TempDir dir;
+        XString names[2];
+        for (int i : {0, 1, 0, 1}) {
+            EXPECT_TRUE(client->FetchAttachment(*email, i, Text(dir.path("")), nullptr));
+            EXPECT_TRUE(client->GetMailAttachFilename(*email, i, names[i]));
+        }
+        EXPECT_STREQ(names[0].getUtf8(), "a.txt");
+        EXPECT_EQ(TempDir::read(dir.path("a.txt")), "first");
+        EXPECT_EQ(TempDir::read(dir.path(names[1].getUtf8())), "abc");
+    }
 }
 
 TEST(SlowImapPeer, AMailThatIsNothingButAnAttachmentHasOne) {

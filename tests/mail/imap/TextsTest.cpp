@@ -78,7 +78,7 @@ TEST(ImapStructure, TellsAttachmentsFromText) {
 
 const std::string kOthers = lines(
     R"-(* LIST (\Noselect \Marked) "/" "a \"b\"/"|* LSUB () NIL {4}|"x\"|* LIST () "/" Entw&APw-rfe|* SEARCH 3 4294967295 1|)-"
-    R"-(* THREAD (2)(3 6 (4 23)(44))|* STATUS "a (MESSAGES 9)" (UNSEEN 1 MESSAGES 12)|* QUOTAROOT INBOX "r\""|)-"
+    R"-(* THREAD (2)(3 6 (4 23)(44))|* STATUS "a (MESSAGES 9)" (UNSEEN 1 MESSAGES 12)|* QUOTAROOT Entw&APw-rfe "r\""|)-"
     R"-(* QUOTA "r\"" (STORAGE 10 512)|* 4 FETCH (UID 9 FLAGS (\Seen a<b))|* 5 EXPUNGE|t OK [APPENDUID 7 8] done|)-");
 
 std::string readEverything(const Response& response) {
@@ -101,7 +101,7 @@ std::string readEverything(const Response& response) {
 TEST(ImapResponses, EachReaderTakesWhatIsItsOwn) {
     EXPECT_EQ(readEverything(Response(kOthers)),
               R"(a "b"[\Noselect \Marked]"x\"[]Entwürfe[] 3 4294967295 1|{"threads":[[2],[3,6,[4,23],[44]]]})"
-              R"(|<status messages="12" unseen="1" />|{"QUOTAROOT":{"mailbox":"INBOX","root":"r\""},)"
+              R"(|<status messages="12" unseen="1" />|{"QUOTAROOT":{"mailbox":"Entwürfe","root":"r\""},)"
               R"("QUOTA":{"root":"r\"","resource":"STORAGE","used":10,"max":512}}|<flags seqnum="4" uid="9">)"
               R"(<flag>\Seen</flag><flag>a&lt;b</flag></flags><expunge>5</expunge>|/7 8)");
 }

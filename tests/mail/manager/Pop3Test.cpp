@@ -64,6 +64,17 @@ TEST(Pop3, OnlyWhatHasComeIsDeleted) {
     }
 }
 
+TEST(Pop3, ADeletionIsNotForgottenWithItsConnection) {
+    ScriptedServer server({mailbox("ab", {{"NOOP", "+OK|…"}}), mailbox("ab")});
+    const Ref<Manager> manager = managerFor(server.port(), "u", "p");
+    ASSERT_TRUE(manager->Pop3BeginSession(nullptr) && manager->DeleteByMsgnum(1, nullptr));
+    manager->Pop3Noop(nullptr);
+    EXPECT_EQ(manager->GetMailboxCount(nullptr), 2);
+    EXPECT_FALSE(manager->Pop3EndSession(nullptr));
+    EXPECT_TRUE(manager->Pop3EndSession(nullptr));
+    EXPECT_FALSE(has(server.receivedInAll(1), "DELE"));
+}
+
 TEST(SlowPop3, AStallEndsTheSessionWithoutDeleting) {
     ScriptedServer server(mailbox("a", {{"RETR 1", "+OK|Subject: a|"}}));
     const Ref<Manager> manager = managerFor(server.port(), "u", "p");

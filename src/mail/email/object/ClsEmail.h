@@ -373,6 +373,8 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     bool getAttachmentString(int index, const XString& charset, bool crlf, XString& out, LogBase& log) const;
     bool saveAttachedFile(int index, const XString& dirPath, LogBase& log);
     static void cleanFilename(StringBuffer& name, bool keepsDirectories);  // of what no file's name may hold
+    // As without OverwriteExisting: `name`, which is clean, becomes the one that was free.
+    static bool saveBesideOthers(const XString& dirPath, StringBuffer& name, const DataBuffer& bytes, LogBase& log);
 
   private:
     using Kind = Email2::RecipientKind;

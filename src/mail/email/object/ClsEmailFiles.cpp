@@ -69,12 +69,13 @@ class ClsEmail::Saver {
         if (m_path.getSize() == 0) m_path.append(".");
     }
 
+    bool openDirectory();
     bool saveAttachment(Email2& attachment);
     bool saveRelatedItem(Email2& item, int index);
+    bool saveUnlessThere(StringBuffer& name, const DataBuffer& bytes);
 
   private:
-    bool openDirectory();
-    bool save(Email2& part, StringBuffer& name, const DataBuffer& bytes);
+    bool save(StringBuffer& name, const DataBuffer& bytes);
     bool place(const StringBuffer& draft, StringBuffer& name);
     bool isOnDisk(const StringBuffer& name, const DataBuffer& bytes);
     static std::string keyOf(const StringBuffer& name);
@@ -122,9 +123,8 @@ bool ClsEmail::Saver::place(const StringBuffer& draft, StringBuffer& name) {
     return failWith(m_log, "Failed to get temporary filename for saving attached file.");
 }
 
-// The part learns the name that it has got.
-bool ClsEmail::Saver::save(Email2& part, StringBuffer& name, const DataBuffer& bytes) {
-    const StringBuffer wanted(name);
+// `name` becomes the one that was free.
+bool ClsEmail::Saver::save(StringBuffer& name, const DataBuffer& bytes) {
     ZelvaneHandle file;
     StringBuffer draft;
     if (!m_dir.createDraft(name.getString(), draft, file, m_log)) return false;
@@ -137,8 +137,18 @@ bool ClsEmail::Saver::save(Email2& part, StringBuffer& name, const DataBuffer& b
         return failWith(m_log, "Failed to write file");
     }
     m_saved.insert(keyOf(name));
-    if (!name.equals(wanted)) rename(part, name);
     m_log.LogDataSb("savedUtf8", name);
+    return true;
+}
+
+bool ClsEmail::Saver::saveUnlessThere(StringBuffer& name, const DataBuffer& bytes) {
+    if (m_overwrites || !isOnDisk(name, bytes)) return save(name, bytes);
+    m_log.LogInfo("File contents are same as file on disk.");
+    ZelvaneSysTime now;
+    now.getCurrentGmt();
+    ZelvaneFileTime time;
+    now.toFileTime_gmt(time);
+    m_dir.setFileTime(name.getString(), time, m_log);
     return true;
 }
 
@@ -160,13 +170,9 @@ bool ClsEmail::Saver::saveAttachment(Email2& attachment) {
         m_log.LogDataSb("modifiedFilenameUtf8", name);
         rename(attachment, name);
     }
-    if (m_overwrites || !isOnDisk(name, *bytes)) return save(attachment, name, *bytes);
-    m_log.LogInfo("File contents are same as file on disk.");
-    ZelvaneSysTime now;
-    now.getCurrentGmt();
-    ZelvaneFileTime time;
-    now.toFileTime_gmt(time);
-    m_dir.setFileTime(name.getString(), time, m_log);
+    const StringBuffer wanted(name);
+    if (!saveUnlessThere(name, *bytes)) return false;
+    if (!name.equals(wanted)) rename(attachment, name);
     return true;
 }
 
@@ -183,7 +189,10 @@ bool ClsEmail::Saver::saveRelatedItem(Email2& item, int index) {
         m_log.LogDataSb("modifiedFilename", name);
         rename(item, name);
     }
-    return save(item, name, item.getNonMultipartBody3());
+    const StringBuffer wanted(name);
+    if (!save(name, item.getNonMultipartBody3())) return false;
+    if (!name.equals(wanted)) rename(item, name);
+    return true;
 }
 
 // ---- The object's members ----
@@ -203,6 +212,11 @@ bool ClsEmail::saveAttachedFile(int index, const XString& dirPath, LogBase& log)
     log.LogDataLong("index", index);
     Email2* attachment = findAttachment(index, log);
     return attachment && Saver(dirPath, common().m_overwriteExisting, log).saveAttachment(*attachment);
+}
+
+bool ClsEmail::saveBesideOthers(const XString& dirPath, StringBuffer& name, const DataBuffer& bytes, LogBase& log) {
+    Saver saver(dirPath, false, log);
+    return saver.openDirectory() && saver.saveUnlessThere(name, bytes);
 }
 
 bool ClsEmail::SaveAttachedFile(int index, const XString& dirPath) {

@@ -336,6 +336,7 @@ bool _zvImap::appendMime(const std::string& arguments, std::string_view mime, co
     m_lastIntermediateResponse.setString(std::string(io.response.entry(io.response.size() - 1)).c_str());
     if (answer == kTagged) {
         io.log.LogDataSb_copyTrim("errorResponse", m_lastIntermediateResponse);
+        io.response.isOK(io.log);
         if (m_lastIntermediateResponse.containsSubstringNoCase("Command received in Invalid state"))
             io.log.LogError(
                 "Check to make sure the session is in the authenticated state.  It may be that the login never "

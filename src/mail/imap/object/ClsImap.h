@@ -243,6 +243,8 @@ class ClsImap : public _clsTls {
 
     bool searchOrSort(Call& call, const std::string& start, const std::string& charset, const XString& criteria,
                       const char* logName);
+    bool sortOrThread(Call& call, const std::string& start, const XString& charset, const XString& criteria,
+                      const char* logName);
     ClsMessageSet* search2(Call& call, const XString& criteria, bool asUids, uint32_t leastId = 0);
 
     bool expectSizeOf(Call& call, const std::string& set, bool isUid);

@@ -1,6 +1,7 @@
 // What an e-mail was fetched without. Where its header says nothing of that, the e-mail itself answers.
 
 #include "core/codings/ContentCoding.h"
+#include "core/codings/Uu.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/streams/EnclosedOutput.h"
@@ -57,6 +58,9 @@ bool decodeMessageBody(const std::string& encoding, DataBuffer& bytes, LogBase& 
     } else if (sameWord(encoding, "quoted-printable")) {
         if (!text.empty() && !ContentCoding().decodeQuotedPrintable(text.data(), bytes.getSize(), decoded))
             return failWith(log, "Failed to decode from quoted-printable.");
+    } else if (sameWord(encoding, "x-uuencode") || sameWord(encoding, "uuencode")) {
+        if (!Uu().uu_decode(StringBuffer(std::string(text).c_str()), decoded))
+            return failWith(log, "Failed to decode from uuencode.");
     } else {
         return true;
     }
@@ -65,11 +69,16 @@ bool decodeMessageBody(const std::string& encoding, DataBuffer& bytes, LogBase& 
 }
 
 // The name is the sender's.
-bool saveInDirectory(const XString& dirPath, const std::string& sendersName, const DataBuffer& bytes, LogBase& log) {
-    StringBuffer name(sendersName.c_str());
+bool saveInDirectory(const XString& dirPath, ClsEmail& email, int index, const DataBuffer& bytes, LogBase& log) {
+    StringBuffer name(ImapFields::readOfAttachment(email, "nm", index).c_str());
     ClsEmail::cleanFilename(name, false);
     if (!isSingleEntryName(name.getString())) name.setString("attachment.dat");
     log.LogDataSb("savingToFile", name);
+    if (!email.get_OverwriteExisting()) {
+        if (!ClsEmail::saveBesideOthers(dirPath, name, bytes, log)) return false;
+        ImapFields::writeNameOfAttachment(email, index, name.getString(), log);
+        return true;
+    }
     EnclosedDir dir;
     EnclosedOutput file(dir, name.getString());
     _zvOutput* const output = dir.open(dirPath.getUtf8(), log) ? file.createForDownload(log) : nullptr;
@@ -161,9 +170,8 @@ bool ClsImap::FetchAttachment(ClsEmail& email, int index, const XString& path, P
         return call.finish(email.saveAttachedFile(index, path, call.log));
     DataBuffer bytes;
     if (!fetchAttachmentToDb(call, email, index, bytes)) return call.finish(false);
-    return call.finish(isDirectory
-                           ? saveInDirectory(path, ImapFields::readOfAttachment(email, "nm", index), bytes, call.log)
-                           : FileSys::writeFileUtf8(path.getUtf8(), bytes, &call.log));
+    return call.finish(isDirectory ? saveInDirectory(path, email, index, bytes, call.log)
+                                   : FileSys::writeFileUtf8(path.getUtf8(), bytes, &call.log));
 }
 
 bool ClsImap::FetchAttachmentBytes(ClsEmail& email, int index, DataBuffer& out, ProgressEvent* event) {

@@ -48,6 +48,13 @@ bool ClsImap::searchOrSort(Call& call, const std::string& start, const std::stri
     return false;
 }
 
+// These always name a charset. It changes when it can't hold the criteria.
+bool ClsImap::sortOrThread(Call& call, const std::string& start, const XString& charset, const XString& criteria,
+                           const char* logName) {
+    const std::string named = charsetArgument(charset), needed = suggestSearchCharset(criteria, named.c_str());
+    return searchOrSort(call, start + " " + (needed.empty() ? named : needed), needed, criteria, logName);
+}
+
 ClsMessageSet* ClsImap::search2(Call& call, const XString& criteria, bool asUids, uint32_t leastId) {
     const std::string charset = suggestSearchCharset(criteria, m_searchCharset.getString());
     ExtIntArray found, ids;
@@ -72,9 +79,9 @@ ClsMessageSet* ClsImap::Sort(const XString& order, const XString& charset, const
     keys.removeCharOccurances(')');
     keys.trim2();
     ExtIntArray ids;
-    const bool ok = searchOrSort(call, withUid(asUids, "SORT (") + keys.getString() + ") " + charsetArgument(charset),
-                                 "", criteria, "imapSortResponse") &&
-                    getSearchMessageSet(call.response, ids);
+    const bool ok =
+        sortOrThread(call, withUid(asUids, "SORT (") + keys.getString() + ")", charset, criteria, "imapSortResponse") &&
+        getSearchMessageSet(call.response, ids);
     return call.finish(setOf(ids, asUids, call.log), ok);
 }
 
@@ -85,8 +92,7 @@ ClsJsonObject* ClsImap::ThreadCmd(const XString& algorithm, const XString& chars
     std::string text;
     const bool ok =
         json &&
-        searchOrSort(call, withUid(asUids, "THREAD ") + algorithm.getUtf8() + " " + charsetArgument(charset), "",
-                     criteria, "threadResponse") &&
+        sortOrThread(call, withUid(asUids, "THREAD ") + algorithm.getUtf8(), charset, criteria, "threadResponse") &&
         (composeThreadsJson(call.response, text) || failWith(call.log, "Malformed THREAD response.")) &&
         json->load(text.data(), static_cast<unsigned int>(text.size()), call.log);
     return call.finish(std::move(json), ok);

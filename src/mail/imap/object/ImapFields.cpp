@@ -129,8 +129,18 @@ std::string ImapFields::read(const ClsEmail& email, const std::string& name) {
     return std::string(trimmedView(value.getString()));
 }
 
+static std::string fieldOfAttachment(const char* what, int index) {
+    return std::string("attach-") + what + "-" + std::to_string(int64_t{index} + 1);
+}
+
 std::string ImapFields::readOfAttachment(const ClsEmail& email, const char* what, int index) {
-    return read(email, std::string("attach-") + what + "-" + std::to_string(int64_t{index} + 1));
+    return read(email, fieldOfAttachment(what, index));
+}
+
+void ImapFields::writeNameOfAttachment(ClsEmail& email, int index, const char* name, LogBase& log) {
+    ImapFields fields;
+    fields.add(fieldOfAttachment("nm", index), name);
+    fields.writeTo(email, log);
 }
 
 bool ImapFields::readId(const ClsEmail& email, ImapMessageRef& message, LogBase& log) {

@@ -33,6 +33,7 @@ class ImapFields {
     // ---- Reading. An e-mail may come from a file, so that nothing is taken on trust. ----
     static std::string read(const ClsEmail& email, const std::string& name);  // empty when it is missing
     static std::string readOfAttachment(const ClsEmail& email, const char* what, int index);
+    static void writeNameOfAttachment(ClsEmail& email, int index, const char* name, LogBase& log);
     static bool readId(const ClsEmail& email, ImapMessageRef& message, LogBase& log);
 
   private:

@@ -47,18 +47,6 @@ bool appendThreads(ImapCursor& cursor, std::string& json) {
     return depth == 0;
 }
 
-std::string quotaMember(ImapCursor& cursor) {
-    std::string mailbox, root, resource;
-    if (cursor.takeUntagged("QUOTAROOT") && cursor.readText(mailbox) && cursor.readText(root))
-        return R"("QUOTAROOT":{"mailbox":)" + asJson(mailbox) + R"(,"root":)" + asJson(root) + "}";
-    if (!cursor.takeUntagged("QUOTA") || !cursor.readText(root) || !cursor.take('(')) return {};
-    uint64_t used = 0, most = 0;
-    if (!cursor.readText(resource) || !parseNumber(cursor.readAtom(), used) || !parseNumber(cursor.readAtom(), most))
-        return R"("QUOTA":{})";
-    return R"("QUOTA":{"root":)" + asJson(root) + R"(,"resource":)" + asJson(resource) + R"(,"used":)" +
-           std::to_string(used) + R"(,"max":)" + std::to_string(most) + "}";
-}
-
 std::string decodedMailboxName(std::string name) {
     if (!name.empty() && name.back() == '/') name.pop_back();
     DataBuffer utf7, utf16;
@@ -68,6 +56,18 @@ std::string decodedMailboxName(std::string name) {
         !text.appendUtf16N_xe(utf16.getData2(), utf16.getSize() / 2))
         return name;
     return text.getUtf8();
+}
+
+std::string quotaMember(ImapCursor& cursor) {
+    std::string mailbox, root, resource;
+    if (cursor.takeUntagged("QUOTAROOT") && cursor.readText(mailbox) && cursor.readText(root))
+        return R"("QUOTAROOT":{"mailbox":)" + asJson(decodedMailboxName(mailbox)) + R"(,"root":)" + asJson(root) + "}";
+    if (!cursor.takeUntagged("QUOTA") || !cursor.readText(root) || !cursor.take('(')) return {};
+    uint64_t used = 0, most = 0;
+    if (!cursor.readText(resource) || !parseNumber(cursor.readAtom(), used) || !parseNumber(cursor.readAtom(), most))
+        return R"("QUOTA":{})";
+    return R"("QUOTA":{"root":)" + asJson(root) + R"(,"resource":)" + asJson(resource) + R"(,"used":)" +
+           std::to_string(used) + R"(,"max":)" + std::to_string(most) + "}";
 }
 
 }  // namespace
