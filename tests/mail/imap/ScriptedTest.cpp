@@ -4,6 +4,7 @@
 
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressEvent.h"
+#include "core/time/ZelvaneSysTime.h"
 #include "http/ntlm/ClsNtlm.h"
 #include "mail/imap/ImapClient.h"
 #include "mail/imap/ImapScript.h"
@@ -100,10 +101,13 @@ TEST(ImapScriptedPeer, NoArgumentBecomesACommand) {
     const ImapClient client(server.port());
     ASSERT_TRUE(client.open());
     const Text evil("a\r\nx DELETE victim"), fine("a");
+    ZelvaneSysTime noSuchDay;
+    noSuchDay.m_year = 2020, noSuchDay.m_month = 2, noSuchDay.m_day = 31;
     EXPECT_FALSE(client->SetFlag(1, true, evil, 1, nullptr) || client->StoreFlags(1, true, Text("a) (b"), 1, nullptr) ||
                  client->SetFlags(*setOf("1"), evil, 1, nullptr) || client->SetQuota(evil, fine, 1, nullptr) ||
                  client->ListMailboxes(evil, fine, nullptr) || client->Search(evil, true, nullptr) ||
                  client->Sort(evil, fine, fine, true, nullptr) || client->ThreadCmd(fine, evil, fine, true, nullptr) ||
+                 client->AppendMimeWithDate(fine, fine, noSuchDay, nullptr) ||
                  client->AppendMimeWithDateStr(fine, fine, Text("Mon, 28 Dec 2026 10:00:00 XYZ"), nullptr));
     EXPECT_EQ(client.ask(&ClsImap::GetQuota, evil), "(false)");
     const Ref<ClsEmail> fromFile = loaded(lines("zvx-imap-uid: 1:*|zvx-imap-isUid: YES||"));

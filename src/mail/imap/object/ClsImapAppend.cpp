@@ -106,6 +106,9 @@ bool ClsImap::AppendMimeWithDate(const XString& mailbox, const XString& mime, co
     local.m_local = true;
     StringBuffer date;
     _zvDateParser::generateDateRFC822(local, date);
+    const bool isGiven = time.m_year != 0;
+    if (ZelvaneSysTime read; isGiven && !read.setFromRfc822String(date.getString(), call.log))
+        return call.finish(false);
     return call.finish(appendText(call, mailbox, mime, {m_appendSeen}, date.getString()));
 }
 
