@@ -213,6 +213,23 @@ TEST(ImapScriptedPeer, ARefusalIsNoEmptyMailboxAndDeletesNoOther) {
     EXPECT_TRUE(client.said("LIST") && !client.said("a.b") && client->Noop(nullptr));
 }
 
+TEST(ImapScriptedPeer, AnOkIsNotTakenForAChangeThatTheServerNeverPromised) {
+    const std::string ok = "@ OK|", found = "* SEARCH 5|@ OK|", none = "* SEARCH|@ OK|";
+    const ScriptedServer server(imapScript({"* OK [CAPABILITY x] hi|", ok, "* OK [PERMANENTFLAGS (\\Seen)]|@ OK|", ok,
+                                            ok, found, ok, none, ok, found, "* 1 EXPUNGE|@ OK|"}));
+    const ImapClient client(server.port());
+    ASSERT_TRUE(client.open());
+    EXPECT_TRUE(client->SetFlag(5, true, Text("seen"), 1, nullptr));
+    EXPECT_FALSE(client->SetFlag(5, true, Text("Flagged"), 1, nullptr));
+    EXPECT_TRUE(client->SetFlag(5, false, Text("Own"), 0, nullptr));
+    EXPECT_FALSE(client->Expunge(nullptr));
+    EXPECT_TRUE(client->Expunge(nullptr));
+    client->Disconnect(nullptr);
+    const std::string sent = server.receivedInAll();
+    for (const char* question : {" SEARCH UID 5 UNFlagged\r\n", " SEARCH 5 KEYWORD Own\r\n", " SEARCH DELETED\r\n"})
+        EXPECT_TRUE(has(sent, question)) << question;
+}
+
 TEST(ImapScriptedPeer, OnlyTheTaggedLineEndsALogin) {
     const Ref<ClsNtlm> ntlm(ClsNtlm::createNewCls());
     ntlm->put_TargetName(Text("server"));

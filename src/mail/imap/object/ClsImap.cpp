@@ -204,6 +204,7 @@ void ClsImap::forgetMailbox() {
     m_mailboxSelected = false;
     m_selectedMailbox.clear();
     m_highestModSeq.clear();
+    m_permanentFlags.clear();
     m_uidNext = m_uidValidity = 0;
 }
 
@@ -429,6 +430,12 @@ bool ClsImap::sendRawCommandInner(Call& call, const XString& command) {
                                                     : "Looks like authentication was NOT successful..");
     }
     return ok;
+}
+
+bool ClsImap::ask(Call& call, const std::string& command, ImapResultSet& answer) {
+    const StringBuffer last(m_imap.m_lastCommand);
+    const bool isOK = m_imap.command(command, {call.params, call.log, answer}) && answer.hasStatus("OK");
+    return m_imap.m_lastCommand.setString(last) && isOK;
 }
 
 bool ClsImap::SendRawCommand(const XString& command, XString& out, ProgressEvent* event) {

@@ -230,6 +230,9 @@ class ClsImap : public _clsTls {
     bool loginX(Call& call, const XString& user, const XString& password);
     bool authenticateNTLM(const ImapLogin& login, const ImapIo& io);
     bool sendRawCommandInner(Call& call, const XString& command);
+    // A question of our own, beside the command that LastResponse is about. True for OK.
+    bool ask(Call& call, const std::string& command, ImapResultSet& answer);
+    bool isAnyMessage(Call& call, const std::string& criteria);
 
     template <class Attempt>
     bool withSeparatorRetries(Call& call, const Paths& paths, Attempt attempt);
@@ -263,6 +266,7 @@ class ClsImap : public _clsTls {
 
     bool fetchFlags_u(Call& call, ImapMessageRef message, ImapFlags& flags);
     bool store(Call& call, const std::string& set, bool isUid, bool add, std::string_view flags);
+    bool changeFlags(Call& call, const std::string& set, bool isUid, bool add, std::string_view flags);
     bool appendText(Call& call, const XString& mailbox, const XString& text, const AppendFlags& flags,
                     const char* date);
     bool appendBytes(Call& call, const XString& mailbox, std::string_view mime, const AppendFlags& flags,
@@ -290,6 +294,7 @@ class ClsImap : public _clsTls {
     bool m_mailboxSelected = false;
     StringBuffer m_selectedMailbox;
     StringBuffer m_highestModSeq;
+    StringBuffer m_permanentFlags;  // "(\Seen \*)": those that the server promises to keep; empty when it hasn't said
     std::atomic<uint32_t> m_uidNext{0};
     std::atomic<uint32_t> m_uidValidity{0};
 

@@ -64,9 +64,7 @@ static bool checkRange(int first, int count, LogBase& log) {
 // number behind it counts as failed.
 bool ClsImap::Batch::wasCut(uint32_t refused) {
     ImapResultSet answer;
-    if (!m_first || !m_call.response.hasStatus("BAD") ||
-        !m_imap.m_imap.fetch("*", false, "(UID)", {m_call.params, m_call.log, answer}))
-        return false;
+    if (!m_first || !m_call.response.hasStatus("BAD") || !m_imap.ask(m_call, "FETCH * (UID)", answer)) return false;
     uint32_t last = 0;
     for (const ImapMsgSummary& summary : parseMultipleSummaries(answer, m_call.log))
         last = std::max(last, summary.seqNum);

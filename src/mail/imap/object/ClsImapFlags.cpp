@@ -41,10 +41,34 @@ bool ClsImap::store(Call& call, const std::string& set, bool isUid, bool add, st
            call.hadNoWarning() && call.isWritable();
 }
 
+// The search key for a message with such a flag, or without.
+static std::string searchKey(const std::string& flag, bool isSet) {
+    if (flag[0] == '\\') return (isSet ? "" : "UN") + flag.substr(1);
+    return (isSet ? "KEYWORD " : "UNKEYWORD ") + flag;
+}
+
+// A server says OK, too, to what it doesn't do, as in a shared mailbox where the user lacks the right. So it is asked
+// about the flags that it doesn't promise to keep.
+bool ClsImap::changeFlags(Call& call, const std::string& set, bool isUid, bool add, std::string_view flags) {
+    if (!store(call, set, isUid, add, flags)) return false;
+    if (m_permanentFlags.getSize() == 0) return true;
+    ImapFlags changed, kept;
+    changed.setFlags(flags);
+    kept.setFlags(m_permanentFlags.getString() + 1);
+    for (const std::string& flag : changed.m_names) {
+        if (kept.isFlagSet(flag) || (flag[0] != '\\' && kept.isFlagSet("\\*"))) continue;
+        if (isAnyMessage(call, withUid(isUid, "") + set + " " + searchKey(flag, !add)))
+            return failWith(call.log,
+                            "The server has said OK, but not changed the flag. Perhaps it knows no such flag, or "
+                            "you lack the right to change it.");
+    }
+    return true;
+}
+
 bool ClsImap::SetFlag(int id, bool isUid, const XString& flag, int value, ProgressEvent* event) {
     Call call(*this, "SetFlag", event);
     return call.finish(call.isValid(call.logged(id, isUid)) && call.ensureSelectedState() &&
-                       store(call, rangeText(id, 1), isUid, value != 0, withBackslash(prepFlagName(flag))));
+                       changeFlags(call, rangeText(id, 1), isUid, value != 0, withBackslash(prepFlagName(flag))));
 }
 
 bool ClsImap::SetFlags(ClsMessageSet& messages, const XString& flag, int value, ProgressEvent* event) {
@@ -53,14 +77,14 @@ bool ClsImap::SetFlags(ClsMessageSet& messages, const XString& flag, int value, 
         call.log.LogInfo("The message set is empty.");
         return call.finish(true);
     }
-    return call.finish(store(call, compactTextOf(messages), messages.get_HasUids(), value != 0,
-                             withBackslash(trimmedView(flag.getUtf8()))));
+    return call.finish(changeFlags(call, compactTextOf(messages), messages.get_HasUids(), value != 0,
+                                   withBackslash(trimmedView(flag.getUtf8()))));
 }
 
 bool ClsImap::StoreFlags(int id, bool isUid, const XString& flags, int value, ProgressEvent* event) {
     Call call(*this, "StoreFlags", event);
     return call.finish(call.isValid(call.logged(id, isUid)) && call.ensureSelectedState() &&
-                       store(call, rangeText(id, 1), isUid, value != 0, flags.getUtf8()));
+                       changeFlags(call, rangeText(id, 1), isUid, value != 0, flags.getUtf8()));
 }
 
 // ---- Of e-mails ----
@@ -73,7 +97,7 @@ bool ClsImap::SetMailFlag(ClsEmail& email, const XString& flag, int value, Progr
         return call.finish(failWith(call.log, "Failed to get UID for email"));
     const std::string name = withBackslash(prepFlagName(flag));
     if (!call.isValid(message) || !call.ensureSelectedState() ||
-        !store(call, std::to_string(message.id), message.isUid, value != 0, name))
+        !changeFlags(call, std::to_string(message.id), message.isUid, value != 0, name))
         return call.finish(false);
 
     ImapFields fields;

@@ -31,9 +31,7 @@ struct ClsImap::Paths {
 // Also when the server doesn't say.
 bool ClsImap::isListed(Call& call, const XString& mailbox) {
     ImapResultSet response;
-    if (!m_imap.command("LIST \"\" " + encodeMailboxName(mailbox.getUtf8()), {call.params, call.log, response}) ||
-        !response.hasStatus("OK"))
-        return true;
+    if (!ask(call, "LIST \"\" " + encodeMailboxName(mailbox.getUtf8()), response)) return true;
     std::vector<ImapMailbox> listed;
     std::string separator;
     processListResult(response, listed, separator);
@@ -97,6 +95,7 @@ bool ClsImap::selectOrExamineMailbox(Call& call, const XString& mailbox, bool ex
     if (const std::string_view modSeq = findResponseCode(call.response, "HIGHESTMODSEQ");
         modSeq.size() <= kMostOfModSeq)
         m_highestModSeq.setString(std::string(modSeq).c_str());
+    m_permanentFlags.setString(std::string(findResponseCode(call.response, "PERMANENTFLAGS")).c_str());
     m_imap.m_numEmailsInMailbox = lastExistsCount(call.response);
     m_imap.m_mailboxExamined = examine;
     m_mailboxSelected = true;
@@ -130,9 +129,19 @@ bool ClsImap::ExpungeAndClose(ProgressEvent* event) {
     return call.finish(closeMailbox(call, "imapExpungeAndCloseResponse"));
 }
 
+static bool hasExpunged(const ImapResultSet& response) {
+    for (int i = 0; i < response.size(); ++i)
+        if (uint32_t number; ImapCursor(response, i).takeUntagged(number, "EXPUNGE")) return true;
+    return false;
+}
+
 bool ClsImap::Expunge(ProgressEvent* event) {
     Call call(*this, "Expunge", event);
-    const bool ok = call.ensureSelectedState() && call.run("EXPUNGE", "imapExpungeResponse") && call.isWritable();
+    const bool ok = call.ensureSelectedState() && call.run("EXPUNGE", "imapExpungeResponse") && call.isWritable() &&
+                    (hasExpunged(call.response) || !isAnyMessage(call, "DELETED") ||
+                     failWith(call.log,
+                              "The server has said OK, but kept messages that are marked as deleted. Perhaps "
+                              "you lack the right to remove them."));
     if (!ok && StringBuffer(std::string(call.response.statusLine()).c_str()).containsSubstringNoCase("invalid state"))
         call.log.LogError(
             "The 'invalid state' error can happen if no mailbox is selected, or if the mailbox was selected for "

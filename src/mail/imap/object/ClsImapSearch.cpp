@@ -66,6 +66,12 @@ ClsMessageSet* ClsImap::search2(Call& call, const XString& criteria, bool asUids
     return call.finish(setOf(ids, asUids, call.log), ok);
 }
 
+bool ClsImap::isAnyMessage(Call& call, const std::string& criteria) {
+    ImapResultSet answer;
+    ExtIntArray ids;
+    return ask(call, "SEARCH " + criteria, answer) && getSearchMessageSet(answer, ids) && ids.getSize() > 0;
+}
+
 ClsMessageSet* ClsImap::Search(const XString& criteria, bool asUids, ProgressEvent* event) {
     Call call(*this, "Search", event);
     return search2(call, criteria, asUids);
