@@ -15,7 +15,7 @@
 #include "core/streams/ReplacingOutput.h"
 #include "objects/ClsBinData.h"
 
-// One write of an archive. Its methods are true when the archive is sound, which it may be without some files.
+// One write of an archive. Its methods are true when that has all it should have; otherwise the target is as it was.
 class ClsZip::Writing {
   public:
     Writing(ClsZip& zip, ProgressEvent* event, LogBase& log)
@@ -29,7 +29,6 @@ class ClsZip::Writing {
     bool toFile(const XString& path);
     bool toMemory(DataBuffer& out);
     bool appendTo(const XString& path);
-    bool isComplete(const char* otherwise) { return m_allIncluded || failWith(m_log, otherwise); }
 
   private:
     // What ends the archive, beside the records of the entries that are written.
@@ -162,6 +161,7 @@ bool ClsZip::Writing::writeZipToOutput(_zvOutput& output, const Ending& ending) 
     ZipEntryWriter writer(m_system, ending.forceZip64, output, m_params, m_log);
     for (unsigned int i = 0; i < numEntries; ++i)
         if (!writeEntry(*m_system.zipEntryAt(i), writer, output)) return false;
+    if (!m_allIncluded) return failWith(m_log, "Some files could not be included in the zip archive...");
 
     ZVZ_EndOfDir2 end = writer.totals();
     end.numEntries += ending.numOlderEntries;
@@ -296,14 +296,11 @@ bool ClsZip::Writing::appendTo(const XString& path) {
 // ---- The object's methods ----
 
 bool ClsZip::writeZip(ProgressEvent* event, LogBase& log) {
-    Writing writing(*this, event, log);
-    return writing.toFile(XString(m_fileName.getUtf8())) &&
-           writing.isComplete("Some files could not be included in the zip archive...");
+    return Writing(*this, event, log).toFile(XString(m_fileName.getUtf8()));
 }
 
 bool ClsZip::writeToMemory(DataBuffer& out, ProgressEvent* event, LogBase& log) {
-    Writing writing(*this, event, log);
-    return writing.toMemory(out) && writing.isComplete("Some files could not be included in the zip");
+    return Writing(*this, event, log).toMemory(out);
 }
 
 bool ClsZip::WriteZip(ProgressEvent* event) {
@@ -334,7 +331,5 @@ bool ClsZip::WriteBd(ClsBinData& out, ProgressEvent* event) {
 
 bool ClsZip::QuickAppend(const XString& path, ProgressEvent* event) {
     Call call(*this, "QuickAppend");
-    Writing writing(*this, event, m_log);
-    return call.result(writing.appendTo(path) &&
-                       writing.isComplete("Some files could not be appended to the zip archive..."));
+    return call.result(Writing(*this, event, m_log).appendTo(path));
 }

@@ -375,8 +375,19 @@ TEST_F(Zips, AFailedWriteLeavesTheOldArchive) {
     encrypt(265);
     EXPECT_FALSE(zip->WriteZip(nullptr));
     zip->put_Encryption(0);
-    EXPECT_TRUE(TempDir::read(path) == old);
+
+    zip->AppendOneFileOrDir(x(temp.write("gone", "x")), false, nullptr);
+    std::filesystem::remove(temp.path("gone"));
+    DataBuffer memory;
+    EXPECT_FALSE(zip->WriteZip(nullptr));
+    EXPECT_FALSE(zip->WriteZipAndClose(nullptr));
+    EXPECT_FALSE(zip->QuickAppend(x(path), nullptr));
+    EXPECT_FALSE(zip->WriteToMemory(memory, nullptr));
+    EXPECT_TRUE(memory.empty() && TempDir::read(path) == old);
+    zip->put_FileName(x(temp.path("other.zip")));
+    EXPECT_FALSE(zip->WriteZip(nullptr));
     EXPECT_EQ(numFiles(temp.dir()), 1);
+    zip->put_UncommonOptions(x("ZipAllowFileNotFound"));
     ASSERT_TRUE(zip->QuickAppend(x(path), nullptr));
     ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
     EXPECT_EQ(content("old") + content("new"), text(1000) + text(2000));
