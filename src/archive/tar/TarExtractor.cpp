@@ -66,10 +66,8 @@ void TarExtractor::toLocal(XString& relative) {
     relative.getUtf8Sb_rw().setString((path.substr(0, root) + m_windowsTree.pathFor(path.substr(root))).c_str());
 }
 
-// A file's own path in the archive, however it is written there.
-std::string TarExtractor::pathOf(const StringBuffer& name) const {
-    XString path;
-    getPath(name, path);
+// One way to write it.
+static std::string withoutDots(const XString& path) {
     std::string parts;
     for (const char* next = path.getUtf8(); *next;) {
         const size_t n = strcspn(next, "/");
@@ -77,6 +75,13 @@ std::string TarExtractor::pathOf(const StringBuffer& name) const {
         next += n + (next[n] == '/');
     }
     return parts;
+}
+
+// A file's own path in the archive.
+std::string TarExtractor::pathOf(const StringBuffer& name) const {
+    XString path;
+    getPath(name, path);
+    return withoutDots(path);
 }
 
 // Without their directories, names can be equal.
@@ -163,7 +168,11 @@ static bool fail(const char* message, const XString& path, LogBase& log) {
 
 bool TarExtractor::createDir(const TarHeader& header, const XString& path, LogBase& log) {
     if (!openDir(log) || !m_dir.createDir(m_name.getUtf8(), log)) return fail("Unable to create directory", path, log);
-    if (header.isDirectory() && header.mode & kRights) m_dir.setDirRights(m_name.getUtf8(), header.mode, log);
+    if (!header.isDirectory()) return true;
+    if (header.mode & kRights) m_dir.setDirRights(m_name.getUtf8(), header.mode, log);
+    ZelvaneFileTime time;
+    time.fromUnixTime64(header.mtime);
+    if (const std::string name = withoutDots(m_name); !name.empty()) m_dir.setDirTime(name.c_str(), time);
     return true;
 }
 

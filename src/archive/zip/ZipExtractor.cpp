@@ -44,14 +44,16 @@ bool ZipExtractor::existsOnDisk(const ZipEntryBase& entry) {
 bool ZipExtractor::isNewer(const ZipEntryBase& entry) {
     FileStatus status;
     const ZipEntryInfo* const info = entry.info();
-    return !info || !getStatus(entry, status) || secondsOf({info->record.date, info->record.time}) > status.modified;
+    return !info || !getStatus(entry, status) || secondsOf(*info) > status.modified;
 }
 
-long long ZipExtractor::secondsOf(ZipEntryBase::DosTime time) {
-    const uint32_t both = uint32_t{time.date} << 16 | time.time;
+// Many archives have the time only as the clock showed it where they were made.
+long long ZipExtractor::secondsOf(const ZipEntryInfo& info) {
+    if (info.utcSeconds) return *info.utcSeconds;
+    const uint32_t both = uint32_t{info.record.date} << 16 | info.record.time;
     if (m_lastSeconds < 0 || both != m_lastDosTime) {
         ZelvaneSysTime local;
-        time.toLocal(local);
+        ZipEntryBase::DosTime{info.record.date, info.record.time}.toLocal(local);
         m_lastDosTime = both;
         m_lastSeconds = local.toUnixTime_gmt64();
     }
@@ -64,8 +66,11 @@ void ZipExtractor::setTime(const ZipEntryBase& entry, const char* name) {
     const ZipEntryInfo* const info = entry.info();
     if (!info || !*name) return;
     ZelvaneFileTime time;
-    time.fromUnixTime64(secondsOf({info->record.date, info->record.time}));
-    m_dir.setFileTime(name, time, m_log);
+    time.fromUnixTime64(secondsOf(*info));
+    if (entry._get_IsDirectory())
+        m_dir.setDirTime(name, time);
+    else
+        m_dir.setFileTime(name, time, m_log);
 }
 
 void ZipExtractor::hideIfHidden(const ZipEntryBase& entry, const std::string& name) const {

@@ -33,7 +33,7 @@ class ZipExtractor {
     Result failedDir(const std::string& name);
     void setTime(const ZipEntryBase& entry, const char* name);
     void hideIfHidden(const ZipEntryBase& entry, const std::string& name) const;
-    long long secondsOf(ZipEntryBase::DosTime time);
+    long long secondsOf(const ZipEntryInfo& info);
 
     ZipSystem& m_system;
     StringBuffer m_path;

@@ -3,9 +3,11 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
-#include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
+#include "core/platform/FileStatus.h"
 #include "core/platform/SystemFiles.h"
 #include "core/strings/XString.h"
+#include "core/time/ZelvaneFileTime.h"
 
 bool EnclosedDir::fail(const char* message, const char* name, LogBase& log) const {
     if (log.isDiscarding()) return false;
@@ -13,6 +15,20 @@ bool EnclosedDir::fail(const char* message, const char* name, LogBase& log) cons
     _zvFilePath::join(m_path.getString(), name, path);
     SystemFiles::logFailure(message, "path", XString(path.getString()), log);
     return false;
+}
+
+void EnclosedDir::setDirTime(const char* name, const ZelvaneFileTime& time) { m_dirTimes[name] = time.toUnixTime64(); }
+
+void EnclosedDir::finishDirTimes() {
+    LogNull log;
+    FileStatus status;
+    ZelvaneFileTime time;
+    for (const auto& [name, seconds] : m_dirTimes) {
+        time.fromUnixTime64(seconds);
+        if (getStatus(name.c_str(), status, log) && status.type == FileStatus::kDirectory)
+            setFileTime(name.c_str(), time, log);
+    }
+    m_dirTimes.clear();
 }
 
 void EnclosedDir::drawDraftName(const char* name, StringBuffer& draft) {

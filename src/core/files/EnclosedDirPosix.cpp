@@ -139,6 +139,7 @@ void EnclosedDir::setDirRights(const char* name, unsigned int mode, LogBase& log
 }
 
 void EnclosedDir::finishDirs() {
+    finishDirTimes();
     LogNull log;
     Descriptor dir;
     struct stat st;

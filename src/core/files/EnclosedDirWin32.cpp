@@ -17,12 +17,13 @@ using Win32::statusOfName;
 
 static constexpr DWORD kNameItself = FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT;
 
-EnclosedDir::~EnclosedDir() = default;
+EnclosedDir::~EnclosedDir() { finishDirTimes(); }
 
 bool EnclosedDir::open(const char* dir, LogBase& log) {
     StringBuffer path(dir);
     path.trim2();
     if (m_top.getSize() > 0 && path.equals(m_path)) return true;
+    finishDirTimes();
     m_path.setString(path);
     m_top.clear();
     const std::wstring top = Win32::longForm(Win32::systemPath(path.getString()));

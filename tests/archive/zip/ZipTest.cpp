@@ -249,6 +249,21 @@ TEST_F(SlowZips, NamesAndRightsSurviveEveryProgram) {
     }
 }
 
+TEST_F(Zips, TimesHoldInOtherTimeZones) {
+    const auto times = [&](const char* dir) { return shell(std::string("cd ") + dir + " && stat -c %Y d d/f | uniq"); };
+    shell("mkdir d && echo >d/f && touch -d @1577880001 d/f d && TZ=Asia/Tokyo zip -qr a.zip d");
+    ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+    EXPECT_EQ(zip->Unzip(x(out), nullptr), 1);
+    EXPECT_EQ(times("out"), "1577880001\n");
+    EXPECT_EQ(zip->UnzipNewer(x(out), nullptr), 0);
+
+    for (Entry entry(zip->FirstEntry()); entry; entry.reset(entry->NextEntry()))
+        entry->put_FileDateTimeStr(x("Fri, 13 Feb 2009 23:31:30 GMT"));
+    ASSERT_TRUE(zip->WriteZipAndClose(nullptr));
+    shell("unzip -q a.zip -d x");
+    EXPECT_EQ(times("x"), "1234567890\n");
+}
+
 TEST_F(Zips, ABackslashIsALetterInNamesOfUnix) {
     std::filesystem::create_directories(temp.path("in"));
     temp.write("in/a\\b", "letter");

@@ -59,10 +59,16 @@ ZipEntryBase::Outcome ZipEntryMapped::_zipFileHeaderAndData(ZipEntryWriter& writ
     if (!checksByTime) copy.record.flags &= ~kHasDescriptor;
     if (m_time) copy.record.date = m_time->date;
     if (m_time && !checksByTime) copy.record.time = m_time->time;
+    // Readers would prefer what these blocks say.
+    const auto drop = [&copy](uint16_t block) {
+        copy.extra = withoutBlock(copy.extra, block);
+        copy.localExtra = withoutBlock(copy.localExtra, block);
+    };
+    if (m_time)
+        for (const uint16_t block : {kUtcBlock, kNtfsBlock, kOldUnixBlock}) drop(block);
     if (m_name) {
         copy.record.flags |= kUtf8;
-        copy.extra = withoutBlock(copy.extra, kUnicodePathBlock);
-        copy.localExtra = withoutBlock(copy.localExtra, kUnicodePathBlock);
+        drop(kUnicodePathBlock);
     }
     const bool isUnchanged = !m_name && !m_time && !((local.fields.flags | m_info.record.flags) & kHasDescriptor);
     MemDataObjSource data;

@@ -28,6 +28,12 @@ void ZipEntryInfo::parseExtraCentralDirFields() {
         if (id == kUnicodePathBlock && data.size() >= 5 &&
             number(&data[1], 4) == ZipCRC::getCRC(rawName.data(), rawName.size()))
             unicodePath = data.substr(5);
+        if (id == kUtcBlock && data.size() >= 5 && (data[0] & 1)) {
+            // The 32 bits are signed, but writers go on when they overflow in 2038.
+            constexpr int kYear2038 = (2038 - 1980) << 9;
+            const auto seconds = static_cast<uint32_t>(number(&data[1], 4));
+            utcSeconds = record.date >= kYear2038 ? int64_t{seconds} : static_cast<int32_t>(seconds);
+        }
         if (id == kAesBlock && data.size() >= 7 && record.method == kAesMethod) {
             hasCrc = number(&data[0], 2) != 2;
             keyBits = data[4] == 3 ? 256 : data[4] == 2 ? 192 : 128;

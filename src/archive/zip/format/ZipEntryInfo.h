@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "archive/zip/format/ZipRecords.h"
 
 // What the central directory says about an entry. Its texts point into the directory's bytes.
@@ -19,6 +21,7 @@ struct ZipEntryInfo {
     std::string_view rawName, extra, comment, unicodePath;
     uint16_t actualMethod = 0;
     uint16_t keyBits = 0;
+    std::optional<int64_t> utcSeconds;  // when it was changed; the record has local time
     bool hasCrc = true;
     bool isSound = false;  // its sizes and its offset are known
 

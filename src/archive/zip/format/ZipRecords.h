@@ -30,7 +30,14 @@ enum Flag : uint16_t {
     kStrongEncryption = 0x40,
     kUtf8 = 0x800
 };
-enum BlockId : uint16_t { kZip64Block = 1, kUnicodePathBlock = 0x7075, kAesBlock = 0x9901 };
+enum BlockId : uint16_t {
+    kZip64Block = 1,
+    kNtfsBlock = 0x000A,  // times, as the next two
+    kUtcBlock = 0x5455,
+    kOldUnixBlock = 0x5855,
+    kUnicodePathBlock = 0x7075,
+    kAesBlock = 0x9901
+};
 enum Encryption { kNoEncryption = 0, kAes = 4, kTraditional = 5 };
 constexpr uint32_t kReadOnlyAttribute = 0x01, kHiddenAttribute = 0x02, kSystemAttribute = 0x04;
 constexpr uint32_t kDirectoryAttribute = 0x10, kArchiveAttribute = 0x20;
