@@ -12,6 +12,5 @@ bool PathFilter::matches(const XString& path, const XString& pattern) const {
 }
 
 bool PathFilter::excludeByMatch(const XString& path) const {
-    return (!m_mustMatch.isEmpty() && !matches(path, m_mustMatch)) ||
-           (!m_mustNotMatch.isEmpty() && matches(path, m_mustNotMatch));
+    return (!m_mustMatch.isEmpty() && !matches(path, m_mustMatch)) || isUnwanted(path);
 }

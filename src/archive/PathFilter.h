@@ -7,6 +7,7 @@
 class PathFilter {
   public:
     bool excludeByMatch(const XString& path) const;
+    bool isUnwanted(const XString& path) const { return !m_mustNotMatch.isEmpty() && matches(path, m_mustNotMatch); }
 
     XString m_mustMatch;
     XString m_mustNotMatch;

@@ -4,9 +4,10 @@
 #include "archive/CompressedOutput.h"
 #include "archive/SizedFile.h"
 #include "archive/tar/ClsTar.h"
-#include "core/base/_clsOwner.h"
 #include "core/base/MethodCall.h"
+#include "core/containers/ExtPtrArraySb.h"
 #include "core/files/_zvFilePath.h"
+#include "core/files/_zvFindFile.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/files/zvFileInfo.h"
@@ -17,7 +18,6 @@
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/ReplacingOutput.h"
 #include "core/time/ZelvaneFileTime.h"
-#include "objects/files/ClsDirTree.h"
 
 // ---- What goes in ----
 
@@ -130,7 +130,8 @@ class ClsTar::Writing {
     XString m_pathMeanwhile;  // where it is written until it is whole
 };
 
-// Calls visit for all that lies below a directory, until that answers false.
+// Calls visit for all that lies below a directory, until that answers false. What is in a directory comes right behind
+// it: who unpacks them gives it its time as soon as an entry lies elsewhere.
 template <class Visit>
 bool ClsTar::Writing::walk(const Source& root, Visit visit) {
     bool missing;
@@ -138,43 +139,51 @@ bool ClsTar::Writing::walk(const Source& root, Visit visit) {
         m_log.LogDataX("dirRoot", root.path);
         return fail("Not a directory.");
     }
-    // The walk would take a directory that can't be read for an empty one.
-    if (!std::unique_ptr<ZelvaneHandle>(FileSys::getReadOnlyFileOrDirHandle(root.path, &m_log))) return false;
-    ClsDirTree* const tree = ClsDirTree::createNewCls();
-    _clsOwner owner;
-    owner.m_object = tree;
-    if (!tree) return false;
-    tree->put_BaseDir(root.path);
-    tree->m_givesBytes = true;
-    tree->logLinksAndDevices(!m_archivePath.isEmpty());  // not while the sizes are added up
-    for (bool more = tree->beginIterate(m_log); more; more = tree->advancePosition(m_log)) {
-        XString path;
-        tree->get_FullPath(path);
-        // An archive in a directory that it is made of doesn't hold itself.
-        if (path.equalsX(m_archivePath))
-            m_log.LogDataX("skippedArchiveItself", path);
-        else if (!path.equalsX(m_pathMeanwhile) && !visit(*tree, path))
-            return false;
+    XString dir, path, name;
+    _zvFilePath::GetFullPathname(root.path, dir);
+    const unsigned int rootLength = dir.getSizeUtf8();
+    const auto below = [rootLength](const XString& found) {
+        const char* const relative = found.getUtf8() + rootLength;
+        return relative + strspn(relative, "/");
+    };
+    ExtPtrArraySb pending;
+    pending.m_ownsObjects = true;
+    bool ok = pending.appendString(dir.getUtf8());
+    while (ok && pending.popX(dir)) {
+        if (dir.getSizeUtf8() > rootLength && !visit(dir, below(dir), true)) return false;
+        _zvFindFile entry;
+        entry.m_logsPassedOver = !m_archivePath.isEmpty();  // not while the sizes are added up
+        ok = entry.ffOpenDir2(dir, m_log) || m_tar.m_filter.isUnwanted(dir);
+        for (; ok && entry.m_hasEntry; entry.ffNextDirEntry2(m_log)) {
+            entry.getFfFilename(name);
+            if (name.equalsUtf8(".") || name.equalsUtf8("..")) continue;
+            _zvFilePath::join(dir.getUtf8(), name.getUtf8(), path.getUtf8Sb_rw());
+            if (entry.isDirectory())
+                ok = pending.appendString(path.getUtf8());
+            else if (path.equalsX(m_archivePath))  // it doesn't hold itself
+                m_log.LogDataX("skippedArchiveItself", path);
+            else
+                ok = path.equalsX(m_pathMeanwhile) || visit(path, below(path), false);
+        }
     }
-    return !tree->ranOutOfMemory();
+    return ok;
 }
 
 // For the monitor.
 bool ClsTar::Writing::addUpSizes() {
     int64_t total = 0;
-    for (int i = 0; i < m_tar.m_dirRoots.getSize(); ++i) {
-        const bool ok =
-            walk(*static_cast<Source*>(m_tar.m_dirRoots.elementAt(i)), [&](ClsDirTree& tree, const XString& path) {
-                if (!tree.get_IsDirectory() && !m_tar.m_filter.excludeByMatch(path)) total += tree.get_FileSize64();
-                return !m_monitor.abortCheck(m_log);
-            });
-        if (!ok) return false;
-    }
-    for (int i = 0; i < m_tar.m_files.getSize(); ++i) {
-        const XString& path = static_cast<Source*>(m_tar.m_files.elementAt(i))->path;
+    const auto add = [&](const XString& path) {
         bool known;
         if (!m_tar.m_filter.excludeByMatch(path)) total += FileSys::fileSizeX_64(path, nullptr, known);
+    };
+    for (int i = 0; i < m_tar.m_dirRoots.getSize(); ++i) {
+        const auto visit = [&](const XString& path, const char*, bool isDirectory) {
+            if (!isDirectory) add(path);
+            return !m_monitor.abortCheck(m_log);
+        };
+        if (!walk(*static_cast<Source*>(m_tar.m_dirRoots.elementAt(i)), visit)) return false;
     }
+    for (int i = 0; i < m_tar.m_files.getSize(); ++i) add(static_cast<Source*>(m_tar.m_files.elementAt(i))->path);
     m_monitor.progressReset(total, m_log);
     return true;
 }
@@ -222,14 +231,13 @@ bool ClsTar::Writing::writeSources(TarWriter& writer) {
     }
     for (int i = 0; i < m_tar.m_dirRoots.getSize(); ++i) {
         const Source& root = *static_cast<Source*>(m_tar.m_dirRoots.elementAt(i));
-        XString prefix, relative;
+        XString prefix;
         prefix.copyFromX(root.name);  // the application's handlers may clear the list
         StringBuffer withPrefix, pathInTar;
-        const bool ok = walk(root, [&](ClsDirTree& tree, const XString& path) {
-            tree.get_RelativePath(relative);
-            joinTarPath(prefix, relative.getUtf8(), withPrefix);
+        const bool ok = walk(root, [&](const XString& path, const char* relative, bool isDirectory) {
+            joinTarPath(prefix, relative, withPrefix);
             joinTarPath(m_tar.m_dirPrefix, withPrefix.getString(), pathInTar);
-            return writeEntry(writer, path, pathInTar, tree.get_IsDirectory());
+            return writeEntry(writer, path, pathInTar, isDirectory);
         });
         if (!ok) return false;
     }

@@ -61,7 +61,7 @@ bool ClsDirTree::beginIterate(LogBase& log) {
     while (ZelvaneObject* dir = m_pending.pop()) ZelvaneObject::deleteObject(dir);
     m_reader.closeDirectory();
     m_rootLength = m_baseDir.getSizeUtf8();
-    m_done = m_ranOutOfMemory = false;
+    m_done = false;
     return push(StringBuffer::createNewSB(m_baseDir.getUtf8Sb())) &&
            (advancePosition(log) || failWith(log, "There is nothing in the directory."));
 }
@@ -70,7 +70,7 @@ bool ClsDirTree::beginIterate(LogBase& log) {
 bool ClsDirTree::push(StringBuffer* dir) {
     if (dir && m_pending.push(dir)) return true;
     StringBuffer::deleteSb(dir);
-    m_done = m_ranOutOfMemory = true;
+    m_done = true;
     return false;
 }
 
@@ -136,7 +136,7 @@ void ClsDirTree::getPath(StringBuffer& out) const {
 void ClsDirTree::setPathText(const StringBuffer& path, XString& out) const {
     out.clear();
     StringBuffer& text = out.getUtf8Sb_rw();
-    kIsWindows || m_givesBytes ? text.append(path) : appendPathText(path, "utf-8", text);
+    kIsWindows ? text.append(path) : appendPathText(path, "utf-8", text);
 }
 
 void ClsDirTree::get_FullPath(XString& out) {

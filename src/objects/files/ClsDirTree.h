@@ -35,12 +35,8 @@ class ClsDirTree : public ClsBase {
     void get_RelativePath(XString& out);  // from the base directory
 
     // ---- For other objects ----
-    void logLinksAndDevices(bool on) { m_reader.m_logsPassedOver = on; }  // as they are passed over
     bool beginIterate(LogBase& log);
     bool advancePosition(LogBase& log);
-    bool ranOutOfMemory() const { return m_ranOutOfMemory; }  // the iteration has ended too early
-
-    bool m_givesBytes = false;  // the paths have names as they are on the disk, for who stores them
 
   private:
     bool push(StringBuffer* dir);
@@ -51,7 +47,6 @@ class ClsDirTree : public ClsBase {
     XString m_baseDir;
     bool m_recurse = true;
     bool m_done = true;
-    bool m_ranOutOfMemory = false;
     _zvQueue m_pending;             // of StringBuffers that we own: the directories still to read
     StringBuffer m_dir;             // the one that is being read
     unsigned int m_rootLength = 0;  // of the base directory's path at the start

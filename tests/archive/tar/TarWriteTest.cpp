@@ -28,7 +28,7 @@ TEST_F(TarWriting, OtherProgramsReadEachFormat) {
     temp.write("in/block", std::string(512, 'b'));
     temp.write("in/big", std::string(3000001, 'c'));
     temp.write(longDir + "/" + std::string(90, 'n'), "y");
-    shell("touch -d @1234567890 in/sub/a.txt");
+    shell("touch -d @1234567890 in/sub/a.txt in/sub in/d*");
     tar->AddDirRoot(x(temp.path("in")));
     for (const char* format : {"gnu", "pax", "ustar"}) {
         tar->put_WriteFormat(x(format));
@@ -41,7 +41,8 @@ TEST_F(TarWriting, OtherProgramsReadEachFormat) {
         "python3 -c 'import tarfile\nfor f in \"gnu\", \"pax\", \"ustar\": tarfile.open(f).extractall(\"python/\" + "
         "f)' && "
         "for f in gnu pax ustar; do mkdir -p tar/$f && tar xf $f -C tar/$f && for reader in tar python ours; do "
-        "diff -r in $reader/$f && test $(stat -c %Y $reader/$f/sub/a.txt) = 1234567890 || exit 1; done; done");
+        "diff -r in $reader/$f && (cd $reader/$f && test \"$(stat -c %Y sub/a.txt sub d* | uniq)\" = 1234567890) || "
+        "exit 1; done; done");
 
     // The compressed forms hold the same bytes.
     EXPECT_TRUE(tar->WriteTarGz(x(temp.path("a.gz")), nullptr));
