@@ -16,7 +16,7 @@ static bool isHtml(std::string_view start) {
     return false;
 }
 
-void logKnownFormat(const void* start, unsigned int n, LogBase& log) {
+bool logKnownFormat(const void* start, unsigned int n, LogBase& log) {
     constexpr size_t kTarMagicAt = 257;
     static constexpr struct {
         size_t at;
@@ -33,8 +33,11 @@ void logKnownFormat(const void* start, unsigned int n, LogBase& log) {
                     {0, "PK\5\6"sv, "The data look like an empty ZIP archive."},
                     {kTarMagicAt, "ustar"sv, "The data look like a TAR archive."}};
     const std::string_view bytes(static_cast<const char*>(start), n);
-    if (bytes.empty()) log.LogError("There are no data.");
+    const char* found = bytes.empty()   ? "There are no data."
+                        : isHtml(bytes) ? "The data look like an HTML page, which may be a server's error message."
+                                        : nullptr;
     for (const auto& format : kFormats)
-        if (n > format.at && bytes.substr(format.at, format.magic.size()) == format.magic) log.LogError(format.text);
-    if (isHtml(bytes)) log.LogError("The data look like an HTML page, which may be a server's error message.");
+        if (n > format.at && bytes.substr(format.at, format.magic.size()) == format.magic) found = format.text;
+    if (found) log.LogData("cause", found);
+    return found != nullptr;
 }

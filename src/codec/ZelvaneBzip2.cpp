@@ -155,8 +155,8 @@ bool ZelvaneBzip2::joinNextStream(LogBase& log) {
 void ZelvaneBzip2::reportForeignData(LogBase& log) const {
     const bz_stream& lib = m_stream->lib;
     const auto used = static_cast<unsigned int>(lib.next_in - m_stream->input);
-    log.LogData("cause", "The data don't begin like a bzip2 file.");
-    if (used == lib.total_in_lo32) logKnownFormat(m_stream->input, used + lib.avail_in, log);
+    if (used != lib.total_in_lo32 || !logKnownFormat(m_stream->input, used + lib.avail_in, log))
+        log.LogData("cause", "The data don't begin like a bzip2 file.");
 }
 
 // Uses up the input; m_ended tells when the rest of it is no bzip2 data.

@@ -43,7 +43,7 @@ TEST(OtherFormats, PeersFilesAreNamedWhenTheyAreRefused) {
                  {zip, openZip, "empty", "There are no data."},
                  {zip, openZip, "cut.zip", "The end of the archive is missing."},
                  {tar, untar, "a.xz", "an xz file"},
-                 {tar, untar, "cut.tar", "failedPath: a"},
+                 {tar, untar, "cut.tar", "Unexpected end of archive file."},
                  {tar, untarGz, "a.bz2", "a bzip2 file"},
                  {gzip, gunzip, "a.Z", "a Unix-compress file"},
                  {gzip, gunzip, "page", "an HTML page"},
@@ -53,7 +53,8 @@ TEST(OtherFormats, PeersFilesAreNamedWhenTheyAreRefused) {
         EXPECT_FALSE(c.open(XString(temp.path(c.file).c_str()))) << c.file;
         XString log;
         c.object->get_LastErrorText(log);
-        EXPECT_NE(strstr(log.getUtf8(), c.logged), nullptr) << c.file << '\n' << log.getUtf8();
+        const std::string text = log.getUtf8(), cause = text.substr(std::min(text.rfind("cause: "), text.size()));
+        EXPECT_NE(cause.find(c.logged), cause.npos) << c.file << '\n' << text;
     }
     for (ClsBase* object : {static_cast<ClsBase*>(zip), static_cast<ClsBase*>(tar), static_cast<ClsBase*>(gzip),
                             static_cast<ClsBase*>(bzip2), static_cast<ClsBase*>(z)})

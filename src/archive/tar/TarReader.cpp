@@ -24,9 +24,10 @@ void TarReader::getPath(const StringBuffer& name, XString& out) const {
 // Whose data are incomplete.
 void TarReader::logEntry(LogBase& log) const { log.LogDataSb("failedPath", m_header.fullPath); }
 
-// What the first header holds when it is none.
+// What stands in the place of a header.
 void TarReader::logForeignData(unsigned int n, LogBase& log) const {
-    if (!m_hasBegun) logKnownFormat(&m_block, n, log);
+    if (m_hasBegun || !logKnownFormat(&m_block, n, log))
+        log.LogData("cause", "The file is no TAR archive, or has been cut off.");
 }
 
 bool TarReader::endsWell(LogBase& log) const { return isComplete(log) && !m_isDamaged; }
@@ -47,9 +48,11 @@ bool TarReader::takeHeader(LogBase& log) {
     const bool isReadable = m_header.parseFromMemory(m_block, endOfArchive, log);
     if (!isReadable) {
         log.LogError(whatIsWrong());
-        logForeignData(sizeof m_block, log);
-        if (m_hasBegun) TarHeader::debugLogTarHeader(m_block, log);  // else it may be any file
-        if (!m_hasBegun) return false;
+        if (!m_hasBegun) {  // it may be any file
+            logForeignData(sizeof m_block, log);
+            return false;
+        }
+        TarHeader::debugLogTarHeader(m_block, log);
     }
     m_hasBegun = true;
     if (endOfArchive) {
@@ -222,8 +225,10 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
                                                                      : whatIsMissing();
         if (problem) {
             log.LogError(problem);
-            if (n == 0 && m_left == 0) log.LogData("cause", "The file is no TAR archive, or has been cut off.");
-            m_left > 0 ? logEntry(log) : logForeignData(m_held, log);
+            if (m_left > 0)
+                logEntry(log);
+            else if (n == 0)
+                logForeignData(m_held, log);
             listCutExtension(log);
             return false;
         }

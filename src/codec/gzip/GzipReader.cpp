@@ -78,10 +78,9 @@ GzipReader::Search GzipReader::findHeader(GzipHeader& header) {
         // Among foreign bytes a signature may be chance.
         if (signature == Signature::kHere && problem != GzipHeader::kBadId) return kFailed;
     }
-    if (m_isFirst && signature != Signature::kZip && !m_reader.hasFailed()) {
-        m_log.LogData("cause", m_startSize ? "The data aren't in gzip format." : "There are no data to unpack.");
-        logKnownFormat(m_start, m_startSize, m_log);
-    }
+    if (m_isFirst && signature != Signature::kZip && !m_reader.hasFailed() &&
+        !logKnownFormat(m_start, m_startSize, m_log))
+        m_log.LogData("cause", "The data aren't in gzip format.");
     return m_isFirst || m_reader.hasFailed() ? kFailed : kEnd;
 }
 
