@@ -169,7 +169,7 @@ TEST(SshHostileServer, WhoIsNoSshServerIsQuoted) {
     const ScriptedServer peer([](Conversation& client) { client.send("Exceeded MaxStartups\r\n"); });
     const auto ssh = make<ClsSsh>();
     EXPECT_FALSE(connects(ssh, peer.port()));
-    EXPECT_LOGGED(ssh, "itHasSaid: Exceeded MaxStartups");
+    EXPECT_LOGGED(ssh, "It has said: Exceeded MaxStartups");
 }
 
 TEST(SlowSshHostileServer, WhichFailedConnectsAreTriedAgain) {

@@ -161,6 +161,7 @@ constexpr Sign kGreetings[] = {
     {"IDC FTP Gateway", kExact, kAnnouncesWrongZero},
     {" ProFTPD ", kAnyCase, kAnnouncesRemainder | kWantsEscapedFF},
     {"(vsFTPd ", kExact, kEscapesFF},
+    {"Pure-FTPd", kExact, kReplacesOuterBlanks},
     {"GIS FTP Server (java -1", kAnyCase, kNoTypeAfterLogin},
     {"EDI-LOB FTP", kExact, kPbszOnlyAfterLogin},
     {"Global eXchange Services Secure FTP", kExact, kNoPbszAndProt},

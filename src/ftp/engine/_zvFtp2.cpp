@@ -111,6 +111,8 @@ bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const F
         appendPathForServer(given, bytes);
     if (line.containsAnyOf("\r\n") || bytes.containsAnyOf("\r\n"))
         return failWith(io.log, "An FTP command cannot contain a line break.");
+    if (hasQuirk(kReplacesOuterBlanks) && m_loginVerified && (given.beginsWith(" ") || given.endsWith(" ")))
+        return failWith(io.log, "This server changes names that begin or end with a blank.");
     if (hasQuirk(kWantsEscapedFF)) bytes.replaceAllOccurances("\xFF", "\xFF\xFF");
     if (!bytes.append("\r\n") || line.isIncomplete() || bytes.isIncomplete()) return false;
 
@@ -211,7 +213,7 @@ bool _zvFtp2::readNextResponseLine(StringBuffer& line, unsigned int timeoutMs, c
 }
 
 bool _zvFtp2::readReplyLines(FtpReply& reply, unsigned int timeoutMs, const FtpIo& io) {
-    constexpr unsigned int kMostLogged = 256 * 1024;
+    constexpr unsigned int kMostLogged = 256 * 1024, kMostShown = 500;
     int code = -1;
     for (StringBuffer line; readNextResponseLine(line, timeoutMs, io);) {
         if (reply.text.getSize() > kMostOfAReply || !reply.text.append(line)) {
@@ -239,9 +241,12 @@ bool _zvFtp2::readReplyLines(FtpReply& reply, unsigned int timeoutMs, const FtpI
             return failWith(io.log, "Status code in final response line does not match the 1st response line.");
         reply.code = code;
         if (code >= 400) {
+            // In one of several lines, any may have the reason.
             StringBuffer cause("The server has answered: ");
-            cause.append(line);
-            io.log.LogDataSb("cause", cause);
+            cause.append(reply.text);
+            cause.replaceAllOccurances("\r\n", " ");
+            cause.trim2();
+            io.log.LogDataSbN("cause", cause, kMostShown);
         }
         return true;
     }

@@ -189,6 +189,7 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
         if (data.latestReply().code < 300) sent = sendAndClose(upload, data, source, meter, endIsDoubtful, io);
         if (!sent) data.reset();
         io.tell("PutFile", "Reading final reply.");
+        const MutedLog muted(io.log, upload.sourceFailed);  // the server knows only that something is amiss
         answered = readFinalReply(data, io, upload.peerReset);
     }
     if (!answered && upload.peerReset)

@@ -297,6 +297,13 @@ bool ScpSession::sendContent(int64_t size, _zvDataSource& source) {
 
 // A full disk is reported only in the answer behind the last byte.
 ScpSession::Outcome ScpSession::sendFile(unsigned int mode, int64_t size, const XString& name, _zvDataSource& source) {
+    char first;
+    unsigned int got = 0;
+    bool eof = false;
+    if (size == 0 && source.readSource(&first, 1, got, eof, m_params, 0, m_log) && got > 0) {
+        m_log.LogError("The system tells no size for this file, and SCP must know it first.");
+        return kRefused;
+    }
     const Outcome begun = sendEntry('C', mode, size, name);
     if (begun != kDone) return begun;
     return sendContent(size, source) && accept() ? readAnswer() : kBroken;

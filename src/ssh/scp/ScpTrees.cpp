@@ -8,6 +8,7 @@
 #include "core/containers/FileMatchingSpec.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/progress/SocketParams.h"
@@ -92,6 +93,7 @@ class Download : public RemoteWalk {
   private:
     bool goesOnAfterError() const override { return true; }
     bool onBadName(const ScpRecord& record) override {
+        const LogContextExitor context(m_job.log, "skipped");
         m_job.log.LogError("No file can have this name here.");
         SshMessage::logPeerText("failedPath", record.name, m_job.log);
         m_isComplete = false;

@@ -1,6 +1,7 @@
 #include "ssh/sftp/SFtpChannel.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 #include "core/log/FailWith.h"
@@ -87,6 +88,7 @@ void SFtpChannel::Status::logTo(const char* requestName, LogBase& log) const {
     SshMessage::logPeerText("statusMessage", message, log);
     StringBuffer cause("The server has answered: ");
     cause.append(message.getSize() ? message : name);
+    if (code == kFailure && !strcmp(requestName, "SSH_FXP_WRITE")) cause.append(".  Its disk may be full.");
     SshMessage::logPeerText("cause", cause, log);
 }
 

@@ -217,10 +217,11 @@ bool SshTransport::sshSetupConnection(SocketParams& params, LogBase& log) {
 
 void SshTransport::logSetup(LogBase& log) const {
     if (m_serverVersion.getSize() == 0) {
-        log.LogData("cause", "The server has not identified itself as an SSH 2 server.");
+        StringBuffer cause("The server has not identified itself as an SSH 2 server.");
         // Another kind of server, or one that says why it doesn't want us.
         const StringBuffer& said = m_packetsIn->firstSkippedLine();
-        if (said.getSize() > 0) SshMessage::logPeerText("itHasSaid", said, log);
+        if (said.getSize() > 0) cause.append2("  It has said: ", said.getString());
+        SshMessage::logPeerText("cause", cause, log);
         return;
     }
     SshMessage::logPeerText("serverVersion", m_serverVersion, log);

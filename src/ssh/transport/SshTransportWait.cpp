@@ -162,6 +162,9 @@ bool SshTransport::finishWait(Wait& wait, bool isOver) {
     if (m_wasDisconnected) {
         wait.log.LogDataUint32("disconnectCode", m_disconnectCode);
         SshMessage::logPeerText("disconnectReason", m_disconnectReason, wait.log);
+        StringBuffer cause("The SSH server has disconnected: ");
+        cause.append(m_disconnectReason);
+        if (m_disconnectReason.getSize() > 0) SshMessage::logPeerText("cause", cause, wait.log);
     }
     return false;
 }
