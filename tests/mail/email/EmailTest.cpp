@@ -82,6 +82,31 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
     }
 }
 
+TEST(Email, ANewTextIsTheOneThatReadersSee) {
+    const Ref<E> page = newEmail();
+    page->put_Body(Text("\n<!DOCTYPE html>\n<html lang=\"de\">x"));
+    EXPECT_EQ(shapeOf(page), "html");
+    const std::tuple<std::string, const char*, const char*> cases[] = {
+        {multi("signed", {kPlain, part("application/pgp-signature")}), "plain", "alternative[plain]"},
+        {multi("report", {kPlain, part("message/delivery-status")}), "report[plain,delivery-status]",
+         "report[alternative[plain],delivery-status]"},
+        {multi("alternative", {kPlain, multi("mixed", {kHtml, kImage, kHtml})}),
+         "alternative[plain,mixed[html,gif,html]]", "alternative[plain,mixed[html,gif,html]]"},
+    };
+    for (const auto& [text, set, added] : cases) {
+        const Ref<E> first = mail(text), second = mail(text);
+        first->put_Body(Text("new"));
+        EXPECT_EQ(shapeOf(first), set);
+        second->AddPlainTextAlternativeBody(Text("new"));
+        if (second->HasHtmlBody()) second->AddHtmlAlternativeBody(Text("new"));
+        EXPECT_EQ(shapeOf(second), added);
+        EXPECT_EQ(got(first, &E::GetPlainTextBody) + got(second, &E::GetPlainTextBody), "newnew");
+    }
+    const Ref<E> inPieces = mail(multi("alternative", {kPlain, multi("mixed", {kHtml, attached("a"), kHtml})}));
+    inPieces->RemoveHtmlAlternative();
+    EXPECT_EQ(shapeOf(inPieces), "mixed[alternative[plain],pdf]");
+}
+
 TEST(Email, TextIsNeverWrittenUnderALabelThatIsWrong) {
     const struct {
         const char* charset;
@@ -432,7 +457,7 @@ TEST(Email, AReplyHasTheTextsAndWhatTheyShow) {
         {multi("signed", {kPlain, signature}), "plain"},
         {multi("report", {kPlain, part("message/disposition-notification")}), "mixed[plain]"},
         {multi("mixed", {kPlain, multi("digest", {message, message})}), "mixed[plain]"},
-        {multi("related", {kImage, page}), "alternative[plain,related[gif,html]]"},
+        {multi("related", {kImage, page}), "related[html,gif]"},
     };
     for (const auto& [text, shape] : cases) {
         const Ref<E> reply(mail("From: a@x.test|" + text)->CreateReply());

@@ -233,9 +233,14 @@ bool ClsEmail::setTextBody(const XString& text, const char* contentType) {
     return utf8.append(text.getUtf8Sb()) && m_root->setBody(utf8, true, contentType, m_log);
 }
 
+static bool looksLikeHtml(Text text) {
+    return containsNoCase(text, "<html>") || containsNoCase(text, "<body>") ||
+           beginsWithNoCase(trimmedLeft(text), "<html ") || beginsWithNoCase(trimmedLeft(text), "<!DOCTYPE html");
+}
+
 void ClsEmail::put_Body(const XString& text) {
     MethodCall call(*this, "Body");
-    const bool isHtml = containsNoCase(text.getUtf8(), "<html>") || containsNoCase(text.getUtf8(), "<body>");
+    const bool isHtml = looksLikeHtml(text.getUtf8());
     const StringBuffer type(isHtml                            ? "text/html"
                             : m_root->typeBeginsWith("text/") ? m_root->getContentType()
                                                               : "text/plain");

@@ -398,6 +398,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     void liftOutOfRelated(Enclosure kind, LogBase& log);
     void moveFirstHtmlTo(Email2& other, int index);
     Email2* findMixedWithHtml();
+    void removeTextsOf(Email2& mixed, const char* type);
 
     Verdict judgeAttachment(bool underMixed) const;
     void logAttachmentReason(const char* reason, LogBase& log) const;

@@ -263,6 +263,8 @@ static const char* asBodyType(const char* type, bool isText, LogBase& log) {
 }
 
 Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
+    if (isMultipartReport() && getNumParts()) return getPart(0)->addAlternativeBody(body, isText, type, log);
+    if (hasType("multipart/signed")) dropSignatures();
     LogContextExitor context(log, "addAlternativeBody", log.m_verboseLogging);
     type = asBodyType(type, isText, log);
     if (isText) {
@@ -283,6 +285,7 @@ Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* ty
 }
 
 Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
+    if (hasType("multipart/signed")) dropSignatures();
     LogContextExitor context(log, "setBody", log.m_verboseLogging);
     type = asBodyType(type, isText, log);
     if (isText) {
@@ -319,9 +322,21 @@ Email2* Email2::addCalendarAlternative(DataBuffer& body, const char* method, Log
     return enclosure->appendSubPart(added) ? added : nullptr;
 }
 
+// The texts of a form that has files between them. The files stay, beside the other forms.
+void Email2::removeTextsOf(Email2& mixed, const char* type) {
+    for (int i = mixed.getNumParts() - 1; i >= 0; i--) {
+        const Email2& part = *mixed.getPart(i);
+        if (part.equalsContentType(type) && !part.isNotAlternativeBody()) delete mixed.extractSubpartByIndex(i);
+    }
+    const OwnedEmail files(detach(&mixed));
+    if (convertToMultipartX("multipart/mixed")) takeSubpartsOf(*files);
+}
+
 void Email2::removeAlternative(const char* type, LogBase& log) {
     Email2* enclosure = findMultipartEnclosure(kAlternative);
     if (!enclosure) return logVerbose(log, "No alternative enclosure found.");
+    if (Email2* const mixed = equalsNoCase(type, "text/html") ? enclosure->findMixedWithHtml() : nullptr)
+        return enclosure->removeTextsOf(*mixed, type);
     for (int i = 0; i < enclosure->getNumParts(); i++) {
         Email2& part = *enclosure->getPart(i);
         const bool holdsIt = part.isMultipartRelated() && (part.m_contentType.m_type.equalsIgnoreCase(type) ||
