@@ -111,15 +111,15 @@ Email2* Email2::detach(const Email2* node, int guess) {
     return nullptr;
 }
 
-void Email2::dropParts(const ExtPtrArray& nodes) {
+void Email2::dropParts(const ExtPtrArray& nodes, ExtPtrArray* taken) {
     std::unordered_set<const Email2*> doomed;
     for (int i = 0; i < nodes.getSize(); i++) doomed.insert(nodeAt(nodes, i));
-    const auto sweep = [&doomed](Email2& node, const auto& again) -> void {
+    const auto sweep = [&doomed, taken](Email2& node, const auto& again) -> void {
         int numKept = 0;
         for (int i = 0; Email2* part = node.getPart(i); i++) {
             node.m_parts.setAt(i, nullptr);
             if (doomed.count(part)) {
-                delete part;
+                if (!taken || !taken->appendPtr(part)) delete part;
                 continue;
             }
             again(*part, again);

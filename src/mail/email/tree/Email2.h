@@ -300,8 +300,9 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     Email2* getAttachment(int i);
     bool dropSingleAttachment(int i, LogBase& log);  // false also for a message that is nothing but its attachment
     void dropAttachments();
-    void dropAllButTexts();                    // and the pictures in them
-    void dropParts(const ExtPtrArray& nodes);  // those of them that are below this one
+    void dropAllButTexts();  // and the pictures in them
+    // Those of them that are below this one; `taken` gets them, for the caller to delete.
+    void dropParts(const ExtPtrArray& nodes, ExtPtrArray* taken = nullptr);
     // Without a type (null or empty) the name's extension decides.
     static Email2* createAttachmentFromFileX(_zvEmailCommon& common, const XString& path, const char* type,
                                              LogBase& log);

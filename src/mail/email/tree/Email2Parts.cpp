@@ -20,6 +20,7 @@ class ShownItems {
         for (size_t at; (at = findNoCase(html, kScheme)) != npos;) {
             html.remove_prefix(at + strlen(kScheme));
             const Text coded = html.substr(0, html.find_first_of("\"'<> )\t\r\n"));
+            html.remove_prefix(coded.size());
             StringBuffer id;
             _zvUrlEncode::percentDecode(coded.data(), sizeOf(coded), id);
             m_ids.insert(id.getString());
@@ -380,13 +381,14 @@ void Email2::fixRelated(LogBase& log) {
     const Email2* htmlPart = findHtmlPart();
     if (!htmlPart || getNumAttachments(log) == 0) return;
     const ShownItems shown(textOf(htmlPart->m_body));
-    ExtPtrArray items;
-    for (int i = m_attachments.getSize() - 1; i >= 0; i--) {
-        if (shown.has(*nodeAt(m_attachments, i))) items.appendPtr(nodeAt(m_attachments, i));
+    ExtPtrArray found, items;
+    for (int i = 0; i < m_attachments.getSize(); i++) {
+        if (shown.has(*nodeAt(m_attachments, i))) found.appendPtr(nodeAt(m_attachments, i));
     }
-    for (int i = 0; i < items.getSize(); i++) {
+    dropParts(found, &items);
+    for (int i = items.getSize() - 1; i >= 0; i--) {
         nodeAt(items, i)->setContentDisposition1("inline");  // or it would still count as an attachment
-        addRelatedContent(detach(nodeAt(items, i)));
+        addRelatedContent(nodeAt(items, i));
     }
 
     if (!isMultipartMixed() || getNumParts() != 1 || !getPart(0)->isMultipartAlternative()) return;
