@@ -55,6 +55,7 @@ class OnlyCopy : public testing::Test {
         strings.Append(text.getUtf16());
         table.Append(text.getUtf16());
         email.put_Body(text.getUtf16());
+        request.UseUpload();
         request.AddBytesForUpload(name.getUtf16(), name.getUtf16(), bytes);
         tar.AddFile2(input.getUtf16(), name.getUtf16());
         tar.WriteTar(archive.getUtf16());

@@ -105,6 +105,10 @@ TEST(HttpRequestPeer, NoLetterOfAFormOrABodyIsLost) {
     client.request.contentType.setString("text/plain");
     client.request.addRequestDataUtf8("a", "Зоя");
     EXPECT_FALSE(client.send("POST", server.url()));
+    client.request.contentType.setString(form.c_str());
+    client.request.put_Charset("utf-16");
+    EXPECT_TRUE(client.send("POST", server.url()) && has(client.body, "; charset=utf-8\r\n")) << client.body;
+    EXPECT_TRUE(has(client.body, "\r\n\r\na=%D0%97")) << client.body;
 }
 
 TEST(HttpPoolPeer, EvictsTheLeastRecentlyUsedAndNeverServesTlsInTheClear) {

@@ -56,6 +56,8 @@ TEST_F(SlowScpPeer, FilesGoBothWays) {
     EXPECT_TRUE(scp->DownloadBd(Text(name), *bd, nullptr) && bd->m_data.equals2("x\xFC", 2));
     EXPECT_TRUE(scp->UploadBinary(Text("empty"), Bytes(), nullptr) &&
                 scp->DownloadString(Text("empty"), Text("utf-8"), text, nullptr));
+    EXPECT_TRUE(scp->UploadFile(Text("/proc/version"), Text("unsized"), nullptr) &&
+                server.read("unsized") == TempDir::read("/proc/version"));
 }
 
 TEST_F(ScpPeer, FailuresAreFalse) {

@@ -2,7 +2,7 @@
 #include <new>
 
 #include "archive/CompressedOutput.h"
-#include "archive/SizedFile.h"
+#include "core/streams/SizedFile.h"
 #include "archive/tar/ClsTar.h"
 #include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArraySb.h"

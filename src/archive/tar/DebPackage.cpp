@@ -5,7 +5,7 @@
 #include <cstring>
 #include <ctime>
 
-#include "archive/SizedFile.h"
+#include "core/streams/SizedFile.h"
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"

@@ -64,6 +64,7 @@ bool ClsHttp::fullRequest(const HttpOrigin& to, _zvHttpRequest& request, DataBuf
         if (m_lastResult.complete) log.LogDataLong("responseStatusCode", m_lastResult.getStatusCode());
         return m_lastResult.complete;
     });
+    request.reqData.forgetFiles();
     log.LogDataLong("success", ok);
     return ok;
 }
@@ -336,6 +337,10 @@ ClsHttpResponse* ClsHttp::postUrlEncoded(const UrlObject& url, ClsHttpRequest& f
     form.logRequest(log);
     form.setFromUrlUtf8(url.m_url.getString(), true, false, log);
     _zvHttpRequest& request = form.model();
+    if (request.reqData.hasUploads()) {
+        log.LogError("A form with files to upload isn't url-encoded: send it by SynchronousRequest, after UseUpload.");
+        return nullptr;
+    }
     request.setRequestVerb("POST");
     request.contentType.setString("application/x-www-form-urlencoded");
     m_control.percentDoneOnReceive = true;

@@ -12,6 +12,7 @@
 #include "http/client/Temporarily.h"
 #include "http/connection/HttpConnectionRc.h"
 #include "json/ClsJsonObject.h"
+#include "net/url/ZelvaneUrl.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 
@@ -175,20 +176,21 @@ ClsHttpResponse* ClsHttp::QuickGetObj(const XString& url, ProgressEvent* progres
 
 static void appendQuery(ClsJsonObject& params, StringBuffer& url) {
     constexpr int kString = 1, kNumber = 2, kBool = 5;
-    url.trim2();
-    if (!url.containsChar('?')) url.appendChar('?');
-    const char* separator = url.lastChar() == '?' ? "" : "&";
+    StringBuffer query;
+    const char* separator = "";
     for (int i = 0; i < params.get_Size(); ++i) {
         const int type = params.TypeAt(i);
         XString name, value;
         if ((type != kString && type != kNumber && type != kBool) || !params.NameAt(i, name) ||
             !params.StringAt(i, value))
             continue;
-        url.append(std::exchange(separator, "&"));
-        _zvUrlEncode::urlEncodeName(name.getUtf8(), name.getSizeUtf8(), url);
-        if (!value.isEmpty()) url.appendChar('=');
-        _zvUrlEncode::urlEncodeRfc3986(value.getUtf8(), value.getSizeUtf8(), url);
+        query.append(std::exchange(separator, "&"));
+        _zvUrlEncode::urlEncodeName(name.getUtf8(), name.getSizeUtf8(), query);
+        if (!value.isEmpty()) query.appendChar('=');
+        _zvUrlEncode::urlEncodeRfc3986(value.getUtf8(), value.getSizeUtf8(), query);
     }
+    url.trim2();
+    ZelvaneUrl::addToQuery(query.getString(), url);
 }
 
 ClsHttpResponse* ClsHttp::QuickRequestParams(const XString& verb, const XString& url, ClsJsonObject& params,

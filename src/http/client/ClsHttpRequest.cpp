@@ -123,6 +123,10 @@ void ClsHttpRequest::get_EntireHeader(XString& out) {
 void ClsHttpRequest::put_EntireHeader(const XString& text) {
     MethodCall call(*this, "put_EntireHeader");
     m_request.setHeaderX(text, m_log);
+    StringBuffer type;
+    if (!m_request.mimeHeader.getMimeFieldUtf8("Content-Type", type) || type.getSize() == 0) return;
+    m_request.contentType = type;
+    m_request.explicitContentType = true;
 }
 
 int ClsHttpRequest::get_NumHeaderFields() const {
@@ -309,21 +313,14 @@ bool ClsHttpRequest::LoadBodyFromFile(const XString& path) {
     MethodCall call(*this, "LoadBodyFromFile");
     DataBuffer bytes;
     if (!bytes.loadFileX(path, m_log)) return false;
-    m_request.reqData.altBody.takeData(bytes);
-    m_request.reqData.altBodyCharset.clear();
+    m_request.reqData.takeBody(bytes);
     return true;
-}
-
-void ClsHttpRequest::setBodyFile(const XString& path, int64_t offset, int64_t numBytes) {
-    m_request.reqData.bodyFilePath.setString(path.getUtf8());
-    m_request.reqData.fileOffset = offset;
-    m_request.reqData.fileChunkSize = numBytes;
 }
 
 bool ClsHttpRequest::StreamBodyFromFile(const XString& path) {
     MethodCall call(*this, "StreamBodyFromFile");
     m_log.LogDataX("path", path);
-    setBodyFile(path, 0, 0);
+    m_request.reqData.setBodyFile(path.getUtf8());
     return call.ends(true);
 }
 
@@ -333,7 +330,7 @@ bool ClsHttpRequest::StreamChunkFromFile(const XString& path, const XString& off
     m_log.LogDataX("offset", offset);
     m_log.LogDataX("numBytes", numBytes);
     const int64_t count = numBytes.getUtf8Sb().int64Value();
-    setBodyFile(path, offset.getUtf8Sb().int64Value(), count);
+    m_request.reqData.setBodyFile(path.getUtf8(), offset.getUtf8Sb().int64Value(), count);
     return call.ends((count >= 0 && count <= UINT32_MAX) || failWith(m_log, "Max number of bytes is 4GB."));
 }
 

@@ -114,7 +114,6 @@ class ClsHttpRequest : public ClsBase {
     bool addBytes(const char* methodName, const XString& name, const XString& filename, const DataBuffer& bytes,
                   const XString& contentType);
     bool setBody(const DataBuffer& bytes);
-    void setBodyFile(const XString& path, int64_t offset, int64_t numBytes);
     bool generateHead(StringBuffer& startLine, StringBuffer& header, int& rqdType);
 
     _zvHttpRequest m_request;

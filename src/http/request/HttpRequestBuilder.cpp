@@ -12,6 +12,7 @@
 #include "http/ServiceHosts.h"
 #include "net/options/_clsTcp.h"
 #include "net/url/UrlObject.h"
+#include "net/url/ZelvaneUrl.h"
 
 namespace {
 
@@ -72,20 +73,18 @@ bool HttpRequestBuilder::genStartLine(const char* verb, const char* httpVersion,
     buildStartLineExtraForProxy(origin, control, options, requestTarget, log);
     if (!path || !*path) path = "/";
     if (requestTarget.getSize() > 0 && *path != '/') requestTarget.appendChar('/');
-    const auto append = [&](const char* written) {
-        StringBuffer encoded;
+    const auto encode = [&](const char* written, StringBuffer& encoded) {
         _zvUrlEncode::urlEncodeWritten(written, encoded);
         if (control.AuthMethod.equals("oauth1")) encodeBrackets(encoded);
-        requestTarget.append(encoded);
     };
-    append(path);
+    StringBuffer encodedPath, query;
+    encode(path, encodedPath);
+    requestTarget.append(encodedPath);
     // Parameters may be secrets.
     StringBuffer shown;
     shown.append3(verb, " ", requestTarget.getString());
-    if (extraQuery && *extraQuery) {
-        requestTarget.appendChar(requestTarget.containsChar('?') ? '&' : '?');
-        append(extraQuery);
-    }
+    encode(extraQuery, query);
+    ZelvaneUrl::addToQuery(query.getString(), requestTarget);
     shown.append2(" HTTP/", httpVersion);
     log.LogDataUrl("startLine", shown.getString());
     return startLine.append3(verb, " ", requestTarget.getString()) && startLine.append3(" HTTP/", httpVersion, "\r\n");

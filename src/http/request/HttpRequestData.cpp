@@ -5,10 +5,8 @@
 #include "core/base/_clsOwner.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvParamSet.h"
-#include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/text/CharsetNaming.h"
@@ -65,8 +63,9 @@ int HttpRequestData::findSlot(const char* name, bool anyCase) const {
 // Of a streamed item, the file's content.
 static bool appendValue(const HttpRequestItem& item, StringBuffer& out) {
     DataBuffer content;
-    if (item.isFile() && !content.loadFileUtf8(item.filename.getString(), nullptr)) return false;
-    return out.append(item.isFile() ? content : item.data);
+    const bool isOnDisk = item.isFile() && !item.isRead;
+    if (isOnDisk && !content.loadFileUtf8(item.filename.getString(), nullptr)) return false;
+    return out.append(isOnDisk ? content : item.data);
 }
 
 bool HttpRequestData::addRequestItem(HttpRequestItem* item) {
@@ -131,7 +130,14 @@ bool HttpRequestData::getParamByNameUtf8(const char* name, StringBuffer& out) co
 bool HttpRequestData::setSubHeaderFieldUtf8(int i, const char* name, const char* value, bool allowEmpty, LogBase& log) {
     HttpRequestItem* const item = i < 0 || i > 1000 || !name ? nullptr : getHttpRequestItem(i);
     if (!item) return failWith(log, "No HTTP request part at the specified index.");
-    item->subHeader.replaceMimeFieldUtf8_a(name, value ? value : "", false, allowEmpty, log);
+    StringBuffer field(name);
+    field.trim2();
+    if (field.equalsIgnoreCase("Content-Type")) {
+        item->contentType.setString(value);
+        item->contentType.trim2();
+    } else {
+        item->subHeader.replaceMimeFieldUtf8_a(name, value ? value : "", false, allowEmpty, log);
+    }
     return true;
 }
 
@@ -146,11 +152,30 @@ bool HttpRequestData::copyToParamSet(_zvParamSet& set, LogBase& log) const {
     return true;
 }
 
+template <typename Fits>
+static bool hasItem(const HttpRequestData& data, Fits fits) {
+    for (int i = 0; i < data.getNumParams(); ++i) {
+        if (fits(*data.getHttpRequestItem(i))) return true;
+    }
+    return false;
+}
+
+bool HttpRequestData::hasUploads() const {
+    return hasItem(*this, [](const HttpRequestItem& item) { return item.isUpload(); });
+}
+
+bool HttpRequestData::hasLoneValue() const {
+    return hasItem(*this, [](const HttpRequestItem& item) {
+        return item.name.getSize() == 0 && !item.data.empty() && item.written.getSize() == 0;
+    });
+}
+
 // ---- The items as text ----
 
 const char* HttpRequestData::charsetThatHolds(const char* charsetName) const {
     const int codePage = charsetName && *charsetName ? CharsetNaming::GetCodePage_p(charsetName) : 0;
     if (codePage == 0 || codePage == kUtf8) return charsetName;
+    if (mimetext::isWideCodePage(codePage)) return "utf-8";  // no server reads a form that is full of zero bytes
     LogNull quiet;
     EncodingConvert converter;
     const auto isHeld = [&](const unsigned char* text, unsigned int n) {
@@ -175,7 +200,7 @@ void HttpRequestData::appendPairs(StringBuffer& out, const char* charsetName, bo
     const char* separator = "";
     for (int i = 0; i < getNumParams(); ++i) {
         const HttpRequestItem& item = *getHttpRequestItem(i);
-        if (item.name.getSize() == 0) continue;
+        if (item.name.getSize() == 0 || item.isUpload()) continue;
         DataBuffer name, value;
         converter.EncConvert(kUtf8, codePage, reinterpret_cast<const unsigned char*>(item.name.getString()),
                              item.name.getSize(), name, quiet);
@@ -207,13 +232,13 @@ void HttpRequestData::getNameValueData(StringBuffer& out, const char* charsetNam
 // ---- Sizes and bodies ----
 
 bool HttpRequestData::measureBodyFile(int64_t& size, LogBase& log) {
-    bool ok = false;
-    const XString path(bodyFilePath.getString());
-    const int64_t fileSize = FileSys::fileSizeX_64(path, &log, ok);
+    if (!m_bodyFile.filename.equals(bodyFilePath.getString())) m_bodyFile.forgetFile();
+    m_bodyFile.filename = bodyFilePath;
+    const bool ok = m_bodyFile.measureFile(log);
+    const int64_t fileSize = m_bodyFile.countedSize;
     size = fileChunkSize != 0 ? fileChunkSize : fileSize;
     const char* problem = nullptr;
-    if (!ok || FileSys::filePathType(path, false, log) != FileSys::kRegularFile ||
-        !FileSys::checkOpenForRead(path, &log)) {
+    if (!ok) {
         problem = "The file of the request body can't be read.";
     } else if (fileOffset < 0 || size < 0 || (fileOffset != 0 && fileChunkSize == 0) || size > fileSize - fileOffset) {
         problem = "The file of the request body lacks the range that is to be sent.";
@@ -225,13 +250,26 @@ bool HttpRequestData::measureBodyFile(int64_t& size, LogBase& log) {
 
 bool HttpRequestData::writeBodyFile(_zvOutput& output, _zvIoParams& params, LogBase& log) {
     int64_t size = m_measuredFileSize;
-    if (size < 0 && !measureBodyFile(size, log)) return false;
-    _zvFileDataSource file;
-    if (!file.openDataSourceFileUtf8(bodyFilePath.getString(), log) ||
-        (fileOffset != 0 && !file.fseekAbsolute64(fileOffset, log)))
-        return false;
-    return size == 0 || file.copyNToOutput(output, size, params, 0, log) ||
-           failWith(log, "Failed to copy file data to output.");
+    return (size >= 0 || measureBodyFile(size, log)) && m_bodyFile.sendFile(output, fileOffset, size, params, log);
+}
+
+void HttpRequestData::takeBody(DataBuffer& bytes, const char* textCharset) {
+    altBody.takeData(bytes);
+    altBodyCharset.setString(textCharset);
+    bodyFilePath.clear();
+}
+
+void HttpRequestData::setBodyFile(const char* path, int64_t offset, int64_t size) {
+    altBody.clear();
+    bodyFilePath.setString(path);
+    fileOffset = offset;
+    fileChunkSize = size;
+}
+
+void HttpRequestData::forgetFiles() {
+    m_bodyFile.forgetFile();
+    m_measuredFileSize = -1;
+    for (int i = 0; i < getNumParams(); ++i) getHttpRequestItem(i)->forgetFile();
 }
 
 int64_t HttpRequestData::computeMultipartFormDataSize(LogBase& log) {
@@ -266,8 +304,7 @@ bool HttpRequestData::genRequestBodyOut(int rqdType, _zvOutput& output, _zvIoPar
     switch (rqdType) {
         case kRqdFormData:
         case kRqdMultipart:
-            return getNumParams() > 0 ? genMultipartFormData(nullptr, nullptr, &output, params, log)
-                                      : output.writeDb(altBody, params, log);
+            return genMultipartFormData(nullptr, nullptr, &output, params, log);
         case kRqdEncoded:
             return output.writeSb(encodedBody, params, log);
         case kRqdFile:

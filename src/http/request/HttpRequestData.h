@@ -46,6 +46,8 @@ class HttpRequestData {
     bool getParamByNameUtf8(const char* name, StringBuffer& out) const;  // in any case
     bool setSubHeaderFieldUtf8(int i, const char* name, const char* value, bool allowEmpty, LogBase& log);
     bool copyToParamSet(_zvParamSet& set, LogBase& log) const;
+    bool hasUploads() const;    // which only a multipart body can hold
+    bool hasLoneValue() const;  // without a name, which no query or url-encoded form has
 
     // ---- The items as text ----
     // The charset, or "utf-8" when it lacks a character of their texts: forms can say what they are in.
@@ -54,6 +56,10 @@ class HttpRequestData {
     void getEncodedData2(StringBuffer& out, const char* charsetName);
     void getNameValueData(StringBuffer& out, const char* charsetName);
 
+    // ---- The body that is set as such, in memory or a file: the last one counts. ----
+    void takeBody(DataBuffer& bytes, const char* textCharset = nullptr);
+    void setBodyFile(const char* path, int64_t offset = 0, int64_t size = 0);
+
     // ---- Sizes and bodies ----
     // Writes the multipart body, or without an output only counts it, into multipartSize. A null charset or boundary
     // is that of the last run.
@@ -61,6 +67,7 @@ class HttpRequestData {
                               LogBase& log);
     // Fixes how many bytes of the body file are sent. False when it can't be read or lacks the range.
     bool measureBodyFile(int64_t& size, LogBase& log);
+    void forgetFiles();  // once the request is over, so that the next one reads them anew
     int64_t computeMultipartFormDataSize(LogBase& log);
     int64_t computeRequestDataSize(int rqdType, LogBase& log);
     bool genRequestBody(int rqdType, DataBuffer& out, _zvIoParams& params, LogBase& log);  // appends
@@ -93,6 +100,7 @@ class HttpRequestData {
 
     mutable ExtPtrArray m_items;
     mutable ItemIndex* m_index = nullptr;  // from the first search on
+    HttpRequestItem m_bodyFile;
     int64_t m_measuredFileSize = -1;
     bool m_partsNameCharset = false;  // of a multipart form that is in another charset than was asked for
 };

@@ -1,12 +1,10 @@
 #include <initializer_list>
 
-#include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
-#include "core/strings/XString.h"
 #include "core/text/CharsetNaming.h"
 #include "http/HttpText.h"
 #include "http/request/HttpRequestData.h"
@@ -59,7 +57,7 @@ struct MultipartRun {
         if (!output->writeSb(header, params, log)) return failWith(log, "Failed to send HTTP sub-header to output.");
         if (item.strUtf8 && !output->writeDb(text, params, log))
             return failWith(log, "Failed to send HTTP item text body to output.");
-        return (item.strUtf8 || item.sendDataToOutput(*output, item.countedSize, params, log)) &&
+        return (item.strUtf8 || item.sendDataToOutput(*output, params, log)) &&
                output->writeString("\r\n", params, log);
     }
 
@@ -70,11 +68,8 @@ struct MultipartRun {
             item.countedSize = text.getSize();
             return ok;
         }
-        if (output && item.isFile() && item.countedSize >= 0) return true;
-        bool ok = false;
-        item.countedSize = item.getDataSize64(ok);
-        if (ok && (!item.isFile() || FileSys::checkOpenForRead(XString(item.filename.getString()), &log))) return true;
-        item.countedSize = -1;
+        if (!item.isFile()) item.countedSize = item.data.getSize();
+        if (!item.isFile() || (output && item.countedSize >= 0) || item.measureFile(log)) return true;
         log.LogError("Failed to open source file");
         log.LogDataSb("failedPath", item.filename);
         return false;
@@ -89,7 +84,7 @@ struct MultipartRun {
                 appendParameter("filename", lastComponent(item.filename.getString()), nameCodePage, header, log);
             header.append("\r\n");
         }
-        if (partsNameCharset && item.strUtf8 && !item.data.is7bit(0))
+        if (partsNameCharset && item.strUtf8 && item.contentType.getSize() == 0 && !item.data.is7bit(0))
             header.append("Content-Type: text/plain; charset=utf-8\r\n");
         else
             item.addContentTypeHeader(header);
@@ -126,7 +121,7 @@ bool HttpRequestData::genMultipartFormData(const char* charsetName, const char* 
                                            _zvIoParams& params, LogBase& log) {
     LogContextExitor context(log, "genMultipartFormData");
     // Who follows the sending reads the size that was counted.
-    if (!output || getNumParams() == 0) multipartSize = altBody.getSize();
+    if (!output || getNumParams() == 0) multipartSize = 0;
     if (getNumParams() == 0) return true;
     if (charsetName) {
         const char* const wanted = *charsetName ? charsetName : "ansi";

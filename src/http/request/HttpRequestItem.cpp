@@ -7,10 +7,12 @@
 #include "core/platform/Psdk.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvOutput.h"
+#include "core/streams/SizedFile.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
+#include "mime/header/MimeParser.h"
 #include "mime/header/MimeTypes.h"
 #include "xml/ClsXml.h"
 
@@ -44,18 +46,50 @@ bool HttpRequestItem::loadDataFromFileIfNecessary(LogBase& log) {
 bool HttpRequestItem::getHttpItemTextBody(const char* charsetLower, DataBuffer& out, LogBase& log) {
     if (!strUtf8) return false;
     if (!loadDataFromFileIfNecessary(log)) return failWith(log, "Failed to load HTTP item data from file.");
+    // What has a type of its own, such as JSON, is in UTF-8 unless that names another charset.
+    StringBuffer own;
+    if (contentType.getSize() > 0) {
+        if (!MimeParser::getSubField(contentType.getString(), "charset", own)) own.setString("utf-8");
+        own.trim2();
+        own.toLowerCase();
+        charsetLower = own.getString();
+    }
     const bool isAnsi = zvStrLen(charsetLower) == 0 || strcmp(charsetLower, "ansi") == 0;
     const int codePage = isAnsi ? Psdk::getAnsiCodePage() : CharsetNaming::GetCodePage_p(charsetLower);
     EncodingConvert().EncConvert(65001, codePage, data.getData2(), data.getSize(), out, log);
     return !out.isIncomplete();
 }
 
-bool HttpRequestItem::sendDataToOutput(_zvOutput& output, int64_t size, _zvIoParams& params, LogBase& log) const {
-    LogContextExitor context(log, "sendDataToOutput");
-    if (!isFile())
-        return output.writeDb(data, params, log) || failWith(log, "Failed to write in-memory data to output.");
+bool HttpRequestItem::measureFile(LogBase& log) {
+    if (isRead) return true;
     _zvFileDataSource file;
-    if (!file.openDataSourceFileUtf8(filename.getString(), log)) {
+    SizedFile content;
+    const bool ok = file.openDataSourceFileUtf8(filename.getString(), log) && content.measure(file, log);
+    countedSize = ok ? content.size() : -1;
+    isRead = ok && content.takeContent(data);
+    return ok;
+}
+
+void HttpRequestItem::forgetFile() {
+    if (isRead) data.clear();
+    isRead = false;
+    countedSize = -1;
+}
+
+bool HttpRequestItem::sendDataToOutput(_zvOutput& output, _zvIoParams& params, LogBase& log) const {
+    LogContextExitor context(log, "sendDataToOutput");
+    if (isFile()) return sendFile(output, 0, countedSize, params, log);
+    return output.writeDb(data, params, log) || failWith(log, "Failed to write in-memory data to output.");
+}
+
+bool HttpRequestItem::sendFile(_zvOutput& output, int64_t offset, int64_t size, _zvIoParams& params,
+                               LogBase& log) const {
+    if (isRead)
+        return output.writeBytes(reinterpret_cast<const char*>(data.getData2()) + offset,
+                                 static_cast<unsigned int>(size), params, log);
+    _zvFileDataSource file;
+    if (!file.openDataSourceFileUtf8(filename.getString(), log) ||
+        (offset != 0 && !file.fseekAbsolute64(offset, log))) {
         log.LogError("Failed to open source file");
         log.LogDataSb("failedPath", filename);
         return false;

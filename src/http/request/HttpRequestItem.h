@@ -15,12 +15,18 @@ class HttpRequestItem : public ZelvaneObject {
     HttpRequestItem* cloneRequestItem() const;  // without the sub-header
 
     bool isFile() const { return stream && filename.getSize() > 0; }
+    bool isUpload() const { return !strUtf8; }  // of bytes, which go out unchanged
     int64_t getDataSize64(bool& ok) const;
     bool loadDataFromFileIfNecessary(LogBase& log);
     // Appends a text parameter's value in the charset; empty or "ansi" is the ANSI code page.
     bool getHttpItemTextBody(const char* charsetLower, DataBuffer& out, LogBase& log);
-    // Exactly `size` bytes, as they were counted: a file that has shrunk since is a failure.
-    bool sendDataToOutput(_zvOutput& output, int64_t size, _zvIoParams& params, LogBase& log) const;
+    // Into countedSize. What claims to be empty, as pipes and the files of /proc do, is read now and kept until
+    // forgetFile(), since a pipe gives its content only once.
+    bool measureFile(LogBase& log);
+    void forgetFile();
+    // Exactly countedSize bytes: a file that has shrunk since is a failure.
+    bool sendDataToOutput(_zvOutput& output, _zvIoParams& params, LogBase& log) const;
+    bool sendFile(_zvOutput& output, int64_t offset, int64_t size, _zvIoParams& params, LogBase& log) const;
     void addContentTypeHeader(StringBuffer& out) const;
     static void appendTypeOf(const char* filename, StringBuffer& out);
 
@@ -38,4 +44,5 @@ class HttpRequestItem : public ZelvaneObject {
     bool noEquals = false;     // written without "=" while its value is empty
     StringBuffer written;      // "name=value" in the URL that it came from, and goes back to as it was; mostly empty
     int64_t countedSize = -1;  // what the last counting run found
+    bool isRead = false;       // the file's content is in `data`
 };

@@ -2,7 +2,6 @@
 
 #include "codec/gzip/Gzip.h"
 #include "core/codings/ContentCoding.h"
-#include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
@@ -165,6 +164,7 @@ bool _zvHttpRequest::addUploadBytes(const char* name, const char* filename, cons
 bool _zvHttpRequest::addUploadFile(const char* name, const char* localPath, const char* type, LogBase& log) {
     log.LogData("name", name);
     log.LogData("localFilePath", localPath);
+    if (!localPath || !*localPath) return failWith(log, "The path of a file to upload is empty.");
     HttpRequestItem* const item = newPart(name, localPath, type);
     if (item) item->stream = true;
     return reqData.addRequestItem(item);
@@ -187,14 +187,15 @@ bool _zvHttpRequest::addUploadString(const char* name, const char* filename, con
 // ---- The body ----
 
 void _zvHttpRequest::setAltBody(const char* text) {
-    reqData.altBody.clear();
-    reqData.altBody.appendStr(text);
-    reqData.altBodyCharset.clear();
+    DataBuffer bytes;
+    bytes.appendStr(text);
+    reqData.takeBody(bytes);
 }
 
 void _zvHttpRequest::setAltBody(const DataBuffer& bytes) {
-    reqData.altBody.copy(bytes);
-    reqData.altBodyCharset.clear();
+    DataBuffer copy;
+    copy.copy(bytes);
+    reqData.takeBody(copy);
 }
 
 // In the charset that it says it is in. What that can't hold goes as UTF-8, and the header, which comes first, says so.
@@ -205,40 +206,53 @@ void _zvHttpRequest::loadXmlBody(const XString& xml) {
     DataBuffer bytes;
     if (codePage != kUtf8 && codePage > 0 && !mimetext::isWideCodePage(codePage) &&
         xml.getConverted_cp(codePage, bytes)) {
-        reqData.altBody.takeData(bytes);
-        reqData.altBodyCharset.setString(CharsetNaming::nameOf(codePage));
-        return;
+        return reqData.takeBody(bytes, CharsetNaming::nameOf(codePage));
     }
     setAltBody(xml.getUtf8());
     reqData.altBodyCharset.setString("utf-8");
     if (codePage != kUtf8) contentType.append("; charset=utf-8");
 }
 
-bool _zvHttpRequest::loadBodyFromString(const XString& text, const char* charsetName, LogBase& log) {
+bool _zvHttpRequest::convertText(const XString& text, const char* charsetName, DataBuffer& out,
+                                 StringBuffer& usedCharset, LogBase& log) {
     _zvCharset target;
     if (!target.setByName(charsetName)) target.setByCodePage(kUtf8);
+    CharsetNaming::GetCharsetName(target.getCodePage(), usedCharset);
+    return ClsBase::prepInputString(target, text, out, false, true, false, log);
+}
+
+bool _zvHttpRequest::loadBodyFromString(const XString& text, const char* charsetName, LogBase& log) {
     DataBuffer bytes;
-    if (!ClsBase::prepInputString(target, text, bytes, false, true, false, log)) return false;
-    reqData.altBody.takeData(bytes);
-    CharsetNaming::GetCharsetName(target.getCodePage(), reqData.altBodyCharset);
+    StringBuffer usedCharset;
+    if (!convertText(text, charsetName, bytes, usedCharset, log)) return false;
+    reqData.takeBody(bytes, usedCharset.getString());
     return true;
 }
 
-bool _zvHttpRequest::hasMimeBody() const {
-    if (isGetOrHead()) return false;
-    if (verb.equalsIgnoreCase("DELETE")) return !reqData.altBody.empty() && get_NumParams() == 0;
-    if (!reqData.altBody.empty() || get_NumParams() > 0) return true;
-    bool ok = false;
-    return reqData.bodyFilePath.getSize() > 0 &&
-           FileSys::fileSizeUtf8_64(reqData.bodyFilePath.getString(), nullptr, ok) > 0 && ok;
+const char* _zvHttpRequest::typeToSend() const {
+    const bool isForm = contentType.getSize() == 0 || contentType.containsSubstringNoCase("urlencoded");
+    return isForm && reqData.hasUploads() ? "multipart/form-data" : contentType.getString();
 }
 
 int _zvHttpRequest::getRqdType(bool authOnly) const {
-    if (authOnly || isGetOrHead()) return kRqdNone;
+    if (authOnly) return kRqdNone;
+    if (hasOwnBody()) return reqData.altBody.empty() ? kRqdFile : kRqdAltBody;
+    if (isGetOrHead() || (verb.equalsIgnoreCase("DELETE") && !reqData.hasUploads())) return kRqdNone;
     if (isMultipart()) return isMultipartFormData() ? kRqdFormData : kRqdMultipart;
-    if (!hasMimeBody()) return kRqdNone;
-    if (!reqData.altBody.empty()) return kRqdAltBody;
-    return reqData.bodyFilePath.getSize() > 0 ? kRqdFile : kRqdEncoded;
+    return get_NumParams() > 0 ? kRqdEncoded : kRqdNone;
+}
+
+bool _zvHttpRequest::checkItems(LogBase& log) const {
+    const int kind = getRqdType(false);
+    const bool hasUploads = reqData.hasUploads();
+    if (hasUploads && hasOwnBody()) return failWith(log, "The request has both a body and files to upload.");
+    if (kind == kRqdFormData || kind == kRqdMultipart || (kind == kRqdEncoded && !hasUploads && isPlainText()))
+        return true;
+    if (hasUploads)
+        return failWith(log,
+                        "Files are uploaded by POST or PUT, with the content type multipart/form-data: see UseUpload.");
+    return !reqData.hasLoneValue() ||
+           failWith(log, "A parameter has a value and no name. LoadBodyFromString is for the body as a whole.");
 }
 
 // Of what altBody holds.
@@ -272,10 +286,8 @@ bool _zvHttpRequest::buildBinaryRequest(const char* verbText, const UrlObject& u
     contentType.setString(type);
     if (contentType.getSize() > 0) explicitContentType = true;
     setPathFromUrl(url);
-    reqData.altBody.clear();
-    if (bodyFile)
-        return reqData.bodyFilePath.setString(bodyFile) &&
-               (*bodyFile || failWith(log, "The file of the request body has no name."));
+    reqData.setBodyFile(bodyFile);
+    if (bodyFile) return *bodyFile || failWith(log, "The file of the request body has no name.");
     if (!bytes.empty()) reqData.altBody.borrowData(bytes.getData2(), bytes.getSize());
     return applyBodyOptions(options, log);
 }

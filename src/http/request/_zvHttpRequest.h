@@ -30,7 +30,10 @@ class _zvHttpRequest : public ZelvaneObject {
     void get_Charset(StringBuffer& out) const { out.setString(charset); }
     void put_SendCharset(bool on) { sendCharset = on; }
     bool get_SendCharset() const { return sendCharset; }
-    bool isMultipartFormData() const { return contentType.containsSubstringNoCase("multipart/form-data"); }
+    // What goes out: a form with uploads is a multipart one.
+    bool isMultipartFormData() const {
+        return StringBuffer(typeToSend()).containsSubstringNoCase("multipart/form-data");
+    }
     bool isContentType(const char* text) const { return contentType.equalsIgnoreCase(text); }
     // The URL's path; its query stays there or becomes parameters. Always true.
     bool setFromFullUrlUtf8(const char* url, bool keepQueryInPath, bool clearParams, LogBase& log);
@@ -58,7 +61,7 @@ class _zvHttpRequest : public ZelvaneObject {
     void removeAllParams() { reqData.removeAllParams(); }
     void getUrlEncodedParams(StringBuffer& out);
 
-    // ---- Upload parts; the type may be null. False when memory is short. ----
+    // ---- Upload parts; the type may be null. False when memory is short, or without a path. ----
     bool addUploadBytes(const char* name, const char* filename, const DataBuffer& bytes, const char* type);
     bool addUploadFile(const char* name, const char* localPath, const char* type, LogBase& log);
     bool addUploadString(const char* name, const char* filename, const XString& text, const char* charsetName,
@@ -69,7 +72,9 @@ class _zvHttpRequest : public ZelvaneObject {
     void setAltBody(const DataBuffer& bytes);
     void loadXmlBody(const XString& xml);
     bool loadBodyFromString(const XString& text, const char* charsetName, LogBase& log);
-    bool hasMimeBody() const;  // GET and HEAD never have one
+    // What the application sets as the body is sent with every verb. GET, HEAD and DELETE have their parameters in the
+    // query.
+    bool hasMimeBody() const { return hasOwnBody() || (get_NumParams() > 0 && getRqdType(false) != kRqdNone); }
     int getRqdType(bool authOnly) const;
     struct BodyOptions {
         bool addMd5 = false;  // of the bytes before gzip
@@ -120,11 +125,16 @@ class _zvHttpRequest : public ZelvaneObject {
   private:
     bool isGetOrHead() const { return verb.equalsIgnoreCase("GET") || isHeadRequest(); }
     bool isMultipart() const { return isMultipartFormData() || contentType.beginsWithIgnoreCase("multipart/"); }
+    const char* typeToSend() const;
+    bool hasOwnBody() const { return !reqData.altBody.empty() || reqData.bodyFilePath.getSize() > 0; }
+    bool checkItems(LogBase& log) const;  // that none would be lost
     bool applyBodyOptions(BodyOptions options, LogBase& log);
     void setPathFromUrl(const UrlObject& url);
     bool checkTexts(LogBase& log);
     void getQueryParams(StringBuffer& out, LogBase& log);
-    bool encodeItemsAsBody(HttpOutgoing& request, LogBase& log);
+    bool encodeItemsAsBody(const HttpOutgoing& request, LogBase& log);
+    static bool convertText(const XString& text, const char* charsetName, DataBuffer& out, StringBuffer& usedCharset,
+                            LogBase& log);
     // The first parameter's value is the body.
     bool isPlainText() const {
         return contentType.beginsWith("text/") && !contentType.containsSubstringNoCase("urlencoded");

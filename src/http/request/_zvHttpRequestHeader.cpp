@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "core/log/FailWith.h"
 #include "core/progress/SocketParams.h"
 #include "http/HttpControl.h"
@@ -9,19 +11,29 @@
 
 static bool paramsGoInPath(const LogBase& log) { return strstr(log.uncommonOptions(), "SendQueryParamsInPath"); }
 
+// Of a multipart body that the application has made itself.
+static void takeBoundary(const DataBuffer& body, StringBuffer& out) {
+    constexpr unsigned int kLongest = 70;
+    if (!body.beginsWith("--", 2)) return;
+    out.appendN(reinterpret_cast<const char*>(body.getData2()) + 2, std::min(body.getSize() - 2, kLongest));
+    out.chopAt(static_cast<unsigned int>(strcspn(out.getString(), "\r\n")));
+}
+
 void _zvHttpRequest::genContentTypeHdrLine(bool authOnly, StringBuffer& line, StringBuffer& boundaryOut,
                                            LogBase& log) const {
     line.clear();
     boundaryOut.clear();
-    if (contentType.getSize() == 0 || !(explicitContentType || (!authOnly && hasMimeBody()))) return;
-    line.append2("Content-Type: ", contentType.getString());
-    if (const int at = isMultipart() ? contentType.indexOfNoCase("boundary=") : -1; at >= 0) {
-        const char* value = contentType.getString() + at + strlen("boundary=");
+    const StringBuffer type(typeToSend());
+    if (type.getSize() == 0 || !(explicitContentType || (!authOnly && hasMimeBody()))) return;
+    line.append2("Content-Type: ", type.getString());
+    if (const int at = isMultipart() ? type.indexOfNoCase("boundary=") : -1; at >= 0) {
+        const char* value = type.getString() + at + strlen("boundary=");
         const bool isQuoted = *value == '"';
         value += isQuoted;
         boundaryOut.appendN(value, static_cast<unsigned int>(strcspn(value, isQuoted ? "\"" : "; \t")));
     } else if (isMultipart()) {
         boundaryOut = boundary;
+        if (boundaryOut.getSize() == 0) takeBoundary(reqData.altBody, boundaryOut);
         if (boundaryOut.getSize() == 0) BoundaryGen::generateBoundary(boundaryOut);
         const char* const quote = log.hasOption("BoundaryQuotes") ? "\"" : "";
         line.append2("; boundary=", quote);
@@ -59,26 +71,25 @@ bool _zvHttpRequest::checkTexts(LogBase& log) {
 
 void _zvHttpRequest::getQueryParams(StringBuffer& out, LogBase& log) {
     if (get_NumParams() == 0) return;
-    if (hasMimeBody() && reqData.altBody.empty() && reqData.bodyFilePath.getSize() == 0 && !paramsGoInPath(log)) return;
+    if (hasMimeBody() && !hasOwnBody() && !paramsGoInPath(log)) return;
     contentType.containsSubstringNoCase("namevalue") ? reqData.getNameValueData(out, charset.getString())
                                                      : reqData.getEncodedData2(out, charset.getString());
 }
 
-bool _zvHttpRequest::encodeItemsAsBody(HttpOutgoing& request, LogBase& log) {
+bool _zvHttpRequest::encodeItemsAsBody(const HttpOutgoing& request, LogBase& log) {
     reqData.encodedBody.clear();
     if (isPlainText()) {
         const DataBuffer& data = reqData.getHttpRequestItem(0)->data;
         // Unless the header names a charset, it goes as it is.
+        if (!sendCharset) return reqData.encodedBody.append(data);
         XString text;
-        if (!sendCharset) {
-            reqData.altBody.append(data);
-        } else if (!text.appendUtf8N(reinterpret_cast<const char*>(data.getData2()), data.getSize()) ||
-                   !loadBodyFromString(text, charset.getString(), log)) {
-            return false;
-        }
-        removeAllParams();
-        request.rqdType = kRqdAltBody;
-    } else if (!paramsGoInPath(log)) {
+        DataBuffer converted;
+        StringBuffer usedCharset;
+        return text.appendUtf8N(reinterpret_cast<const char*>(data.getData2()), data.getSize()) &&
+               convertText(text, charset.getString(), converted, usedCharset, log) &&
+               reqData.encodedBody.append(converted);
+    }
+    if (!paramsGoInPath(log)) {
         StringBuffer text;
         const bool isForm = contentType.getSize() == 0 || contentType.containsSubstringNoCase("urlencoded");
         isForm ? reqData.getEncodedData2(text, charset.getString())
@@ -91,13 +102,8 @@ bool _zvHttpRequest::encodeItemsAsBody(HttpOutgoing& request, LogBase& log) {
 bool _zvHttpRequest::planBody(const StringBuffer& partBoundary, HttpOutgoing& request, SocketParams& params,
                               LogBase& log) {
     request.rqdType = getRqdType(false);
-    // Also a file that looks empty, since a missing one must never become an empty body.
-    const bool usesFile = request.rqdType == kRqdFile ||
-                          (request.rqdType == kRqdNone && !isGetOrHead() && reqData.bodyFilePath.getSize() > 0);
-    if (isGetOrHead() && (!reqData.altBody.empty() || reqData.bodyFilePath.getSize() > 0))
-        log.LogInfo("The request has a body, which isn't sent: GET and HEAD go without.");
     int64_t fileSize = 0;
-    if (usesFile && !reqData.measureBodyFile(fileSize, log)) return false;
+    if (request.rqdType == kRqdFile && !reqData.measureBodyFile(fileSize, log)) return false;
     if (request.rqdType == kRqdEncoded && !encodeItemsAsBody(request, log)) return false;
     if ((request.rqdType == kRqdFormData || request.rqdType == kRqdMultipart) &&
         !reqData.genMultipartFormData(charset.getString(), partBoundary.getString(), nullptr, params, log))
@@ -128,6 +134,7 @@ bool _zvHttpRequest::generateRequestHeader(bool authOnly, const char* host, int 
 
     StringBuffer query, typeLine, partBoundary, lengthLine, cookies, ownLines, fieldLines, ownHost(m_host);
     if (!control.hop.bodyless) {
+        if (!checkItems(log)) return false;
         if (!control.hop.redirected) getQueryParams(query, log);
         genContentTypeHdrLine(authOnly, typeLine, partBoundary, log);
         if (!authOnly && !planBody(partBoundary, request, params, log)) return false;
@@ -135,7 +142,8 @@ bool _zvHttpRequest::generateRequestHeader(bool authOnly, const char* host, int 
     if (!Builder::genStartLine(request.verb, get_HttpVersion(), origin, path.getString(), query.getString(), control,
                                tls, startLine, request.target, log))
         return false;
-    if (authOnly ? verb.equalsIgnoreCase("POST") || verb.equalsIgnoreCase("PUT") : !isGetOrHead())
+    if (authOnly ? verb.equalsIgnoreCase("POST") || verb.equalsIgnoreCase("PUT")
+                 : !isGetOrHead() || request.rqdType != kRqdNone)
         makeLengthLine(request, lengthLine);
     if (typeLine.getSize() > 0) request.contentType.append(typeLine.findFirstChar(' '));
     request.contentType.trim2();

@@ -1,8 +1,10 @@
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/_zvFileDataSource.h"
+#include "core/streams/SizedFile.h"
 #include "http/client/ClsHttp.h"
 #include "http/client/Temporarily.h"
 #include "http/s3/S3Request.h"
@@ -136,7 +138,14 @@ bool ClsHttp::S3_UploadFile(const XString& path, const XString& contentType, con
                             const XString& object, ProgressEvent* progress) {
     MethodCall call(*this, "S3_UploadFile");
     m_log.LogDataX("localFilePath", path);
-    return call.ends(s3__uploadData(path.getUtf8(), DataBuffer(), contentType, bucket, object, progress));
+    // It is read twice, to sign and to send it, which a pipe doesn't allow.
+    _zvFileDataSource file;
+    SizedFile content;
+    DataBuffer bytes;
+    LogNull quiet;
+    const bool isRead =
+        file.openDataSourceFile(path, quiet) && content.measure(file, quiet) && content.takeContent(bytes);
+    return call.ends(s3__uploadData(isRead ? nullptr : path.getUtf8(), bytes, contentType, bucket, object, progress));
 }
 
 bool ClsHttp::S3_UploadBytes(const DataBuffer& data, const XString& contentType, const XString& bucket,

@@ -133,6 +133,15 @@ void ZelvaneUrl::removeUserInfo(StringBuffer& url) {
     url.removeChunk(static_cast<unsigned int>(rest.data() - url.getString()), static_cast<unsigned int>(at + 1));
 }
 
+void ZelvaneUrl::addToQuery(const char* parameters, StringBuffer& url) {
+    if (!parameters || !*parameters) return;
+    const StringBuffer fragment(url.findFirstChar('#'));
+    url.chopAtFirstChar('#');
+    const char last = url.lastChar();
+    const char* const separator = !url.containsChar('?') ? "?" : last == '?' || last == '&' ? "" : "&";
+    url.append3(separator, parameters, fragment.getString());
+}
+
 void ZelvaneUrl::getHttpUrlHostname(const char* url, StringBuffer& host) {
     UrlObject parts;
     crackHttpUrl(url, parts);

@@ -15,6 +15,8 @@ class ZelvaneUrl {
     static void getDomainFromUrl(const char* url, StringBuffer& host) { getHttpUrlHostname(url, host); }
     static void getHttpUrlPath(const char* url, StringBuffer& path);
     static void removeUserInfo(StringBuffer& url);
+    // Also to that of a path; in front of the fragment, which no server gets.
+    static void addToQuery(const char* parameters, StringBuffer& url);
 
     // The relative path in the folder of the base path.
     static void combineUrlPath(const char* basePath, const char* relativePath, StringBuffer& out);

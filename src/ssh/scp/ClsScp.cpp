@@ -7,6 +7,7 @@
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/streams/ReplacingOutput.h"
+#include "core/streams/SizedFile.h"
 #include "core/text/_zvCharset.h"
 #include "objects/ClsBinData.h"
 #include "objects/files/LocalPaths.h"
@@ -136,12 +137,12 @@ bool ClsScp::UploadFile(const XString& localPath, const XString& remotePath, Pro
     if (!call.begin() || !source.openDataSourceFile(localPath, m_log)) return call.ends(false);
     unsigned int mode = 0644;
     source.getUnixModePerms(mode);
-    const int64_t size = source.getFileSize64(&m_log);
+    SizedFile content;
     bool failed = false;
-    if (size < 0 || FileSys::IsExistingDirectory(localPath, failed, nullptr))
+    if (FileSys::IsExistingDirectory(localPath, failed, nullptr) || !content.measure(source, m_log))
         return call.ends(failWith(m_log, "The local path is no file."));
-    return call.endsTransfer(
-        call.upload(remotePath, _zvFilePath::finalPart(localPath.getUtf8()), mode & 0777, size, source));
+    return call.endsTransfer(call.upload(remotePath, _zvFilePath::finalPart(localPath.getUtf8()), mode & 0777,
+                                         content.size(), content.source()));
 }
 
 bool ClsScp::UploadBinary(const XString& remotePath, const DataBuffer& data, ProgressEvent* event) {

@@ -14,6 +14,7 @@
 #include "core/progress/SocketParams.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/EnclosedOutput.h"
+#include "core/streams/SizedFile.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "objects/files/LocalPaths.h"
 
@@ -214,11 +215,11 @@ bool Upload::sendFile(const std::string& path, const XString& name, const SyncRu
     if (!source.openDataSourceFile(localPath(path), m_job.log)) return leaveOut("Failed to open the local file.", path);
     unsigned int mode = 0644;
     source.getUnixModePerms(mode);
-    const int64_t size = source.getFileSize64(&m_job.log);  // the directory may have been listed long ago
-    if (size < 0) return leaveOut("Failed to open the local file.", path);
+    SizedFile content;  // the directory may have been listed long ago
+    if (!content.measure(source, m_job.log)) return leaveOut("Failed to open the local file.", path);
     if (!m_session.sendTime(local.modified)) return false;
-    const ScpSession::Outcome outcome =
-        m_session.sendFile(m_job.modeOverride < 0 ? mode & 0777 : m_job.modeOverride, size, name, source);
+    const ScpSession::Outcome outcome = m_session.sendFile(m_job.modeOverride < 0 ? mode & 0777 : m_job.modeOverride,
+                                                           content.size(), name, content.source());
     if (outcome == ScpSession::kDone) appendSyncedPath(path.c_str(), m_job.syncedFiles);
     return goesOn(outcome);
 }

@@ -1,6 +1,7 @@
 // What a server gets from us, beside what it gets from curl in the same case.
 #include <functional>
 #include <mutex>
+#include <thread>
 
 #include "http/client/ClsHttpRequest.h"
 #include "http/ClientSupport.h"
@@ -85,6 +86,35 @@ TEST(AsCurlPeer, UrlsArriveAsTheyWereWritten) {
         StringBuffer same(expected.c_str());
         same.replaceAllOccurances("GET /", (string(verb) + " /").c_str());
         EXPECT_EQ(recorder.seen(), same.getString());
+    }
+}
+
+TEST(AsCurlPeer, FilesThatSayTheyAreEmptyArriveWhole) {
+    Recorder recorder(
+        [](const string& request) { return has(request, " /to ") ? response("200 OK") : moved("307", "/to"); });
+    const string content = TempDir::read("/proc/version");
+    const TempDir dir;
+    const string pipe = dir.path("pipe");
+    ASSERT_EQ(runCommand("mkfifo " + pipe), 0);
+    const auto whileFed = [&](const string& path, auto call) {
+        std::thread writer([&] {
+            if (path == pipe) runCommand("timeout 20 sh -c 'cat /proc/version > " + pipe + "'");
+        });
+        EXPECT_EQ(bodyOf(call()), "");
+        writer.join();
+    };
+    for (const string& path : {string("/proc/version"), pipe}) {
+        ClsHttp http;
+        whileFed(path,
+                 [&] { return http.PFile(X("PUT"), X(recorder.url("/from")), X(path), X(), false, false, nullptr); });
+        EXPECT_EQ(recorder.seen(), "PUT /from " + content + "\nPUT /to " + content + "\n");
+
+        ClsHttpRequest form;
+        form.UseUpload();
+        form.put_Path(X("/from"));
+        form.AddFileForUpload(X("f"), X(path));
+        whileFed(path, [&] { return http.SynchronousRequest(X("127.0.0.1"), recorder.port(), false, form, nullptr); });
+        EXPECT_TRUE(has(between(recorder.seen(), "POST /to ", ""), "\r\n\r\n" + content + "\r\n--"));
     }
 }
 

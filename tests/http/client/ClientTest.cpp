@@ -1,4 +1,5 @@
 #include <filesystem>
+#include <functional>
 
 #include "core/time/ZelvaneSysTime.h"
 #include "http/client/ClsHttpRequest.h"
@@ -69,6 +70,8 @@ TEST(HttpClient, WhatEachMethodSends) {
         {text(http.QuickDeleteStr(url, out, nullptr)), "DELETE /a%20b ", "missing", ""},
         {bodyOf(http.QuickRequestParams(X("GET"), url, json, nullptr)), "GET /a%20b?a+b%26=x%20y&n=5&e ", "missing",
          ""},
+        {bodyOf(http.QuickRequestParams(X("GET"), X(server.url("/q?x&#top")), json, nullptr)),
+         "GET /q?x&a+b%26=x%20y&n=5&e ", "missing", ""},
         {text(http.PutText(url, X("t"), X("utf-8"), X("a/b"), false, false, out, nullptr)), "PUT /a%20b ", "a/b", "t"},
         {text(http.XmlRpc(url, X("<a/>"), out, nullptr)), "POST /a%20b ", "text/xml", "<a/>"},
         {text(http.PostBinary(url, Bytes(), X("a/b"), false, false, out, nullptr)), "POST /a%20b ", "a/b", ""},
@@ -100,8 +103,9 @@ TEST(HttpClient, WhatEachMethodSends) {
     EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("!"), X("hex"), X(""), false, false, nullptr)), "no response");
     EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("é я"), X("koi8-r"), X(""), false, false, nullptr)), "no response");
     EXPECT_FALSE(http.PutText(url, X("é я"), X("koi8-r"), X(""), false, false, out, nullptr));
-    EXPECT_EQ(payloadOf(bodyOf(http.PText(X("get"), url, X("q"), X("utf-8"), X(""), false, false, nullptr))), "");
-    EXPECT_TRUE(has(lastErrorText(http), "The request has a body, which isn't sent"));
+    EXPECT_EQ(payloadOf(bodyOf(http.PText(X("get"), url, X("q"), X("utf-8"), X(""), false, false, nullptr))), "q");
+    EXPECT_TRUE(form.AddFileForUpload(X("f"), X(dir.path("f"))));
+    EXPECT_EQ(bodyOf(http.PostUrlEncoded(url, form, nullptr)), "no response");
 }
 
 TEST(HttpClient, OutcomeByStatusAndWholeness) {
@@ -496,6 +500,67 @@ TEST(HttpRequestObject, ATextBodySaysWhatItIsIn) {
     EXPECT_EQ(fieldOf(TempDir::read(path.str()), "Content-Type"), "text/plain; charset=utf-8");
 }
 
+TEST(HttpRequestObject, SendsAllOrFails) {
+    const AnsiCodePage ansi(1252);
+    const TempDir dir;
+    const X file(dir.write("f.txt", "file")), utf8("utf-8");
+    const string query = "http://h/p?a=1", form = "multipart/form-data; boundary=B", name = "form-data; name=\"f\"";
+    const string own = "--X\r\n\r\nx\r\n--X--";
+    const auto part = [](const string& disposition, const string& type, const string& content) {
+        return "--B\r\nContent-Disposition: " + disposition + "\r\n" + type + "\r\n" + content + "\r\n--B--\r\n";
+    };
+    const string filePart = part(name + "; filename=\"f.txt\"", "Content-Type: text/plain\r\n", "file");
+    using Request = ClsHttpRequest;
+    const struct {
+        std::function<void(Request&)> make;
+        string start, type = "missing", body = "";
+    } cases[] = {
+        {[&](Request& r) { r.SetFromUrl(X(query), true), r.LoadBodyFromString(X("b"), utf8); }, "GET /p?a=1 ",
+         "missing", "b"},
+        {[&](Request& r) { r.SetFromUrl(X(query), true), r.UseDelete(), r.StreamBodyFromFile(file); }, "DELETE /p?a=1 ",
+         "missing", "file"},
+        {[&](Request& r) { r.UsePost(), r.AddFileForUpload(X("f"), file); }, "POST / ", form, filePart},
+        {[&](Request& r) { r.UsePut(), r.AddBytesForUpload(X("f"), X("f.txt"), Bytes("file")); }, "PUT / ", form,
+         filePart},
+        {[&](Request& r) { r.AddFileForUpload(X("f"), file); }, "refused"},
+        {[&](Request& r) { r.UseUpload(), r.AddFileForUpload(X("f"), file), r.LoadBodyFromBytes(Bytes("b")); },
+         "refused"},
+        {[&](Request& r) { r.UsePost(), r.put_ContentType(X("a/b")), r.AddFileForUpload(X("f"), file); }, "refused"},
+        {[&](Request& r) { r.UsePost(), r.put_ContentType(X("a/b")), r.AddParam(X(), X("{}")); }, "refused"},
+        {[&](Request& r) {
+             r.SetFromUrl(X(query), true), r.UsePost(), r.put_Boundary(X()), r.put_ContentType(X("multipart/mixed")),
+                 r.LoadBodyFromBytes(Bytes(own));
+         },
+         "POST /p?a=1 ", "multipart/mixed; boundary=X", own},
+        {[&](Request& r) { r.UsePut(), r.LoadBodyFromBytes(Bytes("b")), r.StreamBodyFromFile(file); }, "PUT / ",
+         "missing", "file"},
+        {[&](Request& r) { r.UsePut(), r.StreamBodyFromFile(file), r.LoadBodyFromBytes(Bytes("b")); }, "PUT / ",
+         "missing", "b"},
+        {[&](Request& r) {
+             r.UseUpload(), r.AddParam(X("f"), X("\"é\"")), r.AddSubHeader(0, X("content-type"), X("application/json"));
+         },
+         "POST / ", form, part(name, "Content-Type: application/json\r\n", "\"é\"")},
+        {[&](Request& r) {
+             r.UsePost(), r.put_EntireHeader(X("Content-Type: a/b\r\n")), r.LoadBodyFromBytes(Bytes("b"));
+         },
+         "POST / ", "a/b", "b"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        ClsHttpRequest request;
+        request.put_Boundary(X("B"));
+        c.make(request);
+        const X path(dir.path("out"));
+        ASSERT_EQ(request.GenerateRequestFile(path), c.start != "refused") << lastErrorText(request);
+        if (c.start == "refused") continue;
+        const string sent = TempDir::read(path.str());
+        EXPECT_EQ(sent.rfind(c.start, 0), 0u) << sent;
+        EXPECT_EQ(fieldOf(sent, "Content-Type"), c.type);
+        EXPECT_EQ(payloadOf(sent), c.body);
+        EXPECT_EQ(fieldOf(sent, "Content-Length"), std::to_string(c.body.size()));
+    }
+}
+
 TEST(HttpRequestObject, RendersWhatWouldBeSent) {
     TempDir dir;
     ClsHttpRequest request, copy;
@@ -521,6 +586,15 @@ TEST(HttpRequestObject, RendersWhatWouldBeSent) {
                 has(text.str(), "x y\r\n--B\r\n"));
     EXPECT_TRUE(has(sent, "Content-Type: text/plain; charset=utf-8\r\n\r\nя\r\n--B--"));
     EXPECT_EQ(fieldOf(sent, "Content-Length"), std::to_string(payloadOf(sent).size()));
+
+    ClsHttpRequest again;
+    again.UsePost();
+    again.put_ContentType(X("text/plain"));
+    for (const char* value : {"one", "two"}) {
+        again.AddParam(X("a"), X(value));
+        EXPECT_TRUE(again.GenerateRequestText(text) && payloadOf(text.str()) == value) << text.str();
+        again.RemoveAllParams();
+    }
 
     copy.UsePut();
     EXPECT_TRUE(copy.StreamChunkFromFile(X(dir.write("c", "abcdef")), X("2"), X("3")) &&
