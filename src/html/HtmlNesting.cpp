@@ -40,7 +40,7 @@ void HtmlNesting::limitDepth() {
 }
 
 void HtmlNesting::leaveHead() {
-    if (isIn("head")) close();
+    if (top() == T::kHead && isIn("head")) close();
 }
 
 static bool belongsToHead(HtmlTagType type, const char* name) {
@@ -152,7 +152,7 @@ bool HtmlNesting::mayEndBy(T type) const {
 
 bool HtmlNesting::meet(HtmlTagType type, const char* name, HtmlTag::Kind kind, bool isDropped) {
     const bool isOpening = kind == HtmlTag::kOpening;
-    if (kind != HtmlTag::kEnd && !belongsToHead(type, name)) leaveHead();
+    if (top() == T::kHead && kind != HtmlTag::kEnd && !belongsToHead(type, name)) leaveHead();
     if (!repairBefore(type, kind)) return false;
     if (kind != HtmlTag::kSelfClosing) {
         if (type == T::kScript) m_inScript = isOpening;

@@ -150,20 +150,23 @@ bool isInline(HtmlTagType type) {
     return type == T::kA || type == T::kSpan || type == T::kPre || (type != T::kS && isTextFormatting(type));
 }
 
-static bool isOneOf(const char* name, std::initializer_list<const char*> others) {
-    for (const char* const other : others)
+template <size_t n>
+static bool isOneOf(const char* const (&names)[n], const char* name) {
+    for (const char* const other : names)
         if (*other == *name && strcmp(other, name) == 0) return true;
     return false;
 }
 
 bool isEmptyHtmlElement(const char* name) {
-    return isOneOf(
-        name, {"area",  "base",    "basefont", "bgsound", "br",   "col",   "embed",  "frame",  "hr",    "image", "img",
-               "input", "isindex", "keygen",   "link",    "meta", "param", "source", "spacer", "track", "wbr"});
+    static constexpr const char* kNames[] = {"area",  "base", "basefont", "bgsound", "br",     "col",     "embed",
+                                             "frame", "hr",   "image",    "img",     "input",  "isindex", "keygen",
+                                             "link",  "meta", "param",    "source",  "spacer", "track",   "wbr"};
+    return isOneOf(kNames, name);
 }
 
 bool isPartOfText(const char* name) {
-    return strchr(name, ':') || isOneOf(name, {"abbr", "acronym", "bdi",  "bdo",   "cite", "code", "data",   "del",
-                                               "dfn",  "ins",     "kbd",  "label", "mark", "nobr", "output", "q",
-                                               "rp",   "rt",      "ruby", "samp",  "time", "var",  "wbr"});
+    static constexpr const char* kNames[] = {"abbr", "acronym", "bdi",  "bdo",   "cite", "code", "data",   "del",
+                                             "dfn",  "ins",     "kbd",  "label", "mark", "nobr", "output", "q",
+                                             "rp",   "rt",      "ruby", "samp",  "time", "var",  "wbr"};
+    return isOneOf(kNames, name) || strchr(name, ':');
 }
