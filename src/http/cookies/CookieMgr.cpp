@@ -214,8 +214,18 @@ bool getPlace(const char* cookieDir, const _zvHashMap* map, const char* domain, 
     return false;
 }
 
+// Objects that share a directory take turns, also for reading: Windows replaces no file that is being read. The file
+// has the same name however they write the directory.
+std::unique_lock<std::recursive_mutex> lockFile(const char* domain) {
+    static std::recursive_mutex locks[16];
+    StringBuffer name;
+    CookieMgr::GetCookieFilename(domain, name);
+    return std::unique_lock(locks[std::hash<std::string_view>()(name.getString()) % std::size(locks)]);
+}
+
 bool readDocument(const char* cookieDir, _zvHashMap* map, const char* domain, DataBuffer& out, LogBase& log) {
     out.m_secure = true;
+    const auto lock = lockFile(domain);
     StringBuffer place;
     if (!getPlace(cookieDir, map, domain, place, log)) return false;
     if (CookieMgr::isMemory(cookieDir, map)) {
@@ -251,25 +261,6 @@ bool replacePrivateFile(const StringBuffer& path, const StringBuffer& text, LogB
     if (file->closeHandle() && written && FileSys::moveFileUtf8(temporary.getUtf8(), path.getString(), &log))
         return true;
     FileSys::deleteFileX(temporary, nullptr);
-    return false;
-}
-
-// Objects that share a directory change a file one after the other. Its name is the same however they write the
-// directory.
-std::unique_lock<std::mutex> lockFile(const char* domain) {
-    static std::mutex locks[16];
-    StringBuffer name;
-    CookieMgr::GetCookieFilename(domain, name);
-    return std::unique_lock(locks[std::hash<std::string_view>()(name.getString()) % std::size(locks)]);
-}
-
-bool store(const char* cookieDir, _zvHashMap* map, const char* domain, const StringBuffer& text, LogBase& log) {
-    StringBuffer place;
-    if (!getPlace(cookieDir, map, domain, place, log)) return false;
-    if (CookieMgr::isMemory(cookieDir, map)) return map->hashInsertString(place.getString(), text.getString());
-    if (ensureDirectory(cookieDir, log) && replacePrivateFile(place, text, log)) return true;
-    log.LogError("Failed to save cookie jar XML");
-    log.LogDataSb("CookieFilename", place);
     return false;
 }
 
@@ -309,7 +300,13 @@ bool CookieMgr::GetDomainCookiesXml(const char* cookieDir, _zvHashMap* map, cons
 bool CookieMgr::storeDocument(const char* cookieDir, _zvHashMap* map, const char* domain, const StringBuffer& text,
                               LogBase& log) {
     const auto lock = lockFile(domain);
-    return store(cookieDir, map, domain, text, log);
+    StringBuffer place;
+    if (!getPlace(cookieDir, map, domain, place, log)) return false;
+    if (isMemory(cookieDir, map)) return map->hashInsertString(place.getString(), text.getString());
+    if (ensureDirectory(cookieDir, log) && replacePrivateFile(place, text, log)) return true;
+    log.LogError("Failed to save cookie jar XML");
+    log.LogDataSb("CookieFilename", place);
+    return false;
 }
 
 _zvCookieJar* CookieMgr::LoadCookieJar(const char* cookieDir, _zvHashMap* map, const char* domain, const char* path,
@@ -366,5 +363,5 @@ bool CookieMgr::saveCookies(const char* cookieDir, _zvHashMap* map, const char* 
     xml.getXml(false, before);
     Index index(xml);
     for (int i = 0; i < kept.getSize(); ++i) index.save(*static_cast<_zvCookie*>(kept.elementAt(i)), log);
-    return xml.getXml(false, after) && (after.equals(before) || store(cookieDir, map, domain, after, log));
+    return xml.getXml(false, after) && (after.equals(before) || storeDocument(cookieDir, map, domain, after, log));
 }

@@ -25,6 +25,7 @@ void tellBegin(const char* verb, const char* what, ProgressMonitor* monitor) {
 
 bool isAborted(const HttpCall& call) {
     if (call.params.spAbortCheck(call.log)) call.params.m_aborted = true;
+    if (call.params.m_aborted) call.log.LogData("cause", "Stopped by the application.");
     return call.params.m_aborted;
 }
 

@@ -192,6 +192,7 @@ const TlsSignatureScheme* TlsClientHandshake::chooseOwnScheme() {
 bool TlsClientHandshake::queueCertificateVerify() {
     LogContextExitor context(m_log, "sendCertificateVerify");
     if (!m_credentials.loadKey(m_log)) {
+        m_log.LogData("cause", "The client certificate that is set has no private key.");
         return fail(TlsAlert::kInternalError, Reason::kNoClientKey,
                     "Failed to get certificate's private key for sending the CertificateVerify");
     }

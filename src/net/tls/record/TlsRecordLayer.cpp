@@ -224,6 +224,8 @@ void TlsRecordLayer::logFatalAlert(TlsAlert alert, const char* meaning, LogBase&
         log.LogData("cause", m_versionRefusal);
     } else if (m_clientCert == ClientCert::kMissing && (isOfCertificate || alert == TlsAlert::kHandshakeFailure)) {
         log.LogData("cause", "The server wants a client certificate, and none is set.");
+    } else if (m_versionRefusal && m_clientCert == ClientCert::kNotAskedFor && alert == TlsAlert::kHandshakeFailure) {
+        log.LogData("cause", "The server accepts none of the TLS versions and cipher suites that it was offered.");
     } else {
         StringBuffer cause(m_clientCert == ClientCert::kPresented && isOfCertificate
                                ? "The server refuses the client certificate: "
