@@ -226,6 +226,8 @@ class ClsJsonObject : public JsonHandle {
     static int indexOfName(const _zvJsonLock& json, const char* name);
     static bool renameAt(const _zvJsonLock& json, int index, const char* name);
     _zvJsonPath pathFinder(_zvJsonDoc& doc, LogBase& log) const;
+    // Appends. False, and the log says why, when the path leads to no value or to an object.
+    bool textAt(_zvJsonDoc& doc, _zvJsonNode* object, const char* path, StringBuffer& out, LogBase& log) const;
     _zvJsonNode* navigateToArray(const _zvJsonLock& json, const char* path, LogBase& log) const;
 
     int m_i = 0;

@@ -40,16 +40,18 @@ bool ClsJsonObject::hasMember(const char* path, LogBase& log) {
     return json.m_node && pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place);
 }
 
+bool ClsJsonObject::textAt(_zvJsonDoc& doc, _zvJsonNode* object, const char* path, StringBuffer& out,
+                           LogBase& log) const {
+    _zvJsonPath::Place place;
+    if (!pathFinder(doc, log).navigate(object, path, _zvJsonPath::kNothing, place)) return false;
+    if (place.value().kind() != _zvJsonValue::kObject) return doc.appendText(place.value(), out);
+    return failAt(place.value(), "Path did not end at a JSON value (3)", log);
+}
+
 bool ClsJsonObject::sbOfPathUtf8_inOut(const char* path, StringBuffer& out, LogBase& log) {
     CritSecExitor lock(this);
     _zvJsonLock json(*this, _zvJsonLock::kByName);
-    _zvJsonPath::Place place;
-    if (!hasNode(json, log) ||
-        !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
-        return false;
-    }
-    if (place.value().kind() != _zvJsonValue::kObject) return json.m_doc->appendText(place.value(), out);
-    return failAt(place.value(), "Path did not end at a JSON value (3)", log);
+    return hasNode(json, log) && textAt(*json.m_doc, json.m_node, path, out, log);
 }
 
 bool ClsJsonObject::sbOfPathUtf8(const char* path, StringBuffer& out, LogBase& log) {

@@ -59,6 +59,8 @@ class ClsJsonObject::RecordMatcher {
     StringBuffer m_text;
 };
 
+static constexpr char kNoRecord[] = "No record of the array matches.";
+
 ClsJsonObject* ClsJsonObject::FindRecord(const XString& arrayPath, const XString& relPath, const XString& pattern,
                                          bool caseSensitive) {
     MethodCall call(*this, "FindRecord");
@@ -68,6 +70,7 @@ ClsJsonObject* ClsJsonObject::FindRecord(const XString& arrayPath, const XString
         RecordMatcher matcher(*this, *json.m_doc, relPath, pattern, caseSensitive);
         unsigned int found = matcher.first(array);
         if (found < array->m_count) return handleOn<ClsJsonObject>(json.m_doc, array->valueAt(found).node());
+        m_log.LogError(kNoRecord);
     }
     logSuccessFailure(false);
     return nullptr;
@@ -84,8 +87,10 @@ bool ClsJsonObject::FindRecordString(const XString& arrayPath, const XString& re
         unsigned int found = matcher.first(array);
         StringBuffer text;
         if (found < array->m_count) {
-            return matcher.textAt(array->valueAt(found), returnPath.getUtf8(), text) && out.takeFromUtf8Sb(text);
+            return textAt(*json.m_doc, array->valueAt(found).node(), returnPath.getUtf8(), text, m_log) &&
+                   out.takeFromUtf8Sb(text);
         }
+        m_log.LogError(kNoRecord);
     }
     return call.ends(false);
 }

@@ -27,6 +27,9 @@ TEST(JsonRecords, AreFoundAndDeleted) {
     EXPECT_STREQ(id.getUtf8(), "3");
     EXPECT_FALSE(json->FindRecordString(x("users"), x("name"), x("Jim"), true, x("id"), id));
     EXPECT_STREQ(id.getUtf8(), "");
+    EXPECT_NE(errorText(json).find("memberName: id"), std::string::npos);
+    EXPECT_FALSE(json->FindRecordString(x("users"), x("name"), x("j"), false, x("id"), id));
+    EXPECT_NE(errorText(json).find("cause: No record"), std::string::npos);
 
     EXPECT_EQ(json->DeleteRecords(x("users"), x("name"), x("*"), false), 3);
     EXPECT_EQ(json->DeleteRecords(x("users"), x("name"), x("*"), false), 0);
