@@ -44,6 +44,28 @@ TEST(AnsiText, HoldsEveryText) {
     }
 }
 
+// As programs set it, and as it is in most containers.
+TEST(AnsiText, IsReadAsWesternWhereItIsNoUtf8) {
+    const AnsiCodePage utf8(65001);
+    const TempDir dir;
+    const struct {
+        const char *bytes, *text;
+    } cases[] = {{"Zo\xEB", "Zo\xC3\xAB"}, {"\x80 5", "\xE2\x82\xAC 5"}, {"Zo\xC3\xAB", "Zo\xC3\xAB"}};
+    for (const auto& c : cases) {
+        const XString file(dir.write("x", c.bytes).c_str());
+        XString cell, text, taken;
+        auto table = make<ClsCsv>();
+        EXPECT_TRUE(table->LoadFile(file) && table->GetCell(0, 0, cell));
+        DataBuffer bytes;
+        bytes.appendStr(c.bytes);
+        EXPECT_TRUE(text.appendFromEncodingDb(bytes, "ansi") && taken.takeFromEncodingDb(bytes, "ansi"));
+        for (const XString* read : {&cell, &text, &taken}) EXPECT_STREQ(read->getUtf8(), c.text);
+    }
+    XString damaged;  // one bad byte makes no other charset of it
+    damaged.appendFromEncoding("\xC3\xAB\xEB", "ansi");
+    EXPECT_EQ(std::string(damaged.getUtf8()).find("\xC3\xAB"), 0U);
+}
+
 TEST(AnsiText, ComesBackFromFiles) {
     const AnsiCodePage western(1252);
     const TempDir dir;

@@ -102,15 +102,16 @@ bool XString::takeFromEncodingDb(DataBuffer& bytes, const char* charsetName) {
     }
     StringBuffer name;
     prepareName(charsetName, name);
-    if (name.equals("utf-8") || name.equals("ansi")) bytes.removeByteValue(0);
-    if (name.equals("utf-8")) return takeFromUtf8Db(bytes);
-    if (name.equals("ansi")) {
-        const bool isUtf8 = ansiCodePageOf(bytes.getData2(), bytes.getSize()) == kUtf8;
+    const int ansi = name.equals("ansi") ? ansiCodePageOf(bytes.getData2(), bytes.getSize()) : 0;
+    const bool isUtf8 = ansi == kUtf8 || name.equals("utf-8");
+    if (isUtf8 || ansi == Psdk::getAnsiCodePage()) {
+        bytes.removeByteValue(0);
         return isUtf8 ? takeFromUtf8Db(bytes) : takeFromAnsiDb(bytes);
     }
     DataBuffer utf8;
     utf8.m_secure = m_secure;
-    convert(codePageOf(name.getString(), kUtf8), kUtf8, bytes.getData2(), bytes.getSize(), utf8, nullptr);
+    const int codePage = ansi ? ansi : codePageOf(name.getString(), kUtf8);
+    convert(codePage, kUtf8, bytes.getData2(), bytes.getSize(), utf8, nullptr);
     bytes.clear();
     utf8.removeByteValue(0);
     return !utf8.isIncomplete() && takeFromUtf8Db(utf8);
@@ -130,18 +131,18 @@ bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, con
     if (!data || n == 0) return true;
     StringBuffer name;
     prepareName(charsetName, name);
-    const bool isAnsi = name.equalsIgnoreCase("ansi");
-    if (isAnsi || name.equalsIgnoreCase("utf-8")) {
+    const int ansi = name.equalsIgnoreCase("ansi") ? ansiCodePageOf(data, n) : 0;
+    const bool isUtf8 = ansi == kUtf8 || name.equalsIgnoreCase("utf-8");
+    if (isUtf8 || ansi == Psdk::getAnsiCodePage()) {
         DataBuffer bytes;
         bytes.m_secure = m_secure;
         if (!getWithoutZeros(data, n, bytes)) return false;
         const auto* const text = reinterpret_cast<const char*>(bytes.getData2());
-        const bool isUtf8 = !isAnsi || ansiCodePageOf(bytes.getData2(), bytes.getSize()) == kUtf8;
         return isUtf8 ? appendUtf8N(text, bytes.getSize()) : appendAnsiN(text, bytes.getSize());
     }
     DataBuffer utf8;
     utf8.m_secure = m_secure;
-    convert(codePageOf(name.getString(), kUtf8), kUtf8, data, n, utf8, nullptr);
+    convert(ansi ? ansi : codePageOf(name.getString(), kUtf8), kUtf8, data, n, utf8, nullptr);
     utf8.removeByteValue(0);
     return !utf8.isIncomplete() && appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }

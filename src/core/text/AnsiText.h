@@ -10,7 +10,8 @@ class LogBase;
 // - Passwords go by XString::getAnsi and setFromAnsi, which know the code page alone, since stored data hang on their
 //   bytes. A name goes back to its server or archive in the bytes that it came in.
 
-// UTF-8 for bytes beyond ASCII that are valid as such, else the process's code page.
+// UTF-8 for bytes beyond ASCII that are valid as such, else the process's code page. Where that is UTF-8, too, and the
+// text has no letter of it, Windows-1252.
 int ansiCodePageOf(const void* bytes, unsigned int n);
 
 // Appends a text in a code page as ANSI. False only when the text or the memory wasn't sound.

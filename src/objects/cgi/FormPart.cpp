@@ -4,7 +4,6 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/text/_zvUtf.h"
 #include "core/text/AnsiText.h"
 
 void FormPart::removeDirectory(StringBuffer& path) {
@@ -15,16 +14,8 @@ void FormPart::removeDirectory(StringBuffer& path) {
     }
 }
 
-int FormPart::codePageOf(const void* bytes, unsigned int n) {
-    constexpr int kUtf8 = 65001, kWestern = 1252;
-    const int codePage = ansiCodePageOf(bytes, n);
-    const bool isReadable =
-        codePage != kUtf8 || n == 0 || _zvUtf::isWellFormedUtf8(static_cast<const unsigned char*>(bytes), n);
-    return isReadable ? codePage : kWestern;
-}
-
 void FormPart::makeUtf8(StringBuffer& text, LogBase& log) {
-    if (!text.isValidUtf8()) text.convertEncoding(codePageOf(text.getString(), text.getSize()), 65001, log);
+    if (!text.isValidUtf8()) text.convertEncoding(ansiCodePageOf(text.getString(), text.getSize()), 65001, log);
 }
 
 bool FormPart::getParameter(const StringBuffer& value, const char* name, StringBuffer& out) {
