@@ -100,7 +100,9 @@ int ClsFtp2::GetDirCount(ProgressEvent* event) {
 
 bool ClsFtp2::getEntryText(const char* method, int index, FtpListing::Field field, XString& out, ProgressEvent* event) {
     Call call(*this, method, event);
-    const char* const text = checkDirCache(call, index) ? m_ftp.m_listing.text(index, field) : nullptr;
+    const bool isListed = checkDirCache(call, index);
+    const char* const text = isListed ? m_ftp.m_listing.text(index, field) : nullptr;
+    if (isListed && !text) notFoundAt(call.log, "entry", index);
     return call.finish(text != nullptr, text, out);
 }
 
@@ -230,7 +232,8 @@ bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneFileTime& out) {
     const FtpEntry* const entry =
         listing.entry(query.name ? listing.dirHashLookup(query.name->getUtf8()) : query.index);
     if (entry) out = query.kind == kCreated ? entry->created : entry->lastModified;
-    return call.finish(entry || failWith(call.log, "Failed to get directory information"));
+    return call.finish(entry || (query.name ? notFound(call.log, "entry", query.name->getUtf8())
+                                            : notFoundAt(call.log, "entry", query.index)));
 }
 
 bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneSysTime& out) {

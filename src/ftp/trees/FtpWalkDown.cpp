@@ -131,7 +131,10 @@ bool FtpWalk::Downward::openRoot() {
 bool FtpWalk::Downward::downloadDir(const StringBuffer& prefix, int level) {
     LogContextExitor context(w.m_log, "downloadDir", level == 0 || w.m_log.m_verboseLogging);
     FtpListing listing;
-    if (!w.m_ftp.takeWholeDir(listing, w.m_io)) return w.passOverDir(prefix, level);
+    // What a server hides from a plain listing may be its own settings, and isn't deleted for being missing here.
+    if (!(m_mode == kDeleteWhatIsMissing ? w.m_ftp.takeDirListing("*", listing, w.m_io)
+                                         : w.m_ftp.takeWholeDir(listing, w.m_io)))
+        return w.passOverDir(prefix, level);
     StringBuffer here;
     LocalNames localNames(w.m_ftp, m_localRoot, prefix);
     for (const bool directories : {false, true}) {
