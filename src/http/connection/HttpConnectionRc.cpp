@@ -94,7 +94,7 @@ bool HttpConnectionRc::openHttpConnection(HttpControl& control, _clsTls& options
         route = httpRouteOf(options, to.tls, log);
     }
     control.connectTunnel = route == HttpRoute::kTunnel;
-    if (route == HttpRoute::kForwarded && !options.isHttpProxyLoginKnown(log)) return false;
+    if (route == HttpRoute::kForwarded && !options.checkHttpProxy(log)) return false;
     if (!openedNow) {
         log.LogInfo("Using existing connection.");
         return true;

@@ -1,5 +1,6 @@
 #include "net/options/_clsHttpProxyClient.h"
 
+#include <cstring>
 #include <initializer_list>
 
 #include "core/log/FailWith.h"
@@ -13,6 +14,8 @@ void _clsHttpProxyClient::put_HttpProxyHostname(const XString& host) {
     bare.replaceAllOccurances("http://", "");
     bare.replaceAllOccurances("https://", "");
     bare.removeCharOccurances('/');
+    if (const char* const at = strrchr(bare.getString(), '@'))  // a login has its properties, and this is logged
+        bare.removeChunk(0, static_cast<unsigned int>(at + 1 - bare.getString()));
 }
 
 void _clsHttpProxyClient::setProxyHostnameAndPort(const char* hostAndPort) {
@@ -30,7 +33,9 @@ bool _clsHttpProxyClient::httpProxyAuthRequiresConnectTunnel() const {
     return false;
 }
 
-bool _clsHttpProxyClient::isHttpProxyLoginKnown(LogBase& log) const {
+bool _clsHttpProxyClient::checkHttpProxy(LogBase& log) const {
+    if (m_httpProxyHostname.getUtf8Sb().countCharOccurances(':') == 1)
+        return failWith(log, "The host name of the HTTP proxy has a port in it, which belongs into its own property.");
     if (m_httpProxyUsername.isEmpty()) return true;
     for (const char* known : {"", "basic", "digest", "ntlm", "negotiate"}) {
         if (m_httpProxyAuthMethod.equalsIgnoreCaseUsAscii(known)) return true;

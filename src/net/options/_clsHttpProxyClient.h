@@ -20,7 +20,7 @@ class _clsHttpProxyClient {
     void put_HttpProxyPassword(const XString& password) { m_httpProxyPassword.copyFromX(password); }
     void get_HttpProxyDomain(XString& out) const { out.copyFromX(m_httpProxyDomain); }
     void put_HttpProxyDomain(const XString& domain) { m_httpProxyDomain.copyFromX(domain); }
-    // Kept in lower case, without scheme and slashes.
+    // Kept in lower case, without scheme, login and slashes.
     void get_HttpProxyHostname(XString& out) const { out.copyFromX(m_httpProxyHostname); }
     void put_HttpProxyHostname(const XString& host);
     int get_HttpProxyPort() const { return m_httpProxyPort; }
@@ -40,8 +40,8 @@ class _clsHttpProxyClient {
     void setProxyHostnameAndPort(const char* hostAndPort);
     bool hasHttpProxy() const { return !m_httpProxyHostname.isEmpty() && m_httpProxyPort != 0; }
     bool httpProxyAuthRequiresConnectTunnel() const;
-    // False, with a sentence that names the method, for a login by one that doesn't exist.
-    bool isHttpProxyLoginKnown(LogBase& log) const;
+    // False, with a sentence that says what is wrong, for a host name with a port and an unknown login method.
+    bool checkHttpProxy(LogBase& log) const;
     // The host is empty when there is no proxy.
     void getEffectiveProxy(StringBuffer& host, int& port) const;
     // Neither touches HttpProxyForHttp.

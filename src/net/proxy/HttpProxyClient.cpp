@@ -294,7 +294,7 @@ bool ConnectExchange::run(bool tlsTarget) {
     const bool hasUser = !m_options.m_httpProxyUsername.isEmpty();
     if (hasUser) m_log.LogDataX("proxyUsername", m_options.m_httpProxyUsername);
     const bool wantsNtlm = method.equalsIgnoreCase("ntlm");
-    if (!m_options.isHttpProxyLoginKnown(m_log)) return false;
+    if (!m_options.checkHttpProxy(m_log)) return false;
 
     bool wantsNewConnection = false;
     if (!wantsNtlm || !hasUser) {

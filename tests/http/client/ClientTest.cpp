@@ -290,6 +290,9 @@ TEST(HttpClient, AnUnknownProxyLoginIsNamed) {
         EXPECT_EQ(http.QuickGetStr(X("http://far.test/"), text, nullptr), *method == 'D');
         EXPECT_EQ(has(lastErrorText(http), "\"digets\" names no login method"), *method == 'd');
     }
+    http.put_ProxyDomain(X("http://joe:sesame@h.test:3128/"));
+    EXPECT_FALSE(http.QuickGetStr(X("http://far.test/"), text, nullptr));
+    EXPECT_TRUE(has(lastErrorText(http), "has a port in it") && !has(lastErrorText(http), "sesame"));
 }
 
 TEST(HttpClient, ARefusalIsExplained) {
