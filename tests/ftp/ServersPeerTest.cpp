@@ -312,11 +312,20 @@ TEST(FtpPeer, TreesStayInStepWhateverTheListingLacks) {
     ASSERT_TRUE(client->Connect(nullptr));
     const auto synced = [&] { return client.text(&ClsFtp2::get_SyncedFiles); };
     const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now()) - 2min;
+    const auto day = minute - minute.time_since_epoch() % 24h, lastYear = day - 400 * 24h;  // listed without a time
     for (const std::string zone : {"America/New_York", "Europe/Berlin"}) {
         SCOPED_TRACE(zone);
         setenv("TZ", zone.c_str(), 1);
         tzset();
-        const std::string local = client.local.path(zone.substr(0, 6));
+        const std::string local = client.local.path(zone.substr(0, 6)), old = local + "old";
+        writeTree(server.served(), {{"early", ""}, {"late", ""}});
+        fs::last_write_time(server.served("early"), lastYear + 10min);
+        fs::last_write_time(server.served("late"), lastYear + 23h + 50min);
+        EXPECT_TRUE(client->SyncLocalTree(x(old), 2, nullptr) && !synced().empty()) << synced();
+        EXPECT_TRUE(client->SyncLocalTree(x(old), 2, nullptr) && synced().empty()) << synced();
+        EXPECT_TRUE(client->SyncRemoteTree(x(old), 5, nullptr) && synced().empty()) << synced();
+        ASSERT_TRUE(client->DeleteTree(nullptr));
+
         writeTree(server.served(), tree);
         fs::last_write_time(server.served("a"), minute + 10s);
         ASSERT_TRUE(client->SyncLocalTree(x(local), 2, nullptr));

@@ -164,9 +164,10 @@ bool FtpWalk::isNewer(Side side, const char* name, const FtpEntry& entry, const 
     const int64_t behind = first + (!time.m_timeOfDayKnown ? kDay : !time.m_secondsKnown ? kMinute : 1);
     const bool seemsNewer = side == kHere ? here >= behind : here < first;
     // A file that came here an hour later has what was changed within the same minute.
-    const bool isInDoubt = seemsNewer ? side == kOnServer && first - here < kDay + kMostZoneError
-                                      : here >= first && here < behind && time.m_timeOfDayKnown &&
-                                            (side == kHere || local.created < behind + kHour);
+    const bool isInDoubt =
+        seemsNewer ? (side == kOnServer || !time.m_timeOfDayKnown) && std::abs(first - here) < kDay + kMostZoneError
+                   : here >= first && here < behind && time.m_timeOfDayKnown &&
+                         (side == kHere || local.created < behind + kHour);
     if (int64_t exact; isInDoubt && askForTime(name, entry, exact)) return side == kHere ? here > exact : here < exact;
     return seemsNewer;
 }
