@@ -291,16 +291,6 @@ bool _zvPublicKey::toPubKeyDer(bool pkcs1, DataBuffer& out, LogBase& log) const 
     return writePublicKeyInfo(sequenceOf({Asn1::newOid(kEd25519Oid)}), m_ed25519->m_public, out, log);
 }
 
-// { 1, private value, [1] point }: the curve stands outside.
-static bool writeInnerEccKey(const _zvEccKey& key, DataBuffer& out, LogBase& log) {
-    DataBuffer k, point;
-    k.m_secure = true;
-    return key.exportPrivateValue(k, log) && key.exportEccPoint(point, log) &&
-           encodeAndRelease(sequenceOf({Asn1::newInteger(1), Asn1::newOctetString(k.getData2(), k.getSize()),
-                                        taggedOf(1, {Asn1::newBitString(point.getData2(), point.getSize())})}),
-                            out, log);
-}
-
 bool _zvPublicKey::toPrivKeyDer(bool traditional, DataBuffer& out, LogBase& log) const {
     out.m_secure = true;
     out.secureClear();
@@ -321,7 +311,7 @@ bool _zvPublicKey::toPrivKeyDer(bool traditional, DataBuffer& out, LogBase& log)
     }
     if (m_ecc) {
         if (traditional) return m_ecc->toEccPkcs1PrivateKeyDer(out, log);
-        return writeInnerEccKey(*m_ecc, content, log) &&
+        return m_ecc->toEccPkcs1PrivateKeyDer(content, log, false) &&
                writePkcs8(sequenceOf({Asn1::newOid(kEcOid), curveOid(*m_ecc)}), content, out, log);
     }
     return encodeAndRelease(Asn1::newOctetString(m_ed25519->m_private.getData2(), 32), content, log) &&

@@ -67,12 +67,14 @@ TEST(EccKey, WithOpenssl) {
         dir.write("ours", text(sig));
         std::string output;
         const std::string in = "cd " + dir.dir() + " && ";
-        EXPECT_EQ(runCommand(in + "openssl pkeyutl -verify -keyform DER -inkey own.der -in hash -sigfile ours && "
-                                  "openssl pkeyutl -sign -keyform DER -inkey own.der -in hash -out theirs && "
-                                  "openssl pkey -inform DER -in peer.der -pubout -out peer.pem && "
-                                  "openssl pkeyutl -derive -keyform DER -inkey own.der -peerkey peer.pem -out secret",
-                             &output),
-                  0)
+        EXPECT_EQ(
+            runCommand(in + "openssl pkeyutl -verify -keyform DER -inkey own.der -in hash -sigfile ours && "
+                            "openssl pkeyutl -sign -keyform DER -inkey own.der -in hash -out theirs && "
+                            "openssl pkey -inform DER -in peer.der -pubout -out peer.pem && "
+                            "openssl pkeyutl -derive -keyform DER -inkey own.der -peerkey peer.pem -out secret && "
+                            "openssl ec -inform DER -in own.der -outform DER | cmp - own.der",
+                       &output),
+            0)
             << output;
 
         const std::string theirs = TempDir::read(dir.path("theirs"));

@@ -1,6 +1,6 @@
 #include "crypto/cipher/_zvCrypt.h"
 
-#include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
 #include "crypto/cipher/_zvCryptAes2.h"
 #include "crypto/cipher/_zvCryptChaCha.h"
 #include "crypto/cipher/_zvCryptNone.h"
@@ -97,6 +97,18 @@ static bool alwaysPads(const _zvSymSettings& settings) {
 
 bool _zvCrypt::endsWithPadding(const _zvSymSettings& settings) const {
     return usesPadding(settings) && !settings.isAeadMode() && alwaysPads(settings);
+}
+
+void _zvCrypt::endingOf(const DataBuffer& message, DataBuffer& ending) {
+    const unsigned int n = message.getSize() < kEndingSize ? message.getSize() : kEndingSize;
+    ending.borrowData(message.getData2() + (message.getSize() - n), n);
+}
+
+unsigned int _zvCrypt::paddingBehind(_zvSymSettings& settings, const DataBuffer& ending) {
+    LogNull quiet;
+    DataBuffer plain;
+    plain.m_secure = true;
+    return decryptAll(settings, ending, plain, quiet) ? ending.getSize() - plain.getSize() : 0;
 }
 
 // The legacy Blowfish pads whole blocks to 16 bytes; stored data have it so.

@@ -70,6 +70,12 @@ class _zvCrypt : public NonRefCountedObj {
     bool decryptSourceToOutput(_zvSymSettings& settings, _zvDataSource& source, long long count, _zvOutput& out,
                                _zvIoParams& ioParams, LogBase& log);
 
+    // The size of the padding behind a message, of which only the end is needed: two blocks, or all of a shorter one. 0
+    // for a wrong key, for damage, and for a message without padding.
+    static constexpr unsigned int kEndingSize = 32;
+    static void endingOf(const DataBuffer& message, DataBuffer& ending);  // borrows it
+    unsigned int paddingBehind(_zvSymSettings& settings, const DataBuffer& ending);
+
     // Whether messages grow to whole blocks.
     bool usesPadding(const _zvSymSettings& settings) const;
     // Whether there is padding behind whole blocks, too.

@@ -2,6 +2,8 @@
 
 class DataBuffer;
 class LogBase;
+class _zvCrypt;
+class _zvSymSettings;
 struct HashAlgorithm;
 
 // Keys from passwords, and encryption under them (RFC 8018). Hashes go by the names that CryptDefs reads; for another
@@ -21,22 +23,21 @@ class Pkcs5 {
     static bool Pbkdf2_bin(const DataBuffer& password, const char* hashName, const DataBuffer& salt, int iterations,
                            int length, DataBuffer& out, LogBase& log);
 
-    // ---- Encryption. Ciphers go by their ids of _zvCrypt. A wrong password shows as garbage, not as a failure. ----
-    // Earlier versions made keys with SHA-1 under many names of hashes. Decrypting tries that, too, when the key of the
-    // named hash doesn't fit, and takes any name.
+    // ---- Encryption: PBES1 and PBES2 as the ciphers that they come to, in CBC mode. Each is new and the caller's, and
+    // null after a failure; key and IV are in the settings. Ciphers go by their ids of _zvCrypt.
+    //
+    // Earlier versions made keys with SHA-1 under many names of hashes. Decrypting takes such a key when it fits better
+    // than that of the named hash. The padding tells, so it needs the end of the message (_zvCrypt::endingOf); for
+    // encrypting that is null. A wrong password shows in a message without padding. ----
     // DES, or else RC2 with 64 bits. Key and IV come from PBKDF1.
-    static bool Pbes1Encrypt(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
-                             int iterations, const DataBuffer& in, DataBuffer& out, LogBase& log);
+    static _zvCrypt* newPbes1Cipher(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
+                                    int iterations, const DataBuffer* ending, _zvSymSettings& settings, LogBase& log);
     static bool Pbes1Decrypt(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
                              int iterations, const DataBuffer& in, DataBuffer& out, LogBase& log);
-    // Any cipher in CBC mode under a key from PBKDF2.
-    static constexpr int kAesKeyWrap = 333;  // one more id: the input is a key to wrap, and the IV doesn't count
-    static bool Pbes2Encrypt(const char* password, const char* prfHashName, int cipherId, int keyBits,
-                             int rc2EffectiveBits, const DataBuffer& salt, int iterations, const DataBuffer& iv,
-                             const DataBuffer& in, DataBuffer& out, LogBase& log);
-    static bool Pbes2Decrypt(const char* password, const char* prfHashName, int cipherId, int keyBits,
-                             int rc2EffectiveBits, const DataBuffer& salt, int iterations, const DataBuffer& iv,
-                             const DataBuffer& in, DataBuffer& out, LogBase& log);
+    // Any cipher under a key from PBKDF2.
+    static _zvCrypt* newPbes2Cipher(const char* password, const char* prfHashName, int cipherId, int keyBits,
+                                    int rc2EffectiveBits, const DataBuffer& salt, int iterations, const DataBuffer& iv,
+                                    const DataBuffer* ending, _zvSymSettings& settings, LogBase& log);
     // The Java platform's own scheme, for its key stores. The salt has 8 bytes, and wrong padding is a failure.
     static bool PBEWithMD5AndTripleDES_crypt(bool encrypt, const char* password, const DataBuffer& salt, int iterations,
                                              const DataBuffer& in, DataBuffer& out, LogBase& log);

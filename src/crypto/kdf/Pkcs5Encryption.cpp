@@ -1,121 +1,100 @@
 #include <algorithm>
 #include <memory>
 
-#include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
-#include "crypto/cipher/EitherKey.h"
 #include "crypto/cipher/legacy/_zvCryptDes.h"
-#include "crypto/cipher/legacy/_zvCryptRc2.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/_zvMd5.h"
 #include "crypto/kdf/Pkcs5.h"
 
-static bool run(bool encrypt, _zvCrypt& crypt, _zvSymSettings& settings, const DataBuffer& in, DataBuffer& out,
-                LogBase& log) {
-    return encrypt ? crypt.encryptAll(settings, in, out, log) : crypt.decryptAll(settings, in, out, log);
-}
+// ---- The ciphers of PBES1 and PBES2 ----
 
-// ---- PBES1 ----
+using Cipher = std::unique_ptr<_zvCrypt>;
+
+// The likelier one unless the former fits better. One byte of padding may be there by chance.
+template <typename NewFormer>
+static _zvCrypt* chooseByPadding(Cipher likelier, const NewFormer& newFormer, const DataBuffer& ending,
+                                 _zvSymSettings& settings) {
+    const unsigned int padding = likelier ? likelier->paddingBehind(settings, ending) : 0;
+    if (padding > 1) return likelier.release();
+    _zvSymSettings formerSettings;
+    Cipher former = newFormer(formerSettings);
+    if (!former || (likelier && former->paddingBehind(formerSettings, ending) <= padding)) return likelier.release();
+    settings.copySymSettings(formerSettings);
+    return former.release();
+}
 
 static constexpr unsigned int kPbes1KeySize = 8, kPbes1IvSize = 8;
 
-static bool pbes1(bool encrypt, const DataBuffer& derived, int cipherId, const DataBuffer& in, DataBuffer& out,
-                  LogBase& log) {
-    constexpr unsigned int kKeySize = kPbes1KeySize, kIvSize = kPbes1IvSize;
-    _zvSymSettings settings;
-    settings.m_secretKey.append(derived.getData2(), kKeySize);
-    settings.setIV2(derived.getData2() + kKeySize, kIvSize);
-    if (cipherId == _zvCrypt::kDes) {
-        settings.setKeyLength(56, _zvCrypt::kDes);
-        _zvCryptDes des;
-        return run(encrypt, des, settings, in, out, log);
-    }
-    if (cipherId != _zvCrypt::kRc2) {
-        log.LogInfo("Using RC2.  Underlying decryption algorithm for PBES1 must be either DES or RC2.");
-    }
-    settings.m_keyLength = 64;
+static Cipher pbes1Cipher(const DataBuffer& derived, int cipherId, _zvSymSettings& settings) {
+    if (derived.getSize() < kPbes1KeySize + kPbes1IvSize) return nullptr;
+    const bool isDes = cipherId == _zvCrypt::kDes;
+    settings.m_secretKey.append(derived.getData2(), kPbes1KeySize);
+    settings.setIV2(derived.getData2() + kPbes1KeySize, kPbes1IvSize);
+    settings.m_keyLength = isDes ? 56 : 64;
     settings.m_rc2EffectiveKeyLength = 64;
-    _zvCryptRc2 rc2;
-    return run(encrypt, rc2, settings, in, out, log);
+    return Cipher(_zvCrypt::createNewCrypt(isDes ? _zvCrypt::kDes : _zvCrypt::kRc2));
 }
 
-bool Pkcs5::Pbes1Encrypt(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
-                         int iterations, const DataBuffer& in, DataBuffer& out, LogBase& log) {
+_zvCrypt* Pkcs5::newPbes1Cipher(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
+                                int iterations, const DataBuffer* ending, _zvSymSettings& settings, LogBase& log) {
+    constexpr int kSize = kPbes1KeySize + kPbes1IvSize;
+    if (cipherId != _zvCrypt::kDes && cipherId != _zvCrypt::kRc2)
+        log.LogInfo("Using RC2.  Underlying decryption algorithm for PBES1 must be either DES or RC2.");
+    LogNull quiet;
     DataBuffer derived;
-    out.secureClear();
-    return Pbkdf1(password, hashName, salt, iterations, kPbes1KeySize + kPbes1IvSize, derived, log) &&
-           pbes1(true, derived, cipherId, in, out, log);
+    Cipher cipher;
+    if (Pbkdf1(password, hashName, salt, iterations, kSize, derived, ending ? quiet : log))
+        cipher = pbes1Cipher(derived, cipherId, settings);
+    if (!ending) return cipher.release();
+
+    const auto newFormer = [&](_zvSymSettings& to) {
+        const int hashId = CryptDefs::hashAlg_strToInt(hashName);
+        const bool filledUp =
+            hashId == _zvHash::idGost || (hashId >= _zvHash::idBlake2b128 && hashId <= _zvHash::idBlake2b512);
+        const unsigned int digestSize = _zvHash::hashLen(filledUp ? hashId : int{_zvHash::idSha1});
+        const bool isOther = hashId != _zvHash::idSha1;
+        return isOther && Pbkdf1Sha1(password, digestSize, salt, iterations, kSize, derived)
+                   ? pbes1Cipher(derived, cipherId, to)
+                   : nullptr;
+    };
+    return chooseByPadding(std::move(cipher), newFormer, *ending, settings);
+}
+
+_zvCrypt* Pkcs5::newPbes2Cipher(const char* password, const char* prfHashName, int cipherId, int keyBits,
+                                int rc2EffectiveBits, const DataBuffer& salt, int iterations, const DataBuffer& iv,
+                                const DataBuffer* ending, _zvSymSettings& settings, LogBase& log) {
+    const auto keyed = [&](const char* hashName, _zvSymSettings& to, LogBase& reportTo) {
+        Cipher cipher(_zvCrypt::createNewCrypt(cipherId));
+        if (!Pbkdf2(password, hashName, salt, iterations, keyBits / 8, to.m_secretKey, reportTo)) cipher.reset();
+        to.setKeyLength(keyBits, cipherId);
+        to.m_rc2EffectiveKeyLength = static_cast<unsigned int>(rc2EffectiveBits);
+        to.setIV(iv);
+        return cipher;
+    };
+    if (!Cipher(_zvCrypt::createNewCrypt(cipherId))) {
+        log.LogError(ending ? "Encryption algorithm ID is invalid for PBES2 decrypt"
+                            : "Encryption algorithm ID is invalid for PBES2 encrypt");
+        log.LogDataLong("cipherId", cipherId);
+        return nullptr;
+    }
+    const int hashId = CryptDefs::hashAlg_strToInt(prfHashName);
+    LogNull quiet;
+    Cipher cipher = keyed(prfHashName, settings, !ending || hashId > 0 ? log : quiet);
+    if (!ending || hashId == _zvHash::idSha1) return cipher.release();
+    return chooseByPadding(
+        std::move(cipher), [&](_zvSymSettings& to) { return keyed("sha1", to, quiet); }, *ending, settings);
 }
 
 bool Pkcs5::Pbes1Decrypt(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
                          int iterations, const DataBuffer& in, DataBuffer& out, LogBase& log) {
-    constexpr int kSize = kPbes1KeySize + kPbes1IvSize;
-    LogNull quiet;
-    DataBuffer derived;
     out.secureClear();
-    const int hashId = CryptDefs::hashAlg_strToInt(hashName);
-    const bool filledUp =
-        hashId == _zvHash::idGost || (hashId >= _zvHash::idBlake2b128 && hashId <= _zvHash::idBlake2b512);
-    const unsigned int digestSize = _zvHash::hashLen(filledUp ? hashId : int{_zvHash::idSha1});
-    return decryptWithEither(
-        in, out,
-        [&](DataBuffer& plain) {
-            return Pbkdf1(password, hashName, salt, iterations, kSize, derived, quiet) &&
-                   pbes1(false, derived, cipherId, in, plain, log);
-        },
-        [&](DataBuffer& plain) {
-            return hashId != _zvHash::idSha1 && Pbkdf1Sha1(password, digestSize, salt, iterations, kSize, derived) &&
-                   pbes1(false, derived, cipherId, in, plain, quiet);
-        });
-}
-
-// ---- PBES2 ----
-
-static bool pbes2(bool encrypt, const char* password, const char* prfHashName, int cipherId, int keyBits,
-                  int rc2EffectiveBits, const DataBuffer& salt, int iterations, const DataBuffer& iv,
-                  const DataBuffer& in, DataBuffer& out, LogBase& log) {
-    out.secureClear();
+    DataBuffer ending;
+    _zvCrypt::endingOf(in, ending);
     _zvSymSettings settings;
-    DataBuffer& key = settings.m_secretKey;
-    if (cipherId == Pkcs5::kAesKeyWrap) {
-        if (!Pkcs5::Pbkdf2(password, prfHashName, salt, iterations, keyBits / 8, key, log)) return false;
-        return encrypt ? _zvCrypt::aesKeyWrap(key, in, out, log) : _zvCrypt::aesKeyUnwrap(key, in, out, log);
-    }
-    const std::unique_ptr<_zvCrypt> crypt(_zvCrypt::createNewCrypt(cipherId));
-    if (!crypt) {
-        log.LogError(encrypt ? "Encryption algorithm ID is invalid for PBES2 encrypt"
-                             : "Encryption algorithm ID is invalid for PBES2 decrypt");
-        log.LogDataLong("cipherId", cipherId);
-        return false;
-    }
-    if (!Pkcs5::Pbkdf2(password, prfHashName, salt, iterations, keyBits / 8, key, log)) return false;
-    settings.setKeyLength(keyBits, cipherId);
-    settings.m_rc2EffectiveKeyLength = static_cast<unsigned int>(rc2EffectiveBits);
-    settings.setIV(iv);
-    return run(encrypt, *crypt, settings, in, out, log);
-}
-
-bool Pkcs5::Pbes2Encrypt(const char* password, const char* prfHashName, int cipherId, int keyBits, int rc2EffectiveBits,
-                         const DataBuffer& salt, int iterations, const DataBuffer& iv, const DataBuffer& in,
-                         DataBuffer& out, LogBase& log) {
-    return pbes2(true, password, prfHashName, cipherId, keyBits, rc2EffectiveBits, salt, iterations, iv, in, out, log);
-}
-
-bool Pkcs5::Pbes2Decrypt(const char* password, const char* prfHashName, int cipherId, int keyBits, int rc2EffectiveBits,
-                         const DataBuffer& salt, int iterations, const DataBuffer& iv, const DataBuffer& in,
-                         DataBuffer& out, LogBase& log) {
-    LogContextExitor logContext(log, "pbes2Decrypt");
-    LogNull quiet;
-    const auto decrypt = [&](const char* hashName, DataBuffer& plain, LogBase& to) {
-        return pbes2(false, password, hashName, cipherId, keyBits, rc2EffectiveBits, salt, iterations, iv, in, plain,
-                     to);
-    };
-    const int hashId = CryptDefs::hashAlg_strToInt(prfHashName);
-    if (hashId == _zvHash::idSha1) return decrypt(prfHashName, out, log);
-    return decryptWithEither(
-        in, out, [&](DataBuffer& plain) { return decrypt(prfHashName, plain, hashId > 0 ? log : quiet); },
-        [&](DataBuffer& plain) { return decrypt("sha1", plain, quiet); });
+    const Cipher cipher(newPbes1Cipher(password, hashName, cipherId, salt, iterations, &ending, settings, log));
+    return cipher && cipher->decryptAll(settings, in, out, log);
 }
 
 // ---- Java's scheme ----
@@ -154,7 +133,7 @@ bool Pkcs5::PBEWithMD5AndTripleDES_crypt(bool encrypt, const char* password, con
     settings.setIV2(derived + kKeySize, 8);
     wipeMemory(derived, sizeof derived);
     _zvCryptDes des;
-    if (!run(encrypt, des, settings, in, out, log)) return false;
+    if (!(encrypt ? des.encryptAll(settings, in, out, log) : des.decryptAll(settings, in, out, log))) return false;
     // Padding that was right has been removed.
     if (encrypt || out.getSize() < in.getSize()) return true;
     out.secureClear();

@@ -40,7 +40,7 @@ bool DerFrame::reserve(uint64_t contentSize, DataBuffer& body) {
 }
 
 DerFrame& DerFrame::wrap(unsigned char identifier) {
-    const uint64_t length = uint64_t{m_head.getSize()} + m_body.getSize();
+    const uint64_t length = uint64_t{m_head.getSize()} + m_body.getSize() + m_sizeBehind;
     const Header header(identifier, static_cast<unsigned int>(length));
     return check(length <= kLargest).prepend(header.bytes, header.size);
 }

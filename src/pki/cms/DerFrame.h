@@ -14,6 +14,8 @@ class BerSlice;
 class DerFrame {
   public:
     explicit DerFrame(DataBuffer& body) : m_body(body) {}
+    // Makes only what stands in front of a content of that size, which then is to follow `head`.
+    DerFrame(DataBuffer& head, uint64_t contentSize) : m_body(head), m_sizeBehind(contentSize) {}
 
     DerFrame& wrap(unsigned char identifier);  // all so far becomes the content of one element
     // As an OCTET STRING: a primitive one, or one in pieces of the process's chunk size. Only as the first step.
@@ -37,6 +39,7 @@ class DerFrame {
     }
 
     DataBuffer& m_body;
+    uint64_t m_sizeBehind = 0;
     DataBuffer m_head;  // goes in front of the body in the end
     bool m_ok = true;
 };

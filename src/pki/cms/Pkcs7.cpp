@@ -106,7 +106,7 @@ bool Pkcs7::loadContent(Type type, const BerSlice& content, const char* password
             m_signedData = new (std::nothrow) Pkcs7_SignedData(Pkcs7_SignedData::kReportPath);
             return m_signedData && m_signedData->load(content, isGost, repository, log);
         case kEnvelopedData:
-            m_envelopedData = new (std::nothrow) Pkcs7_EnvelopedData;
+            m_envelopedData = new (std::nothrow) Pkcs7_EnvelopedData(m_sink, m_sinkParams);
             return m_envelopedData && m_envelopedData->load(content, m_borrowsEnvelopes, log);
         case kEncryptedData: {
             Pkcs7_EncryptedData::Password opener(password);

@@ -20,6 +20,8 @@ class SystemCerts;
 class ZelvaneX509;
 class _clsCades;
 class _zvDataSource;
+class _zvIoParams;
+class _zvOutput;
 
 // CMS (PKCS #7, RFC 5652). An object holds one message that was loaded, and verifies or opens it; the static members
 // make messages.
@@ -44,6 +46,12 @@ class Pkcs7 : public ZelvaneObject {
                       SystemCerts* repository, LogBase& log);
     // Before a load: the caller keeps `der` unchanged while the message is used, which saves a copy of an envelope.
     void borrowEnvelopes() { m_borrowsEnvelopes = true; }
+    // Before a load: the content of an envelope goes there, as it is decrypted, and `out` of what opens it stays empty.
+    // A wrong key sends nothing. Other contents, and those of GCM, still come in `out`.
+    void sendContentTo(_zvOutput& sink, _zvIoParams& params) {
+        m_sink = &sink;
+        m_sinkParams = &params;
+    }
     // A time-stamp token, whose findings go to that path in the last-JSON data.
     bool loadToken(const BerSlice& token, const char* reportPath, SystemCerts& repository, LogBase& log);
     // The type of a ContentInfo, and where its content lies; kNothing, with a message, for what is none.
@@ -125,6 +133,10 @@ class Pkcs7 : public ZelvaneObject {
     static bool createPkcs7Enveloped(_zvDataSource& source, long long sourceSize, bool closeSource,
                                      const Enveloping& how, const ExtPtrArray& recipientCerts, DataBuffer& out,
                                      LogBase& log);
+    // The same message, written while the source is read: for contents too large to hold.
+    static bool writePkcs7Enveloped(_zvDataSource& source, long long sourceSize, const Enveloping& how,
+                                    const ExtPtrArray& recipientCerts, _zvOutput& out, _zvIoParams& params,
+                                    LogBase& log);
 
   private:
     bool loadContent(Type type, const BerSlice& content, const char* password, bool& isGost, SystemCerts* repository,
@@ -133,6 +145,8 @@ class Pkcs7 : public ZelvaneObject {
 
     Type m_type = kNothing;
     bool m_borrowsEnvelopes = false;
+    _zvOutput* m_sink = nullptr;  // both the caller's
+    _zvIoParams* m_sinkParams = nullptr;
     // Owned; only the one of that type is there.
     Pkcs7_Data* m_data = nullptr;
     Pkcs7_EncryptedData* m_encryptedData = nullptr;

@@ -72,69 +72,104 @@ bool buildRecipientInfos(const DataBuffer& contentKey, const ExtPtrArray& certs,
     return frame.wrap(BerSlice::kSet).finish() && (hasAny || failWith(log, "There is no recipient."));
 }
 
-bool bulkEncryptData(_zvDataSource& source, long long size, const AlgorithmIdentifier& algorithm, const DataBuffer& key,
-                     DataBuffer& out, LogBase& log) {
-    LogContextExitor context(log, "bulkEncryptData");
-    _zvSymSettings settings;
-    const std::unique_ptr<_zvCrypt> cipher(algorithm.getByAlgorithmIdentifier(settings, false, log));
-    if (!cipher || !settings.m_secretKey.append(key)) return false;
-    if (size < 0 || !DerFrame::reserve(static_cast<uint64_t>(size), out))
-        return failWith(log, "The data is too large for an envelope.");
-    if (size == 0) {
-        // Nothing is encrypted to nothing, but readers want the padding.
-        DataBuffer padding;
-        if (cipher->m_blockSize > 1) padding.padForEncryption(_zvSymSettings::kPkcs7, cipher->m_blockSize);
-        if (!cipher->encryptAll(settings, padding, out, log)) return false;
-        return out.resize(padding.getSize());
-    }
-    OutputDataBuffer sink(&out);
-    _zvIoParams params(nullptr);
-    const uint64_t before = source.getByteCount64();
-    if (!cipher->encryptSourceToOutput(settings, source, size, sink, params, log)) return false;
-    return source.getByteCount64() - before == static_cast<uint64_t>(size) || failWith(log, "The data ends too early.");
-}
-
 unsigned int contentKeySize(int cipher, int keyBits) {
     constexpr int kDesKeySize = 8, kLongestRc4Key = 256;
     if (cipher == _zvCrypt::kDes && keyBits == 40) return kDesKeySize;
     return keyBits > 0 && keyBits / 8 <= kLongestRc4Key ? static_cast<unsigned int>(keyBits / 8) : 0;
 }
 
+// What an envelope has beside its content.
+class Envelope {
+  public:
+    bool prepare(const Pkcs7::Enveloping& how, const ExtPtrArray& recipientCerts, LogBase& log);
+    bool encrypt(_zvDataSource& source, long long size, _zvOutput& out, _zvIoParams& params, LogBase& log);
+    uint64_t encryptedSize(uint64_t size) const {
+        const uint64_t block = m_cipher->m_blockSize;
+        return block > 1 ? (size / block + 1) * block : size;
+    }
+    bool closeAround(DerFrame& content, LogBase& log);
+
+  private:
+    AlgorithmIdentifier m_algorithm;
+    DataBuffer m_recipients;
+    std::unique_ptr<_zvCrypt> m_cipher;
+    _zvSymSettings m_settings;
+};
+
+bool Envelope::prepare(const Pkcs7::Enveloping& how, const ExtPtrArray& recipientCerts, LogBase& log) {
+    if (!CryptDefs::isCipher(how.cipher, how.keyBits, log)) return false;
+    const int cipher = CryptDefs::cipherOf(how.cipher);
+    const int keyBits = cipher == _zvCrypt::kDes && how.keyBits != 40 ? 192 : how.keyBits;
+    const unsigned int keySize =
+        m_algorithm.fillAlgorithmIdentifier(cipher, keyBits, log) ? contentKeySize(cipher, m_algorithm.m_keyBits) : 0;
+    if (!keySize) return failWith(log, "Unsupported PKCS7 encryption algorithm");
+    if (log.m_verboseLogging) m_algorithm.logAlgorithm(log);
+
+    m_cipher.reset(m_algorithm.getByAlgorithmIdentifier(m_settings, false, log));
+    return (m_cipher && ZelvaneRand::randomBytes2(keySize, m_settings.m_secretKey, log) &&
+            buildRecipientInfos(m_settings.m_secretKey, recipientCerts, how, m_recipients, log)) ||
+           failWith(log, "Failed to build PKCS7 enveloped.");
+}
+
+bool Envelope::encrypt(_zvDataSource& source, long long size, _zvOutput& out, _zvIoParams& params, LogBase& log) {
+    LogContextExitor context(log, "bulkEncryptData");
+    if (size == 0) {  // a source of nothing is encrypted to nothing, but readers want the padding
+        DataBuffer padding;
+        return m_cipher->encryptAll(m_settings, DataBuffer(), padding, log) && out.writeDb(padding, params, log);
+    }
+    const uint64_t before = source.getByteCount64();
+    if (!m_cipher->encryptSourceToOutput(m_settings, source, size, out, params, log))
+        return failWith(log, "Symmetric encryption of data failed.");
+    return source.getByteCount64() - before == static_cast<uint64_t>(size) || failWith(log, "The data ends too early.");
+}
+
+bool Envelope::closeAround(DerFrame& content, LogBase& log) {
+    content.prepend(m_algorithm.generateEncryptAsn(log))
+        .prepend(Asn1::newOid(CmsOid::kData))
+        .wrap(BerSlice::kSequence)
+        .prepend(m_recipients.getData2(), m_recipients.getSize())
+        .prepend(Asn1::newInteger(0))
+        .wrap(BerSlice::kSequence);
+    return content.wrapContentInfo(CmsOid::kEnvelopedData).finish() ||
+           failWith(log, "Failed to build PKCS7 enveloped.");
+}
+
 }  // namespace
 
 bool Pkcs7::createPkcs7Enveloped(_zvDataSource& source, long long sourceSize, bool closeSource, const Enveloping& how,
                                  const ExtPtrArray& recipientCerts, DataBuffer& out, LogBase& log) {
-    LogContextExitor context(log, "createPkcs7Enveloped");
     out.clear();
-    if (SystemMessages::takesEncrypting(log)) return SystemMessages::encrypt(source, recipientCerts, out, log);
-    if (!CryptDefs::isCipher(how.cipher, how.keyBits, log)) return false;
-    AlgorithmIdentifier algorithm;
-    const int cipher = CryptDefs::cipherOf(how.cipher);
-    const int keyBits = cipher == _zvCrypt::kDes && how.keyBits != 40 ? 192 : how.keyBits;
-    const unsigned int keySize =
-        algorithm.fillAlgorithmIdentifier(cipher, keyBits, log) ? contentKeySize(cipher, algorithm.m_keyBits) : 0;
-    if (!keySize) return failWith(log, "Unsupported PKCS7 encryption algorithm");
-    if (log.m_verboseLogging) algorithm.logAlgorithm(log);
-
-    DataBuffer contentKey, recipients;
-    contentKey.m_secure = true;
-    if (!ZelvaneRand::randomBytes2(keySize, contentKey, log) ||
-        !buildRecipientInfos(contentKey, recipientCerts, how, recipients, log))
-        return failWith(log, "Failed to build PKCS7 enveloped.");
-    if (!bulkEncryptData(source, sourceSize, algorithm, contentKey, out, log)) {
+    if (sourceSize > 0) DerFrame::reserve(static_cast<uint64_t>(sourceSize), out);
+    OutputDataBuffer sink(&out);
+    _zvIoParams params(nullptr);
+    if (!writePkcs7Enveloped(source, sourceSize, how, recipientCerts, sink, params, log)) {
         out.clear();
-        return failWith(log, "Symmetric encryption of data failed.");
+        return false;
     }
-    log.LogDataUint32("symmetricEncryptedDataSize", out.getSize());
     if (closeSource) source.disposeSrc();
+    return true;
+}
 
-    DerFrame frame(out);
+bool Pkcs7::writePkcs7Enveloped(_zvDataSource& source, long long sourceSize, const Enveloping& how,
+                                const ExtPtrArray& recipientCerts, _zvOutput& out, _zvIoParams& params, LogBase& log) {
+    constexpr long long kLargest = UINT32_MAX - 65536;  // nobody could open more
+    LogContextExitor context(log, "createPkcs7Enveloped");
+    if (sourceSize < 0 || sourceSize > kLargest) return failWith(log, "The data is too large for an envelope.");
+    DataBuffer head;  // or all of it
+    if (SystemMessages::takesEncrypting(log))
+        return SystemMessages::encrypt(source, recipientCerts, head, log) && out.writeDb(head, params, log);
+    Envelope envelope;
+    if (!envelope.prepare(how, recipientCerts, log)) return false;
     if (ZvSettings::m_usePkcsConstructedEncoding) {
+        OutputDataBuffer content(&head);
+        if (!envelope.encrypt(source, sourceSize, content, params, log)) return false;
+        DerFrame frame(head);
         frame.wrapOctets(true).wrap(BerSlice::constructedTag(0));
-    } else {
-        frame.wrap(BerSlice::primitiveTag(0));
+        return envelope.closeAround(frame, log) && out.writeDb(head, params, log);
     }
-    frame.prepend(algorithm.generateEncryptAsn(log)).prepend(Asn1::newOid(CmsOid::kData)).wrap(BerSlice::kSequence);
-    frame.prepend(recipients.getData2(), recipients.getSize()).prepend(Asn1::newInteger(0)).wrap(BerSlice::kSequence);
-    return frame.wrapContentInfo(CmsOid::kEnvelopedData).finish() || failWith(log, "Failed to build PKCS7 enveloped.");
+    const uint64_t encryptedSize = envelope.encryptedSize(static_cast<uint64_t>(sourceSize));
+    log.LogDataInt64("symmetricEncryptedDataSize", static_cast<int64_t>(encryptedSize));
+    DerFrame frame(head, encryptedSize);
+    return envelope.closeAround(frame.wrap(BerSlice::primitiveTag(0)), log) && out.writeDb(head, params, log) &&
+           envelope.encrypt(source, sourceSize, out, params, log);
 }

@@ -8,6 +8,9 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
+#include "core/streams/_zvIoParams.h"
+#include "core/streams/_zvMemoryDataSource.h"
+#include "core/streams/_zvOutput.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "pki/store/SystemCerts.h"
@@ -148,7 +151,13 @@ bool Pkcs7_EnvelopedData::unEnvelope2(const StringBuffer& serialHex, const Strin
     LogContextExitor context(log, "unEnvelope2");
     const RecipientInfo* recipient = findMatchingRecipientInfo(serialHex, issuerCN, log);
     if (!recipient) log.LogInfo("Using the last RecipientInfo by default...");
-    return open(recipient ? *recipient : recipientAt(getNumRecipients() - 1), privateKeyDer, 3, out, log);
+    if (open(recipient ? *recipient : recipientAt(getNumRecipients() - 1), privateKeyDer, 3, out, log)) return true;
+    bool areAllNamed = true;
+    for (int i = 0; i < getNumRecipients(); ++i)
+        areAllNamed = areAllNamed && !recipientAt(i).m_cert.subjectKeyId.getSize();
+    if (!recipient && areAllNamed)
+        log.LogData("cause", "It was encrypted for other certificates than the one that is set.");
+    return false;
 }
 
 // ---- Opening ----
@@ -210,7 +219,7 @@ bool Pkcs7_EnvelopedData::symmetricDecrypt(const DataBuffer& contentKey, DataBuf
     settings.m_secretKey.copy(isKey ? contentKey : standIn);
     settings.m_keyLength = static_cast<int>(8 * settings.m_secretKey.getSize());
     out.clear();
-    if (!decryptContent(*cipher, settings, out) || !isKey) {
+    if (!decryptContent(*cipher, settings, isKey, out, log)) {
         out.secureClear();
         return failWith(log, "Symmetric decryption failed.");
     }
@@ -222,7 +231,8 @@ bool Pkcs7_EnvelopedData::symmetricDecrypt(const DataBuffer& contentKey, DataBuf
     return true;
 }
 
-bool Pkcs7_EnvelopedData::decryptContent(_zvCrypt& cipher, _zvSymSettings& settings, DataBuffer& out) const {
+bool Pkcs7_EnvelopedData::decryptContent(_zvCrypt& cipher, _zvSymSettings& settings, bool isKey, DataBuffer& out,
+                                         LogBase& log) const {
     LogNull silent;
     const unsigned int size = m_encryptedContent.getSize();
     const auto tagSize = static_cast<unsigned int>(m_contentAlgorithm.m_gcmIcvLength);
@@ -232,11 +242,20 @@ bool Pkcs7_EnvelopedData::decryptContent(_zvCrypt& cipher, _zvSymSettings& setti
         cipherText.borrowData(m_encryptedContent.getData2(), size - tagSize);
         settings.m_authTag.copyData(m_encryptedContent.getData2() + size - tagSize, tagSize);
         settings.m_ignoreGcmTag = false;
-        if (cipher.decryptAll(settings, cipherText, out, silent)) return true;
+        if (cipher.decryptAll(settings, cipherText, out, silent)) return isKey;
         settings.m_ignoreGcmTag = true;
     }
-    if (!cipher.decryptAll(settings, m_encryptedContent, out, silent)) return false;
-    // Padding that was right has been removed.
+    // Padding that was right is removed.
     const bool isPadded = cipher.m_blockSize > 1 && settings.m_cipherMode == _zvSymSettings::kCbc;
-    return !isPadded || (size % cipher.m_blockSize == 0 && out.getSize() < size);
+    if (m_sink && settings.m_cipherMode != _zvSymSettings::kGcm) {
+        DataBuffer ending;
+        _zvCrypt::endingOf(m_encryptedContent, ending);
+        const bool fits = !isPadded || (cipher.paddingBehind(settings, ending) > 0 && size % cipher.m_blockSize == 0);
+        if (!fits || !isKey) return false;
+        _zvMemoryDataSource source;
+        source.initializeMemSource(reinterpret_cast<const char*>(m_encryptedContent.getData2()), size);
+        return cipher.decryptSourceToOutput(settings, source, size, *m_sink, *m_sinkParams, log);
+    }
+    return cipher.decryptAll(settings, m_encryptedContent, out, silent) && isKey &&
+           (!isPadded || (size % cipher.m_blockSize == 0 && out.getSize() < size));
 }

@@ -7,6 +7,8 @@
 class CertMgr;
 class CertificateHolder;
 class SystemCerts;
+class _zvIoParams;
+class _zvOutput;
 
 // A recipient to whose RSA key the content's key is encrypted.
 class RecipientInfo : public ZelvaneObject {
@@ -25,7 +27,11 @@ class RecipientInfo : public ZelvaneObject {
 // that key. So a bad block, a key of the wrong length and damaged content do the same work and leave the same log.
 class Pkcs7_EnvelopedData {
   public:
-    Pkcs7_EnvelopedData() { m_recipients.m_ownsObjects = true; }
+    // With a sink, the content goes there instead of into `out`.
+    explicit Pkcs7_EnvelopedData(_zvOutput* sink = nullptr, _zvIoParams* sinkParams = nullptr)
+        : m_sink(sink), m_sinkParams(sinkParams) {
+        m_recipients.m_ownsObjects = true;
+    }
 
     // Recipients of other kinds are passed over. With `borrow`, the message's bytes must outlast this object.
     bool load(const BerSlice& envelopedData, bool borrow, LogBase& log);
@@ -57,8 +63,10 @@ class Pkcs7_EnvelopedData {
     // `way` numbers the three callers in messages.
     bool open(const RecipientInfo& recipient, const DataBuffer& privateKeyDer, int way, DataBuffer& out,
               LogBase& log) const;
-    bool decryptContent(_zvCrypt& cipher, _zvSymSettings& settings, DataBuffer& out) const;
+    bool decryptContent(_zvCrypt& cipher, _zvSymSettings& settings, bool isKey, DataBuffer& out, LogBase& log) const;
 
+    _zvOutput* const m_sink;
+    _zvIoParams* const m_sinkParams;
     ExtPtrArray m_recipients;  // one at least
     AlgorithmIdentifier m_contentAlgorithm;
     DataBuffer m_encryptedContent;

@@ -15,6 +15,7 @@
 
 class _zvDataSource;
 class _zvIoParams;
+class _zvOutput;
 class ClsBinData;
 class ClsPrivateKey;
 class ClsSecureString;
@@ -344,6 +345,8 @@ class ClsCrypt2 : public ClsBase,
     unsigned int ivSize() const;
     bool cryptStream(const char* method, bool encrypt, ClsStream& stream, ProgressEvent* event);
     bool pumpStream(bool encrypt, ClsStream& stream, _zvIoParams& params);
+    bool pumpMessage(bool encrypt, ClsStream& stream, _zvIoParams& params);
+    bool cryptMessage(bool encrypt, _zvDataSource& source, long long size, _zvOutput& out, _zvIoParams& params);
     bool cryptFile(const char* method, bool encrypt, const XString& inPath, const XString& outPath,
                    ProgressEvent* event);
     bool zvEncDecFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor);
@@ -355,6 +358,7 @@ class ClsCrypt2 : public ClsBase,
     bool generateSecretKey(const XString& password, DataBuffer& out);
     bool checkOpenSslEnc(DataBuffer& borrowed);
     bool decryptOpenSslEnd(Piece piece, const DataBuffer& in, DataBuffer& out);
+    _zvCrypt* newPbesCipher(const DataBuffer* ending, _zvSymSettings& settings);
     bool cryptPbes(bool encrypt, const DataBuffer& in, DataBuffer& out);
     bool wrapKey(const char* method, bool wrap, const XString& wrappingKey, const XString& key, const XString& encoding,
                  XString& out);
@@ -379,7 +383,10 @@ class ClsCrypt2 : public ClsBase,
     bool adoptCert(ClsCert& cert, ExtPtrArray& holders);
     ClsCert* sharingRepository(ClsCert* cert);
     bool encryptPki(const DataBuffer& in, DataBuffer& out);
+    bool encryptPki(_zvDataSource& source, long long size, _zvOutput& out, _zvIoParams& params);
     bool decryptPki(const DataBuffer& in, DataBuffer& out);
+    bool decryptPki(const DataBuffer& in, _zvOutput& out, _zvIoParams& params);
+    bool decryptPki(Pkcs7& message, const DataBuffer& in, DataBuffer& out);
     bool getDecryptKey(Certificate& cert, DataBuffer& key);
     bool openWithCert(Pkcs7& message, Certificate& cert, const DataBuffer& key, DataBuffer& out);
     bool openWithRepository(Pkcs7& message, const DataBuffer& in, SystemCerts& repository, DataBuffer& out);

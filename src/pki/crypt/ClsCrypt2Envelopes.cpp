@@ -1,6 +1,9 @@
 // The certificates that the object knows, and envelopes.
+#include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"
+#include "core/streams/OutputDataBuffer.h"
 #include "pki/cert/ClsCert.h"
+#include "pki/cms/DerFrame.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/crypt/ClsCrypt2Ends.h"
 #include "pki/keys/ClsPrivateKey.h"
@@ -73,15 +76,21 @@ void ClsCrypt2::ClearEncryptCerts() {
     m_encryptCerts.removeAllObjects();
 }
 
-bool ClsCrypt2::encryptPki(const DataBuffer& in, DataBuffer& out) {
+bool ClsCrypt2::encryptPki(_zvDataSource& source, long long size, _zvOutput& out, _zvIoParams& params) {
     LogContextExitor context(m_log, "encryptPki");
     m_lastAlgorithm = "pki";
     if (m_log.m_verboseLogging) m_log.LogData("algorithm", "pki");
     if (m_encryptCerts.getSize() == 0) return failWith(m_log, "No encryption certificates were specified.");
+    const Pkcs7::Enveloping how{m_pkcs7CryptAlg, get_KeyLength(), !m_oaepPadding, m_oaepHash, m_oaepMgfHash};
+    return Pkcs7::writePkcs7Enveloped(source, size, how, m_encryptCerts, out, params, m_log);
+}
+
+bool ClsCrypt2::encryptPki(const DataBuffer& in, DataBuffer& out) {
     _zvMemoryDataSource source;
     source.initializeMemSource(reinterpret_cast<const char*>(in.getData2()), in.getSize());
-    const Pkcs7::Enveloping how{m_pkcs7CryptAlg, get_KeyLength(), !m_oaepPadding, m_oaepHash, m_oaepMgfHash};
-    return Pkcs7::createPkcs7Enveloped(source, in.getSize(), false, how, m_encryptCerts, out, m_log);
+    OutputDataBuffer sink(&out);
+    _zvIoParams params(nullptr);
+    return DerFrame::reserve(in.getSize(), out) && encryptPki(source, in.getSize(), sink, params);
 }
 
 // ---- Decrypting ----
@@ -152,6 +161,19 @@ bool ClsCrypt2::openWithRepository(Pkcs7& message, const DataBuffer& in, SystemC
 }
 
 bool ClsCrypt2::decryptPki(const DataBuffer& in, DataBuffer& out) {
+    Pkcs7 message;
+    return decryptPki(message, in, out);
+}
+
+// What is decrypted goes out in pieces.
+bool ClsCrypt2::decryptPki(const DataBuffer& in, _zvOutput& out, _zvIoParams& params) {
+    Pkcs7 message;
+    message.sendContentTo(out, params);
+    DataBuffer rest;
+    return decryptPki(message, in, rest) && out.writeDb(rest, params, m_log);
+}
+
+bool ClsCrypt2::decryptPki(Pkcs7& message, const DataBuffer& in, DataBuffer& out) {
     LogContextExitor context(m_log, "decryptPkcs7");
     m_lastAlgorithm = "pki";
     if (m_log.m_verboseLogging) m_log.LogData("algorithm", "pki");
@@ -161,7 +183,6 @@ bool ClsCrypt2::decryptPki(const DataBuffer& in, DataBuffer& out) {
     SecretBytes key;
     if (!repository || (cert && !getDecryptKey(*cert, key))) return false;
 
-    Pkcs7 message;
     bool isGost = false;
     if (&in != &out) message.borrowEnvelopes();
     if (!message.loadPkcs7Der(in, nullptr, Pkcs7::kEnvelopedData, isGost, repository, m_log))

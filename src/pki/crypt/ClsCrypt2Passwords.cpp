@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
@@ -109,8 +110,9 @@ bool ClsCrypt2::Pbkdf2(const XString& password, const XString& charsetName, cons
 
 // ---- PBES1 and PBES2 ----
 
-bool ClsCrypt2::cryptPbes(bool encrypt, const DataBuffer& in, DataBuffer& out) {
-    const bool isPbes1 = m_cryptAlgorithm == kPbes1;
+// For decrypting, `ending` has the message's last blocks; for encrypting it is null.
+_zvCrypt* ClsCrypt2::newPbesCipher(const DataBuffer* ending, _zvSymSettings& settings) {
+    const bool isPbes1 = m_cryptAlgorithm == kPbes1, encrypt = !ending;
     LogContextExitor context(
         m_log, isPbes1 ? (encrypt ? "encryptPbes1" : "decryptPbes1") : (encrypt ? "encryptPbes2" : "decryptPbes2"));
     m_lastAlgorithm = isPbes1 ? "pbes1" : "pbes2";
@@ -121,26 +123,37 @@ bool ClsCrypt2::cryptPbes(bool encrypt, const DataBuffer& in, DataBuffer& out) {
     SecretBytes bytes;
     const char* password =
         passwordBytes(m_pbesPassword, m_charset, bytes) ? terminated(m_pbesPassword, m_charset, bytes) : nullptr;
-    if (!password) return false;
+    if (!password) return nullptr;
     StringBuffer hashName;
     CryptDefs::hashAlg_intToStr(m_hashAlgorithm, hashName);
     const int named = CryptDefs::encryptAlg_strToInt(m_pbesAlgorithm.getUtf8());
-    if (encrypt && !(checkSettings(kSalt | kIv) && CryptDefs::isCipher(named, get_KeyLength(), m_log))) return false;
+    if (encrypt && !(checkSettings(kSalt | kIv) && CryptDefs::isCipher(named, get_KeyLength(), m_log))) return nullptr;
     // Earlier versions encrypted with AES under any other name.
-    int cipher = named < 0 ? int{_zvCrypt::kAes} : CryptDefs::cipherOf(named);
+    const int cipher = named < 0 ? int{_zvCrypt::kAes} : CryptDefs::cipherOf(named);
 
-    if (!isPbes1) {
-        const auto pbes2 = encrypt ? Pkcs5::Pbes2Encrypt : Pkcs5::Pbes2Decrypt;
-        return pbes2(password, hashName.getString(), cipher, get_KeyLength(), get_Rc2EffectiveKeyLength(), m_salt,
-                     m_iterationCount, m_symSettings.m_iv, in, out, m_log);
+    if (isPbes1 && encrypt && cipher != _zvCrypt::kDes && cipher != _zvCrypt::kRc2) {
+        m_log.LogError("The PbesAlgorithm of \"pbes1\" is \"des\" or \"rc2\".");
+        return nullptr;
     }
-    if (cipher != _zvCrypt::kDes && cipher != _zvCrypt::kRc2) {
-        if (encrypt) return failWith(m_log, "The PbesAlgorithm of \"pbes1\" is \"des\" or \"rc2\".");
-        m_log.LogInfo("Using RC2.  Underlying decryption algorithm for PBES1 must be either DES or RC2.");
-        cipher = _zvCrypt::kRc2;
-    }
-    const auto pbes1 = encrypt ? Pkcs5::Pbes1Encrypt : Pkcs5::Pbes1Decrypt;
-    return pbes1(password, hashName.getString(), cipher, m_salt, m_iterationCount, in, out, m_log);
+    std::unique_ptr<_zvCrypt> made(isPbes1
+                                       ? Pkcs5::newPbes1Cipher(password, hashName.getString(), cipher, m_salt,
+                                                               m_iterationCount, ending, settings, m_log)
+                                       : Pkcs5::newPbes2Cipher(password, hashName.getString(), cipher, get_KeyLength(),
+                                                               get_Rc2EffectiveKeyLength(), m_salt, m_iterationCount,
+                                                               m_symSettings.m_iv, ending, settings, m_log));
+    const bool isPadded = made && !encrypt && !ending->empty() && made->endsWithPadding(settings);
+    if (!isPadded || made->paddingBehind(settings, *ending) > 0) return made.release();
+    m_log.LogError("The padding is wrong: the password or a setting is another one, or the data are damaged.");
+    return nullptr;
+}
+
+bool ClsCrypt2::cryptPbes(bool encrypt, const DataBuffer& in, DataBuffer& out) {
+    DataBuffer ending;
+    _zvCrypt::endingOf(in, ending);
+    _zvSymSettings settings;
+    const std::unique_ptr<_zvCrypt> cipher(newPbesCipher(encrypt ? nullptr : &ending, settings));
+    return cipher &&
+           (encrypt ? cipher->encryptAll(settings, in, out, m_log) : cipher->decryptAll(settings, in, out, m_log));
 }
 
 // ---- The secret key of a password ----

@@ -1,6 +1,7 @@
 // Encrypting and decrypting streams and files.
 #include <algorithm>
 #include <climits>
+#include <memory>
 
 #include "codec/FileToFile.h"
 #include "core/base/ObjectOwner.h"
@@ -9,19 +10,80 @@
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"
+#include "core/streams/_zvMemoryDataSource.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "objects/stream/ClsStream.h"
+#include "pki/cms/DerFrame.h"
 #include "pki/crypt/ClsCrypt2Ends.h"
+
+static constexpr int kLeastWaitMs = 1000;  // with a time-out of 0 a loop would spin
+
+// ---- "pki" and PBES ----
+
+// The source has some bytes, and can be read from its beginning again.
+bool ClsCrypt2::cryptMessage(bool encrypt, _zvDataSource& source, long long size, _zvOutput& out, _zvIoParams& params) {
+    if (m_cryptAlgorithm == kPki) return encryptPki(source, size, out, params);
+    DataBuffer ending;
+    if (!encrypt) {
+        const auto n = static_cast<unsigned int>(std::min<long long>(size, _zvCrypt::kEndingSize));
+        bool eof;
+        if (!source.fseekAbsolute64(size - n, m_log) || !source._readSourceDb(ending, eof, params, n, 0, m_log))
+            return false;
+        source.rewindDataSource();
+    }
+    _zvSymSettings settings;
+    const std::unique_ptr<_zvCrypt> cipher(newPbesCipher(encrypt ? nullptr : &ending, settings));
+    const auto work = encrypt ? &_zvCrypt::encryptSourceToOutput : &_zvCrypt::decryptSourceToOutput;
+    return cipher && (cipher.get()->*work)(settings, source, LLONG_MAX, out, params, m_log);
+}
+
+namespace {
+class StreamSink : public _zvOutput {
+  public:
+    explicit StreamSink(ClsStream& stream) : m_stream(stream) {}
+    bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override {
+        return m_stream.cls_writeBytes(data, n, params, log);
+    }
+
+  private:
+    ClsStream& m_stream;
+};
+}  // namespace
+
+// Sizes and keys depend on what comes last. So the source waits in memory, once.
+bool ClsCrypt2::pumpMessage(bool encrypt, ClsStream& stream, _zvIoParams& params) {
+    const auto waitMs = static_cast<unsigned int>(std::max(stream.get_ReadTimeoutMs(), kLeastWaitMs));
+    SecretBytes whole;
+    XString sourceFile;
+    stream.get_SourceFile(sourceFile);
+    if (!sourceFile.isEmpty()) DerFrame::reserve(static_cast<uint64_t>(std::max(0LL, stream.getStreamSize())), whole);
+    for (bool eof = false, abort = false; !eof;) {
+        if (!stream.cls_readBytes(whole, true, waitMs, eof, params, m_log) || params.iop_wasAborted(m_log))
+            return false;
+        if (params.m_progressMonitor) params.m_progressMonitor->setAmountConsumed(whole.getSize(), abort, m_log);
+        if (abort) return false;
+    }
+    StreamSink sink(stream);
+    if (whole.empty()) {
+        DataBuffer out;
+        return !encrypt || (crypt(true, {true, true}, whole, out) && sink.writeDb(out, params, m_log));
+    }
+    if (m_cryptAlgorithm == kPki && !encrypt) return decryptPki(whole, sink, params);
+    _zvMemoryDataSource source;
+    source.initializeMemSource(reinterpret_cast<const char*>(whole.getData2()), whole.getSize());
+    return cryptMessage(encrypt, source, whole.getSize(), sink, params);
+}
+
+// ---- Streams ----
 
 // The result must not depend on how the source cuts its data. So one byte always waits, which gives the last piece
 // something to pad, and the first piece waits for more.
 bool ClsCrypt2::pumpStream(bool encrypt, ClsStream& stream, _zvIoParams& params) {
-    constexpr int kLeastWaitMs = 1000;  // with a time-out of 0 the loop would spin
+    if (needsWholeMessage()) return pumpMessage(encrypt, stream, params);
     constexpr unsigned int kSaltedHeader = 16;
     constexpr unsigned int kLongestWithoutTag = 64000;  // as in files, the AEAD tag follows only longer data
     const auto waitMs = static_cast<unsigned int>(std::max(stream.get_ReadTimeoutMs(), kLeastWaitMs));
     unsigned int mayWait = m_symSettings.m_cipherMode == _zvSymSettings::kAead ? kLongestWithoutTag : kSaltedHeader;
-    if (needsWholeMessage()) mayWait = UINT_MAX;
 
     SecretBytes waiting, out;
     bool first = true;
@@ -82,12 +144,23 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
     m_log.LogBracketed("outputFile", outPath);
     m_log.LogDataSb("encryptionMethod", m_cryptAlgorithmName);
     FileStatus status;
-    const bool isOnlyPadding = encrypt && Psdk::zv_stat(inPath, &status) == 0 && status.size == 0 &&
-                               status.type == FileStatus::kFile;  // not a device, which may never end
-    if (needsWholeMessage() || isOnlyPadding) {
+    const bool isFile = Psdk::zv_stat(inPath, &status) == 0 && status.type == FileStatus::kFile;
+    const bool isEmptyFile = isFile && status.size == 0;  // no device, which may never end
+    if (needsWholeMessage() ? !isFile || isEmptyFile : encrypt && isEmptyFile) {
         SecretBytes in, out;
         return in.loadFileUtf8(inPath, &m_log) && crypt(encrypt, {true, true}, in, out) &&
                out.saveToFileUtf8(outPath, &m_log);
+    }
+    FileToFile files;
+    _zvIoParams params(monitor);
+    if (needsWholeMessage()) {
+        // The output may replace the input, which always was read before.
+        if (!files.openSource(inPath, monitor, m_log) || !files.m_output.create(outPath, m_log)) return false;
+        DataBuffer message;
+        const bool ok = m_cryptAlgorithm == kPki && !encrypt
+                            ? message.loadFileUtf8(inPath, &m_log) && decryptPki(message, files.m_output, params)
+                            : cryptMessage(encrypt, files.m_source, status.size, files.m_output, params);
+        return files.close(ok, m_log);
     }
 
     // Decryption goes on without a key: files have been written under one of zeros.
@@ -96,11 +169,9 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
     ObjectOwner owner;
     owner.m_object = cipher;
     if (!cipher) return failWith(m_log, "Cannot use the current encryption method.");
-    FileToFile files;
     if (!files.open(inPath, outPath, monitor, m_log)) return false;
     m_log.LogDataInt64("inFileSize", files.m_source.getFileSize64(&m_log));
 
-    _zvIoParams params(monitor);
     const auto work = encrypt ? &_zvCrypt::encryptSourceToOutput : &_zvCrypt::decryptSourceToOutput;
     return files.close((cipher->*work)(m_symSettings, files.m_source, LLONG_MAX, files.m_output, params, m_log), m_log);
 }

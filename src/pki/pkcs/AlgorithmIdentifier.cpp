@@ -7,6 +7,7 @@
 #include "asn1/Asn1Owner.h"
 #include "asn1/Oid.h"
 #include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
@@ -307,7 +308,8 @@ Asn1* AlgorithmIdentifier::generateEncryptAsn(LogBase& log) {
 static void recordCipher(const char* name, int keyBits, LogBase& log) {
     ClsJsonObject* json = log.getLastJsonData2();
     if (!json) return;
-    const int count = json->sizeOfArray("pkcs7.decrypt", log);
+    LogNull quiet;  // mostly there is none yet
+    const int count = json->sizeOfArray("pkcs7.decrypt", quiet);
     log.setLastJsonI(count > 0 ? count : 0);
     log.updateLastJsonData("pkcs7.decrypt[i].alg.name", name);
     log.updateLastJsonInt("pkcs7.decrypt[i].alg.keySize", keyBits);

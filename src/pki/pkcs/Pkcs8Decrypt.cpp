@@ -12,7 +12,8 @@
 #include "pki/pkcs/Pkcs8.h"
 #include "publickey/_zvPublicKey.h"
 
-static constexpr char kDataOid[] = "1.2.840.113549.1.7.1", kRc5Oid[] = "1.2.840.113549.3.9";
+static constexpr char kDataOid[] = "1.2.840.113549.1.7.1", kRc5Oid[] = "1.2.840.113549.3.9",
+                      kScryptOid[] = "1.3.6.1.4.1.11591.4.11";
 
 // BER may cut a string into pieces, and those again.
 static bool appendPieces(const Asn1& node, DataBuffer& out) {
@@ -121,6 +122,7 @@ bool Decryption::run(const Asn1& top) {
 bool Decryption::readPbkdf2(const Asn1& derivation) {
     StringBuffer oid;
     if (!readOid(derivation, oid, 18, 19)) return false;
+    if (oid.equals(kScryptOid)) return refuse("The password's key is made with scrypt. Only PBKDF2 is read.", oid, 20);
     if (!oid.equals(kPbkdf2Oid)) return refuse("Expected PBKDF2 OID (1.2.840.113549.1.5.12)", oid, 20);
     const Asn1* params = part(derivation, 1, Asn1::kSequence, 21, 23);
     if (!params || !readOctets(*params, 0, m_salt, 24, 25) || !readNumber(*params, 1, m_iterations, 26, 27, 29))

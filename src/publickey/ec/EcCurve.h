@@ -10,8 +10,7 @@ struct EcPointOperations;
 struct EcParameters {
     const char* name;
     const char* oid;
-    const char* oidDer;  // the whole DER element, in hexadecimal
-    const char* names;   // lower case, with a space before and behind each
+    const char* names;  // lower case, with a space before and behind each
     const char *p, *a, *b, *gx, *gy, *n;
     const char* seed;  // null when the explicit form of the parameters has none
 

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <new>
 
+#include "asn1/Asn1Build.h"
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/_clsEncode.h"
@@ -164,19 +165,19 @@ bool _zvEccKey::exportPrivateValue(DataBuffer& out, LogBase& log) const {
     return ok;
 }
 
-bool _zvEccKey::toEccPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
+bool _zvEccKey::toEccPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log, bool withCurve) const {
     out.m_secure = true;
     out.secureClear();
-    if (!m_isPrivate) {
-        log.LogError("k is empty");
-        return false;
-    }
-    DataBuffer oid;
-    if (!oid.appendEncoded(m_curve.m_curve->parameters->oidDer, "hex")) return false;
-    const unsigned int size = getCurveByteSize(), total = 3 + 2 + size + 2 + oid.getSize();  // below 128 on every curve
-    return out.appendChar2(0x30, (unsigned char)total) && out.append("\x02\x01\x01", 3) &&
-           out.appendChar2(4, (unsigned char)size) && exportPrivateValue(out, log) &&
-           out.appendChar2(0xA0, (unsigned char)oid.getSize()) && out.append(oid);
+    DataBuffer k, point;
+    k.m_secure = true;
+    if (!exportPrivateValue(k, log) || !exportEccPoint(point, log)) return false;
+    Asn1* const publicKey = taggedOf(1, {Asn1::newBitString(point.getData2(), point.getSize())});
+    Asn1* const version = Asn1::newInteger(1);
+    return encodeAndRelease(withCurve
+                                ? sequenceOf({version, octetsOf(k),
+                                              taggedOf(0, {Asn1::newOid(m_curve.m_curve->parameters->oid)}), publicKey})
+                                : sequenceOf({version, octetsOf(k), publicKey}),
+                            out, log);
 }
 
 bool _zvEccKey::toEccPublicKeyXmlDSig(StringBuffer& out, LogBase& log) const {

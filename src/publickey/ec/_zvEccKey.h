@@ -41,8 +41,9 @@ class _zvEccKey : public ZelvaneObject {
                          LogBase& log) const;  // "P-256", "P-384", "P-521", else the curve's own name
     bool exportEccPoint(DataBuffer& out, LogBase& log) const;
     bool exportPrivateValue(DataBuffer& out, LogBase& log) const;  // appends it at the curve's full size
-    // SEQUENCE { 1, private value, [0] { curve } }, without the public point.
-    bool toEccPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const;
+    // SEQUENCE { 1, private value, [0] { curve }, [1] { public point } } (RFC 5915). In PKCS #8 the curve stands
+    // outside.
+    bool toEccPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log, bool withCurve = true) const;
     bool toEccPublicKeyXmlDSig(StringBuffer& out, LogBase& log) const;
 
     // ---- Using ----

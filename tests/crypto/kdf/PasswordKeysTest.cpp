@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <string>
 
 #include "core/base/InputLimits.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
+#include "crypto/cipher/_zvCrypt.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/kdf/_zvBcrypt.h"
 #include "crypto/kdf/OneTimePassword.h"
@@ -68,23 +70,33 @@ TEST(Pkcs5, EncryptsUnderPasswords) {
         int cipher;
         const char* expected;
     } ofPbes1[] = {{"md5", 7, "404073355ec7293da1867095cd0d5090"}, {"sha1", 8, "b76fb0e572e8c940eac7fb0387e2bf2c"}};
+    const auto check = [&](const char* expected, const auto& newCipher) {
+        _zvSymSettings settings, again;
+        const std::unique_ptr<_zvCrypt> encrypting(newCipher(nullptr, settings));
+        out.clear();
+        back.clear();
+        ASSERT_TRUE(encrypting && encrypting->encryptAll(settings, plain, out, log));
+        EXPECT_EQ(expected, hex(out));
+        const std::unique_ptr<_zvCrypt> decrypting(newCipher(&out, again));
+        EXPECT_TRUE(decrypting && decrypting->decryptAll(again, out, back, log) && back.equals(plain));
+    };
     for (const auto& c : ofPbes1) {
-        EXPECT_TRUE(Pkcs5::Pbes1Encrypt("secret", c.hash, c.cipher, salt, 20, plain, out, log));
-        EXPECT_EQ(c.expected, hex(out));
-        EXPECT_TRUE(Pkcs5::Pbes1Decrypt("secret", c.hash, c.cipher, salt, 20, out, back, log));
-        EXPECT_TRUE(back.equals(plain));
+        check(c.expected, [&](const DataBuffer* ending, _zvSymSettings& settings) {
+            return Pkcs5::newPbes1Cipher("secret", c.hash, c.cipher, salt, 20, ending, settings, log);
+        });
+        EXPECT_TRUE(Pkcs5::Pbes1Decrypt("secret", c.hash, c.cipher, salt, 20, out, back, log) && back.equals(plain));
     }
+    const auto pbes2 = [&](int cipher, int bits, const DataBuffer* ending, _zvSymSettings& settings) {
+        return Pkcs5::newPbes2Cipher("secret", "sha256", cipher, bits, 0, salt, 20, iv, ending, settings, log);
+    };
     for (const auto& [bits, expected] :
          {std::pair{128, "81b7572e89cbc9f9aaf8d02a75a15792"}, std::pair{256, "3f4d3fa8dabb069e87644d5a4cb724e6"}}) {
-        EXPECT_TRUE(Pkcs5::Pbes2Encrypt("secret", "sha256", 2, bits, 0, salt, 20, iv, plain, out, log));
-        EXPECT_EQ(expected, hex(out));
-        EXPECT_TRUE(Pkcs5::Pbes2Decrypt("secret", "sha256", 2, bits, 0, salt, 20, iv, out, back, log));
-        EXPECT_TRUE(back.equals(plain));
+        check(expected, [&, keyBits = bits](const DataBuffer* ending, _zvSymSettings& settings) {
+            return pbes2(2, keyBits, ending, settings);
+        });
     }
-    EXPECT_FALSE(Pkcs5::Pbes2Encrypt("secret", "sha256", 11, 128, 0, salt, 20, iv, plain, out, log));
-    EXPECT_TRUE(Pkcs5::Pbes2Encrypt("secret", "sha256", Pkcs5::kAesKeyWrap, 128, 0, salt, 20, iv, iv, out, log));
-    EXPECT_TRUE(Pkcs5::Pbes2Decrypt("secret", "sha256", Pkcs5::kAesKeyWrap, 128, 0, salt, 20, iv, out, back, log));
-    EXPECT_TRUE(back.equals(iv));
+    _zvSymSettings none;
+    EXPECT_FALSE(pbes2(11, 128, nullptr, none));
 
     for (const auto& [s, expected] : {std::pair{&salt, "42c0c4f3d6badb0932aef10967c0c1ef"},
                                       std::pair{&sameHalves, "8967e223cda92e85fdd1292036813559"}}) {

@@ -1,7 +1,6 @@
 // What a name means here is what it means to OpenSSL, or it is refused.
 #include <map>
 
-#include "crypto/kdf/Pkcs5.h"
 #include "pki/crypt/CryptTest.h"
 
 namespace {
@@ -171,24 +170,23 @@ TEST(AlgorithmNames, WhatTheyMeantStillDecrypts) {
     pbes1->SetEncodedSalt("0102030405060708"_x, "hex"_x);
     EXPECT_EQ(pbes1.decrypt(fromHex("37FF898C005F5F7D92190F907EB1AB559D1EDB2526B485E4")), plain);
 
-    LogNull log;
     const Bytes salt("salt"), iv(string(16, 'i'));
     for (const char* name : {"sha224", "SHA2-256", "ripemd160", "blake2b-512", "whirlpool"}) {
         SCOPED_TRACE(name);
-        Crypt crypt;
+        Crypt crypt, former;
         crypt->put_HashAlgorithm(Text(name));
-        crypt->put_PbesPassword("pw"_x);
-        crypt->put_Salt(salt);
-        crypt->put_IterationCount(2);
-        crypt->put_IV(iv);
+        for (const Crypt* c : {&former, &crypt}) {
+            (*c)->put_CryptAlgorithm("pbes2"_x);
+            (*c)->put_PbesAlgorithm("aes"_x);
+            (*c)->put_PbesPassword("pw"_x);
+            (*c)->put_Salt(salt);
+            (*c)->put_IterationCount(2);
+            (*c)->put_IV(iv);
+        }
         // One byte of padding, as behind 31, may fit both keys.
         for (size_t size = 1; size < 31; ++size) {
             const string text = string(size, 't');
-            DataBuffer former;
-            crypt->put_CryptAlgorithm("pbes2"_x);
-            crypt->put_PbesAlgorithm("aes"_x);
-            ASSERT_TRUE(Pkcs5::Pbes2Encrypt("pw", "sha1", 2, 256, 0, salt, 2, iv, Bytes(text), former, log));
-            EXPECT_EQ(crypt.decrypt(str(former)), text);
+            EXPECT_EQ(crypt.decrypt(former.encrypt(text)), text);
             const string sealed = crypt.encrypt(text);
             EXPECT_EQ(sealed == "failed" ? text : crypt.decrypt(sealed), text);
             EXPECT_EQ(sealed == "failed", string(name) == "whirlpool");

@@ -1,7 +1,6 @@
 #include "objects/ClsBinData.h"
 #include "objects/ClsSecureString.h"
 #include "objects/ClsStringBuilder.h"
-#include "objects/stream/ClsStream.h"
 #include "pki/crypt/CryptTest.h"
 
 namespace {
@@ -32,25 +31,6 @@ string inPieces(const Crypt& crypt, bool encrypt, const string& in, size_t size)
     }
     crypt->put_FirstChunk(true);
     return out;
-}
-
-string asFile(const Crypt& crypt, bool encrypt, const string& in) {
-    const TempDir dir;
-    const Text from(dir.write("in", in)), to(dir.path("out"));
-    const bool ok = encrypt ? crypt->ZvEncryptFile(from, to, nullptr) : crypt->ZvDecryptFile(from, to, nullptr);
-    DataBuffer out;
-    const bool exists = out.loadFileUtf8(to.getUtf8(), nullptr);
-    return ok ? str(out) : exists ? "failed, and left a file" : "failed";
-}
-
-string asStream(const Crypt& crypt, bool encrypt, const string& in, int chunkSize) {
-    const TempDir dir;
-    Held<ClsStream> stream;
-    stream->put_DefaultChunkSize(chunkSize);
-    stream->put_SourceFile(Text(dir.write("in", in)));
-    stream->put_SinkFile(Text(dir.path("out")));
-    const bool ok = encrypt ? crypt->EncryptStream(*stream, nullptr) : crypt->DecryptStream(*stream, nullptr);
-    return ok ? TempDir::read(dir.path("out")) : "failed";
 }
 
 }  // namespace
@@ -261,8 +241,22 @@ TEST(CryptPasswords, PbesAndMySqlAgreeWithThePeer) {
     const string sealed = openssl("enc -aes-128-cbc -K EA6C014DC72D6F8CCD1ED92ACE1D41F0 -iv " + kIv, plain);
     EXPECT_EQ(asStream(crypt, true, plain, 5), sealed);
     EXPECT_EQ(asFile(crypt, false, sealed), plain);
+    EXPECT_EQ(asStream(crypt, false, sealed, 5), plain);
     crypt->put_Charset("utf-16"_x);
     EXPECT_EQ(crypt.decrypt(sealed), plain);
+    for (const string& damaged : {sealed.substr(0, 32), sealed.substr(0, 40)})
+        EXPECT_EQ(crypt.decrypt(damaged) + asFile(crypt, false, damaged) + asStream(crypt, false, damaged, 5),
+                  "failedfailedfailed");
+    for (const char* algorithm : {"pbes1", "pbes2"}) {
+        crypt->put_CryptAlgorithm(Text(algorithm));
+        crypt->put_PbesAlgorithm("des"_x);
+        crypt->put_PbesPassword("password"_x);
+        const string large = sample(200000), own = asFile(crypt, true, large);
+        EXPECT_TRUE(own == asStream(crypt, true, large, 5000) && asFile(crypt, false, own) == large);
+        crypt->put_PbesPassword("passwort"_x);
+        EXPECT_EQ(crypt.decrypt(own) + asFile(crypt, false, own), "failedfailed");
+        EXPECT_TRUE(crypt.logged("cause: The padding is wrong: the password"));
+    }
 
     crypt->put_Charset("utf-8"_x);
     XString hex, text;

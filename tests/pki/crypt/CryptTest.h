@@ -1,5 +1,6 @@
 #pragma once
 
+#include "objects/stream/ClsStream.h"
 #include "pki/cms/CmsTest.h"
 #include "pki/crypt/ClsCrypt2.h"
 #include "support/AnsiCodePage.h"
@@ -47,3 +48,22 @@ struct Crypt : Held<ClsCrypt2> {
         return object->DecryptBytes(Bytes(in), out) ? str(out) : "failed" + str(out);
     }
 };
+
+inline string asFile(const Crypt& crypt, bool encrypt, const string& in) {
+    const TempDir dir;
+    const Text from(dir.write("in", in)), to(dir.path("out"));
+    const bool ok = encrypt ? crypt->ZvEncryptFile(from, to, nullptr) : crypt->ZvDecryptFile(from, to, nullptr);
+    DataBuffer out;
+    const bool exists = out.loadFileUtf8(to.getUtf8(), nullptr);
+    return ok ? str(out) : exists ? "failed, and left a file" : "failed";
+}
+
+inline string asStream(const Crypt& crypt, bool encrypt, const string& in, int chunkSize) {
+    const TempDir dir;
+    Held<ClsStream> stream;
+    stream->put_DefaultChunkSize(chunkSize);
+    stream->put_SourceFile(Text(dir.write("in", in)));
+    stream->put_SinkFile(Text(dir.path("out")));
+    const bool ok = encrypt ? crypt->EncryptStream(*stream, nullptr) : crypt->DecryptStream(*stream, nullptr);
+    return ok ? TempDir::read(dir.path("out")) : "failed";
+}

@@ -152,3 +152,29 @@ TEST(CryptMessagesPeer, EnvelopesGoBothWaysWithThePeer) {
     EXPECT_EQ(searching.decrypt("garbage"), "failed");
     EXPECT_EQ(derOf(searching->GetDecryptCert()), "none");
 }
+
+TEST(CryptMessagesPeer, EnvelopesOfFilesAndStreams) {
+    const TestCert &recipient = TestCa::shared().rsaLeaf(), &other = TestCa::shared().ecLeaf();
+    const TempDir dir;
+    Crypt crypt;
+    crypt->put_CryptAlgorithm("pki"_x);
+    ASSERT_TRUE(crypt->SetEncryptCert(*Cert(recipient)) && crypt->SetDecryptCert2(*Cert(recipient), *Key(recipient)));
+    for (const size_t size : {0, 1, 16, 100, 64000, 200000}) {
+        SCOPED_TRACE(size);
+        const string content(size, 'c'), path = dir.write("content", content);
+        for (const string& sealed : {asFile(crypt, true, content), asStream(crypt, true, content, 5000)}) {
+            EXPECT_TRUE(openssl("cms -decrypt -binary -inform DER -inkey " + recipient.keyFile, sealed) == content);
+            EXPECT_TRUE(crypt.decrypt(sealed) == content && asFile(crypt, false, sealed) == content);
+            EXPECT_TRUE(asStream(crypt, false, sealed, 5000) == content);
+        }
+        ASSERT_TRUE(crypt->ZvEncryptFile(Text(path), Text(path), nullptr) &&
+                    crypt->ZvDecryptFile(Text(path), Text(path), nullptr));
+        EXPECT_TRUE(TempDir::read(path) == content);
+    }
+    const string sealed =
+        openssl("cms -encrypt -binary -aes256 -stream -outform DER -recip " + recipient.certFile, string(9000, 'c'));
+    EXPECT_EQ(asFile(crypt, false, sealed), string(9000, 'c'));
+    crypt->SetDecryptCert2(*Cert(other), *Key(other));
+    EXPECT_EQ(asFile(crypt, false, sealed), "failed");
+    EXPECT_TRUE(crypt.logged("cause: It was encrypted for other certificates than the one that is set."));
+}

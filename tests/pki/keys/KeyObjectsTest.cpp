@@ -47,6 +47,9 @@ TEST(SlowPrivateKey, LoadsEveryFormOfPeer) {
             EXPECT_EQ(loadAny(key, file, "ключ"), !contains(file, "ENCRYPTED"));
             EXPECT_EQ(key.get_IsLoaded(), !contains(file, "ENCRYPTED"));
         }
+        ClsPrivateKey key;
+        EXPECT_FALSE(loadAny(key, shop.run("openssl pkcs8 -topk8 -scrypt -passout pass:x -in key.pem"), "x"));
+        EXPECT_TRUE(contains(logOf(key), "cause: The password's key is made with scrypt."));
     }
 }
 
@@ -63,11 +66,8 @@ TEST(SlowPrivateKey, PeerReadsEveryForm) {
         ASSERT_TRUE(key.SavePemFile(Text(shop.path("8.pem"))) && key.SavePkcs8PemFile(Text(shop.path("1.pem"))) &&
                     key.SavePkcs1File(Text(shop.path("1.der"))) && key.SaveXmlFile(Text(shop.path("xml"))) &&
                     key.SavePkcs8EncryptedPemFile(Text("пароль"), Text(shop.path("secret.pem"))));
-        for (const char* file : {"8.pem", "1.pem", "1.der", "secret.pem"}) {
-            // Through our reader, since the peer adds no public point to an EC key that came without one.
-            EXPECT_TRUE(loadAny(again, shop.run("openssl pkey -passin pass:пароль -in " + std::string(file))));
-            EXPECT_EQ(pkcs8Of(again), expected) << file;
-        }
+        for (const char* file : {"8.pem", "1.pem", "1.der", "secret.pem"})
+            EXPECT_EQ(shop.run(kAsPkcs8 + std::string("-in ") + file), expected) << file;
         EXPECT_EQ(shop.run("cat 1.pem"), shop.run("cat 8.pem"));
         EXPECT_TRUE(contains(shop.run("openssl asn1parse -in secret.pem"), "aes-256-cbc"));
         EXPECT_EQ(shop.run("stat -c %a 8.pem 1.der xml"), "600\n600\n600\n");
