@@ -130,8 +130,9 @@ bool OAuth1Params::oauth1_generate(LogBase& log, Extras extras) {
          {&BaseString, &HmacKey, &Signature, &QueryString, &EncodedSignature, &AuthorizationHeader, &GeneratedUrl})
         result->clear();
 
-    StringBuffer uri;
-    if (!ZelvaneUrl::getOAuthBaseStringUri(OauthUrl.getString(), uri))
+    StringBuffer uri, url(OauthUrl);
+    url.chopAtFirstChar('#');  // no server gets a fragment, nor what stands behind it
+    if (!ZelvaneUrl::getOAuthBaseStringUri(url.getString(), uri))
         return failWith(log, "The URL to sign doesn't begin with http:// or https://.");
     SignedPairs pairs, own;
     addProtocolPairs(*this, OauthVersion.getString(), own);
@@ -143,7 +144,7 @@ bool OAuth1Params::oauth1_generate(LogBase& log, Extras extras) {
         const auto* pair = static_cast<const StringPair*>(extraParams.elementAt(i));
         if (pair && !isLeftOut(pair->getKey())) pairs.emplace_back(encoded(pair->getKey()), encoded(pair->getValue()));
     }
-    if (const char* const mark = strchr(OauthUrl.getString(), '?')) addQuery(mark + 1, pairs);
+    if (const char* const mark = strchr(url.getString(), '?')) addQuery(mark + 1, pairs);
     pairs.insert(pairs.end(), own.begin(), own.end());
     const bool withRealm = log.hasOption("INCLUDE_REALM");
     if (withRealm) addIfSet("realm", Realm, pairs);
@@ -157,7 +158,7 @@ bool OAuth1Params::oauth1_generate(LogBase& log, Extras extras) {
     makeBaseString(OauthMethod.getString(), uri, QueryString, BaseString, log);
     if (!sign(BaseString, HmacKey, "RSA-SHA*", log)) return false;
 
-    GeneratedUrl.append(OauthUrl);
+    GeneratedUrl.append(url);
     GeneratedUrl.chopAtFirstChar('?');
     GeneratedUrl.appendChar('?');
     appendSortedQuery(pairs, GeneratedUrl);

@@ -20,7 +20,7 @@ TEST(OAuth1Object, PublishedSignature) {
     EXPECT_TRUE(oauth.Generate() && oauth.AddParam(X("size"), X("original")) && oauth.Generate());
     EXPECT_EQ(get(oauth, &ClsOAuth1::get_Signature), "MdpQcU8iPSUjWoN/UDMsK2sui9I=");
     for (const char* sameUrl :
-         {"HTTP://Photos.Example.NET:80/photos", "http://photos.example.net/photos?size=original"}) {
+         {"HTTP://Photos.Example.NET:80/photos", "http://photos.example.net/photos?size=original#top"}) {
         oauth.put_OauthUrl(X(sameUrl));
         if (strchr(sameUrl, '?')) oauth.RemoveParam(X("size"));
         EXPECT_TRUE(oauth.Generate());
