@@ -22,7 +22,7 @@ static SharedCertChain* buildFromPrimary(CertificateHolder* primary, SystemCerts
     owner.m_object = primary;
     if (primary) return buildFrom(primary->getCertPtr(log), repository, log);
     log.LogError("No primary certificate found.");
-    log.LogData("cause", "The certificate comes without its private key, which has to stand beside it.");
+    log.LogData("cause", "There is no certificate with its private key: a client needs both.");
     return nullptr;
 }
 
