@@ -161,12 +161,13 @@ bool _zvPublicKey::readPublicKeyInfo(const Asn1& sequence, LogBase& log) {
         const EcCurve* curve = readCurve(params, log);
         return curve && initNewKey(kEcc) && m_ecc->loadPublicPoint(*curve, content.getData2(), content.getSize(), log);
     }
+    const bool isPss = oidIs(id, kRsaPssOid), isDsa = oidIs(id, kDsaOid);
+    if (!isPss && !isDsa && !oidIs(id, kRsaOid)) return failWith(log, "Keys of this algorithm aren't supported.");
     unsigned int consumed;
     const Asn1Owner key(Asn1::DecodeToAsn(content.getData2(), content.getSize(), consumed, log));
     if (!key) return false;
-    if (oidIs(id, kRsaOid)) return readRsaPublic(*key);
-    if (oidIs(id, kRsaPssOid)) return readRsaPublic(*key) && algorithm->EncodeToDer(m_rsa->pssAlgorithm, false, log);
-    return oidIs(id, kDsaOid) && readDsaParams(params) && key->GetMpInt(m_dsa->y);
+    if (isDsa) return readDsaParams(params) && key->GetMpInt(m_dsa->y);
+    return readRsaPublic(*key) && (!isPss || algorithm->EncodeToDer(m_rsa->pssAlgorithm, false, log));
 }
 
 bool _zvPublicKey::readAnyForm(const Asn1& root, LogBase& log) {

@@ -2,7 +2,7 @@
 
 #include "core/base/_clsOwner.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "json/ClsJsonObject.h"
@@ -22,13 +22,13 @@ class JwkMembers {
 
     bool text(const char* name, StringBuffer& out) const {
         out.clear();
-        return m_json.hasMember(name, m_log) && m_json.sbOfPathUtf8(name, out, m_log);
+        return isThere(name) && m_json.sbOfPathUtf8(name, out, m_log);
     }
     // One that is there but can't be read counts: a private key mustn't pass for a public one.
     bool has(const char* name) const {
         StringBuffer value;
         value.setSecureBuf(true);
-        return m_json.hasMember(name, m_log) && (!text(name, value) || value.getSize() > 0);
+        return isThere(name) && (!text(name, value) || value.getSize() > 0);
     }
     // Both alphabets of base64 are taken, since there are makers who use the wrong one.
     bool bytes(const char* name, DataBuffer& out) const {
@@ -53,6 +53,11 @@ class JwkMembers {
     }
 
   private:
+    bool isThere(const char* name) const {
+        LogNull quiet;  // most need not be
+        return m_json.hasMember(name, quiet);
+    }
+
     ClsJsonObject& m_json;
     LogBase& m_log;
 };

@@ -333,7 +333,10 @@ bool ClsCsr::LoadCsrPem(const XString& text) {
     _clsOwner owner;
     owner.m_object = pem;
     XString base64;
-    if (!pem || !pem->loadPem(text.getUtf8(), XString(), nullptr, m_log)) return false;
+    StringBuffer usual(text.getUtf8());
+    usual.replaceFirstOccurance("BEGIN NEW CERTIFICATE REQUEST", "BEGIN CERTIFICATE REQUEST",
+                                false);  // as keytool writes
+    if (!pem || !pem->loadPem(usual.getString(), XString(), nullptr, m_log)) return false;
     if (!pem->getEncodedItem(XString("csr"), XString(), XString("base64"), 0, base64, m_log))
         return failWith(m_log, "The PEM has no certificate request.");
     DataBuffer request, subject;

@@ -90,7 +90,8 @@ bool Pkcs7_SignedData::loadContent(const SignedDataParts& parts, LogBase& log) {
     parts.encapsulated.first().getOid(type);
     const bool isData = type.equals(CmsOid::kData);
     if (!isData) log.LogDataSb("eContentType", type);
-    if (parts.isDetached()) {
+    m_isDetached = parts.isDetached();
+    if (m_isDetached) {
         log.LogInfo("This is a detached signature.");
         return true;
     }

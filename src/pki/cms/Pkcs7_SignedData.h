@@ -69,6 +69,7 @@ class Pkcs7_SignedData {
     StringBuffer m_reportPath;
     DataBuffer m_content;  // empty in a detached signature
     bool m_isTstInfo = false;
+    bool m_isDetached = false;
     bool m_constructedOctets = false;
     ExtPtrArraySb m_digestAlgs;  // dotted identifiers
     ExtPtrArray m_signerInfos;

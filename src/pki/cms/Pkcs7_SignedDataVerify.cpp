@@ -220,7 +220,10 @@ bool Pkcs7_SignedData::Verifier::verify(_zvDataSource& data) {
     if (m_message.numSigners() == 0) fail("Nobody has signed this message.");
     if (m_cause) m_log.LogError("Failed to verify signature.");
     if (!digestsMatch)
-        m_cause = "This isn't the content that was signed: it has been changed, or the signature belongs to another.";
+        m_cause =
+            m_message.m_isDetached && m_digests.numBytes() == 0
+                ? "The signature is a detached one, which needs the content that was signed."
+                : "This isn't the content that was signed: it has been changed, or the signature belongs to another.";
     if (m_cause) m_log.LogData("cause", m_cause);
     return !m_cause;
 }

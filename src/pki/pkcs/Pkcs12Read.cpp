@@ -381,7 +381,10 @@ bool Pkcs12::Reader::processSafeContents(const DataBuffer& der, const JsonReport
         }
         LogContextExitor kindContext(m_log, kind->context);
         place.put("type", kind->type);
-        if (!kind->process) continue;
+        if (!kind->process) {
+            m_log.LogData("warning", "Secret keys, revocation lists and bags within bags are left out.");
+            continue;
+        }
         lastWasRead = (this->*kind->process)(bag, place);
         if (lastWasRead) continue;
         StringBuffer message;

@@ -104,6 +104,7 @@ TEST(CryptMessagesPeer, WeVerifyThePeersSignatures) {
     forged[forged.find("content")] = 'C';
     const Text forgedFile(dir.write("forged", forged));
     EXPECT_FALSE(crypt->OpaqueVerifyBytes(Bytes(forged), content));
+    EXPECT_TRUE(crypt.logged("cause: This isn't the content that was signed"));
     EXPECT_EQ(str(content), "Content");
     EXPECT_FALSE(crypt->OpaqueVerifyString(Bytes(forged), text) || !text.isEmpty());
     EXPECT_FALSE(crypt->VerifyP7M(forgedFile, out) || crypt->ReadFile(out, content));

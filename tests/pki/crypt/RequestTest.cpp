@@ -120,7 +120,7 @@ TEST(RequestPeer, ItsRequestKeepsWhatIsNotChanged) {
                            " -addext keyUsage=digitalSignature -addext subjectAltName=critical,DNS:a.test,DNS:b.test";
     const Csr csr;
     XString text;
-    ASSERT_TRUE(csr->LoadCsrPem(Text(peerSays(request + " -subj /CN=a"))));
+    ASSERT_TRUE(csr->LoadCsrPem(Text(peerSays(request + " -newhdr -subj /CN=a"))));
     EXPECT_TRUE(csr->GetSubjectField("2.5.29.17"_x, text));
     EXPECT_STREQ(text.getUtf8(), "a.test,b.test");
 
