@@ -520,6 +520,7 @@ TEST(HttpRequestObject, SendsAllOrFails) {
     } cases[] = {
         {[&](Request& r) { r.SetFromUrl(X(query), true), r.LoadBodyFromString(X("b"), utf8); }, "GET /p?a=1 ",
          "missing", "b"},
+        {[&](Request& r) { r.LoadBodyFromString(X("b"), utf8), r.UseGet(); }, "GET / "},
         {[&](Request& r) { r.SetFromUrl(X(query), true), r.UseDelete(), r.StreamBodyFromFile(file); }, "DELETE /p?a=1 ",
          "missing", "file"},
         {[&](Request& r) { r.UsePost(), r.AddFileForUpload(X("f"), file); }, "POST / ", form, filePart},
@@ -560,7 +561,7 @@ TEST(HttpRequestObject, SendsAllOrFails) {
         EXPECT_EQ(sent.rfind(c.start, 0), 0u) << sent;
         EXPECT_EQ(fieldOf(sent, "Content-Type"), c.type);
         EXPECT_EQ(payloadOf(sent), c.body);
-        EXPECT_EQ(fieldOf(sent, "Content-Length"), std::to_string(c.body.size()));
+        EXPECT_EQ(fieldOf(sent, "Content-Length"), c.body.empty() ? "missing" : std::to_string(c.body.size()));
     }
 }
 
