@@ -203,6 +203,7 @@ bool _zvHtmlHelp::ensureStructure(StringBuffer& html) {
             insertAtTag(html, "<head", "</head>", true);
         }
     }
+    if (findTag(html, "<frameset")) return added;  // inside a body, browsers ignore it
     if (lacks("<body")) insertAtTag(html, "</head", "<body>", true);
     if (lacks("</body")) insertAtTag(html, "</html", "</body>", false);
     return added;

@@ -24,9 +24,11 @@ void _zvHtmlHelp::GetTitleX(const XString& html, XString& title) {
 }
 
 bool _zvHtmlHelp::getBase(const StringBuffer& html, StringBuffer& href) {
+    static constexpr char kStart[] = "<base";
     StringBuffer tag;
-    if (const char* start = stristr(html.getString(), "<base "))
-        tag.appendN(start, static_cast<unsigned int>(strcspn(start, ">")));
+    const char* start = stristr(html.getString(), kStart);
+    while (start && !strchr(" \t\r\n", start[sizeof kStart - 1])) start = stristr(start + 1, kStart);  // basefont
+    if (start) cleanHtmlTag(start, tag, nullptr);
     getAttributeValue(tag.getString(), "href", href);
     return href.getSize() > 0;
 }

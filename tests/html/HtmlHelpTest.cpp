@@ -108,6 +108,7 @@ TEST(HtmlHelp, ReadsWhatADocumentSaysOfItself) {
     StringBuffer value;
     EXPECT_TRUE(_zvHtmlHelp::getBase(html.getUtf8Sb(), value));
     EXPECT_STREQ(value.getString(), "http://a/b");
+    EXPECT_TRUE(_zvHtmlHelp::getBase("<basefont size=1><base\ntarget=x href=/d/><a>", value) && value.equals("/d/"));
     _zvHtmlHelp::getAttributeValue2("<img lowsrc='x' src='a\\b'>", "src", value);
     EXPECT_STREQ(value.getString(), "a\\b");
     for (const char* none : {"", "<title>open", "<title"}) {

@@ -231,7 +231,8 @@ bool readDocument(const char* cookieDir, _zvHashMap* map, const char* domain, Da
     if (CookieMgr::isMemory(cookieDir, map)) {
         log.LogDataSb("HashKey", place);
         const auto* text = static_cast<const StringBuffer*>(map->hashLookupSb(place));
-        return text ? out.append(*text) : failWith(log, "No cookies exist yet.");
+        if (!text) log.LogInfo("No cookies exist yet.");
+        return text && out.append(*text);
     }
     if (!FileSys::fileExistsUtf8(place.getString(), nullptr, nullptr)) {
         log.LogInfo("Cookie file does not yet exist. (this is not an error)");

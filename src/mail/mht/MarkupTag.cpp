@@ -43,6 +43,14 @@ bool MarkupTag::nextAttribute(Attribute& out) {
     return true;
 }
 
+// A URL may hold commas, but neither begin nor end with one.
+SrcsetCandidate::SrcsetCandidate(const char* text)
+    : url(text + strspn(text, " \t\r\n\f,")), size(strcspn(url, kBlanks)) {
+    next = url + size;
+    if (size > 0 && url[size - 1] != ',') next += strcspn(next, ",");
+    while (size > 0 && url[size - 1] == ',') --size;
+}
+
 const char* CloserSearch::find(const char* from) {
     const char* const found = m_isExhausted ? nullptr : stristr(from, m_text);
     m_isExhausted = !found;

@@ -33,6 +33,15 @@ class MarkupTag {
     bool m_isWhole;
 };
 
+// One of the pictures in the text of a srcset attribute: "a.png 1x, b.png 2x".
+struct SrcsetCandidate {
+    explicit SrcsetCandidate(const char* text);
+
+    const char* url;
+    size_t size;  // of the URL; 0 when there is none any more
+    const char* next;
+};
+
 // Looks for what ends an element or a comment, in any case, and remembers when there is none any more.
 class CloserSearch {
   public:

@@ -125,6 +125,7 @@ bool MhtmlConversion::loadWebPage(const char* address, MhtmlContext& page) {
         m_log.LogInfo("Getting web page from META refresh...");
         if (!getWebPageUtf8(url, fetched)) return false;
     }
+    if (!isPage(fetched)) return false;
     getRootAndBase(fetched.location, page);
     StringBuffer servedAs;
     fetched.result.responseHeader.getCharset(servedAs);
@@ -145,7 +146,7 @@ bool MhtmlConversion::loadFile(const char* given, MhtmlContext& page) {
     if (path.getSize() == 0) return failWith(m_log, "Neither a URL nor a path is given.");
     path.replaceCharAnsi('\\', '/');
     Fetched fetched;
-    if (!getFile(path.getString(), StringBuffer(), fetched)) return false;
+    if (!getFile(path.getString(), StringBuffer(), fetched) || !isPage(fetched)) return false;
     page.isLocal = true;
     page.localDir = directoryOf(fetched.location.getString());
     m_log.LogDataSb("baseDir", page.localDir);
@@ -244,6 +245,7 @@ bool MhtmlConversion::convertHtml1(MhtmlContext& page, StringBuffer& out) {
     htmlPart->setContentType(type, true, m_log);
     m_message.setSubType(type, m_log);
     const bool filled = fillHtmlPart(page, *htmlPart);
+    warnOfMissing();
     return emit(out) && converted && filled;
 }
 

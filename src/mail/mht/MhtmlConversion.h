@@ -89,6 +89,8 @@ class MhtmlConversion {
     bool getWebImage1(const StringBuffer& url, const MhtmlTrust& trust, Fetched& out);
     bool getFile(const char* reference, const StringBuffer& localDir, Fetched& out);
     bool getImage(const StringBuffer& url, const MhtmlTrust& trust, const StringBuffer& localDir, Fetched& out);
+    void noteMissing(const StringBuffer& url, const Fetched& fetched);
+    void warnOfMissing();
     void processIncludes(StringBuffer& html, const StringBuffer& localDir, int level);
 
     // ---- References: MhtmlReferences.cpp ----
@@ -109,12 +111,13 @@ class MhtmlConversion {
     bool fetchSheet(Sheet& sheet, StringBuffer& text);
     void handleStyleImports(const Sheet& sheet, const StringBuffer& text, StringBuffer& out);
     bool importSheet(const Sheet& importer, const StringBuffer& reference, StringBuffer& out);
-    void updateStyleBgImages(const Sheet& sheet, const StringBuffer& text, StringBuffer& out);
-    const char* updateBackgroundUrl(const Sheet& sheet, const char* argument, StringBuffer& out);
+    void updateStyleUrls(const Sheet& sheet, const StringBuffer& text, StringBuffer& out);
+    const char* updateStyleUrl(const Sheet& sheet, const char* argument, bool isPicture, StringBuffer& out);
     bool downloadStyle(Sheet sheet, const StringBuffer& attributes, StringBuffer& out);
     void addExtraStyleSheets(MhtmlContext& document, StringBuffer& out);
 
     // ---- Parts: MhtmlParts.cpp ----
+    bool isPage(const Fetched& fetched);  // else it would be destroyed as a text
     bool isImageExcluded(const StringBuffer& url) const;
     bool addResources(MhtmlContext& document);
     bool addResource(MhtmlContext& document, MhtmlResource& resource);
@@ -131,6 +134,8 @@ class MhtmlConversion {
     MimeMessage2 m_message;
     std::unordered_map<std::string, MhtmlResource> m_resources;  // by URL or whole path
     int m_numFetches = 0;
+    int m_numMissing = 0;
+    StringBuffer m_firstMissing;
     int m_frameCounter = 0;
     bool m_aborted = false;
 };

@@ -6,6 +6,7 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
+#include "core/log/SecretNames.h"
 #include "core/progress/ProgressMonitor.h"
 #include "html/_zvHtmlHelp.h"
 #include "http/client/Temporarily.h"
@@ -180,7 +181,10 @@ bool MhtmlConversion::getWebPageUtf8(const UrlObject& url, Fetched& out) {
             "pre-set.");
         ok = quickRequest(url, out);
     }
-    if (const int status = out.result.getStatusCode()) m_log.LogDataLong("HttpResponseCode", status);
+    if (const int status = out.result.getStatusCode()) {
+        m_log.LogDataLong("HttpResponseCode", status);
+        if (status >= 400) out.result.logRefusal(m_log);
+    }
     if (ok && out.result.wasRedirected) m_log.LogInfo("Resetting root and base URLs because of redirection.");
     return ok;
 }
@@ -233,6 +237,26 @@ bool MhtmlConversion::getImage(const StringBuffer& url, const MhtmlTrust& trust,
     StringBuffer path(url);
     path.replaceAllOccurances("&amp;", "&");
     return getFile(path.getString(), localDir, out);
+}
+
+void MhtmlConversion::noteMissing(const StringBuffer& url, const Fetched& fetched) {
+    if (m_numMissing++ > 0) return;
+    SecretNames::appendMaskedUrl(url.getString(), m_firstMissing);
+    const int status = fetched.result.getStatusCode();
+    if (status == 0) return;
+    m_firstMissing.append_d(" (%d ", status);
+    fetched.result.responseHeader.getStatusText(m_firstMissing);
+    m_firstMissing.trim2();
+    m_firstMissing.appendChar(')');
+}
+
+// The result is good without them, but whoever wants it whole has to know.
+void MhtmlConversion::warnOfMissing() {
+    if (m_numMissing == 0) return;
+    StringBuffer warning("Not all that the page names can be fetched. Missing: ");
+    warning.append(m_firstMissing);
+    if (m_numMissing > 1) warning.append_d(", and %d more", m_numMissing - 1);
+    m_log.LogDataSb("warning", warning);
 }
 
 void MhtmlConversion::processIncludes(StringBuffer& html, const StringBuffer& localDir, int level) {

@@ -1,6 +1,7 @@
 // A document's resources become parts of the message.
 #include <memory>
 
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
 #include "mail/mht/MhtmlConversion.h"
@@ -33,18 +34,23 @@ StringBuffer extensionOf(const StringBuffer& url) {
     return extension;
 }
 
-// By its first bytes, else by its extension, else as the server says. What a frame shows, the server knows better.
-StringBuffer examineContentData(const DataBuffer& data, const MhtmlResource& resource, const HttpResult& result) {
-    if (const char* const sniffed = sniffType(data)) return sniffed;
+// By the extension, else as the server says. What a document is, the server knows better. Empty when nobody knows.
+StringBuffer announcedType(const StringBuffer& url, bool isDocument, const HttpResult& result) {
     StringBuffer type, served;
-    zvTypeFromExtension(extensionOf(resource.url).getString(), type);
+    zvTypeFromExtension(extensionOf(url).getString(), type);
     result.responseHeader.getHeaderFieldUtf8("Content-Type", served);
     served.chopAtFirstChar(';');
     served.trim2();
     served.toLowerCase();
     const bool isUsable =
         served.containsChar('/') && !served.beginsWith("multipart/") && !served.beginsWith("message/");
-    if (isUsable && (type.getSize() == 0 || resource.isFrame)) type = served;
+    return isUsable && (type.getSize() == 0 || isDocument) ? served : type;
+}
+
+// The first bytes tell more than a name.
+StringBuffer examineContentData(const DataBuffer& data, const MhtmlResource& resource, const HttpResult& result) {
+    if (const char* const sniffed = sniffType(data)) return sniffed;
+    const StringBuffer type = announcedType(resource.url, resource.isFrame, result);
     if (type.getSize() == 0 || type.equals(kUnknownType)) return resource.isFrame ? "text/html" : kUnknownType;
     return type;
 }
@@ -70,6 +76,18 @@ void writeFrameForDebugging(const char* prefix, int number, const StringBuffer& 
 }
 
 }  // namespace
+
+bool MhtmlConversion::isPage(const Fetched& fetched) {
+    const char* const sniffed = sniffType(fetched.bytes);
+    const StringBuffer type = sniffed ? sniffed : announcedType(fetched.location, true, fetched.result);
+    const bool isWide = fetched.bytes.beginsWith("\xFF\xFE", 2) || fetched.bytes.beginsWith("\xFE\xFF", 2);
+    const bool mayBeText = isWide || type.getSize() == 0 || type.beginsWith("text/") ||
+                           type.containsSubstring("html") || type.containsSubstring("xml");
+    if (!sniffed && (mayBeText || !fetched.bytes.containsChar(0))) return true;
+    StringBuffer message("This is no web page, but ");
+    message.append2(type.getString(), ".");
+    return failWith(m_log, message.getString());
+}
 
 bool MhtmlConversion::isImageExcluded(const StringBuffer& url) const {
     for (int i = 0; i < m_builder.m_imageExclusions.getSize(); ++i) {
@@ -130,9 +148,10 @@ bool MhtmlConversion::addResource(MhtmlContext& document, MhtmlResource& resourc
         return true;
     }
     Fetched fetched;
-    if (!mayGoOn(resource.isFrame ? document.level + 1 : 0)) return !m_aborted;
-    if (!getImage(resource.url, resource.trust, document.localDir, fetched)) {
-        m_log.LogError("Failed to download or include external content.");
+    const bool mayFetch = mayGoOn(resource.isFrame ? document.level + 1 : 0);
+    if (!mayFetch || !getImage(resource.url, resource.trust, document.localDir, fetched)) {
+        if (mayFetch) m_log.LogError("Failed to download or include external content.");
+        noteMissing(resource.url, fetched);
         return !m_aborted;
     }
     const StringBuffer type = examineContentData(fetched.bytes, resource, fetched.result);

@@ -1,4 +1,7 @@
-// Style sheets are written into the document, with what they import. Their background images become parts.
+// Style sheets are written into the document, with what they import. Their pictures become parts.
+#include <algorithm>
+#include <optional>
+
 #include "core/log/LogContextExitor.h"
 #include "mail/mht/MhtmlConversion.h"
 #include "mail/mht/MhtText.h"
@@ -17,21 +20,40 @@ const char* readReference(const char* p, const char* stops, StringBuffer& out) {
     return end + isQuoted;
 }
 
-// Behind the ";" of the rule; null when it has none.
-const char* readImportRule(const char* rule, StringBuffer& reference) {
+// Behind the ";" of the rule; null when it has none. `media` is for what the sheet is meant.
+const char* readImportRule(const char* rule, StringBuffer& reference, StringBuffer& media) {
     const char* p = skipWhiteSpace(rule + strlen("@import"));
     if (beginsNoCase(p, "url(")) p = skipWhiteSpace(p + strlen("url("));
     p = readReference(p, ");", reference);
-    p = p ? strchr(p, ';') : nullptr;
-    return p ? p + 1 : nullptr;
+    const char* const end = p ? strchr(p, ';') : nullptr;
+    if (!end) return nullptr;
+    appendRange(p + strspn(p, " \t\r\n)"), end, media);
+    media.trim2();
+    for (const char* other : {"layer", "supports"}) {
+        if (media.beginsWithIgnoreCase(other)) media.clear();
+    }
+    return end + 1;
 }
 
-// Where the value of a "background" or "background-image" declaration begins; null for other words.
-const char* valueOfBackground(const char* word) {
-    const char* p = word + strlen("background");
-    if (beginsNoCase(p, "-image")) p += strlen("-image");
-    p = skipWhiteSpace(p);
-    return *p == ':' ? p + 1 : nullptr;
+enum class UrlUse { kNone, kPicture, kOther };
+
+// What a declaration names by its url(), judged by the text before that.
+UrlUse useOfUrl(std::string_view declaration) {
+    const auto trim = [&] {
+        declaration.remove_prefix(std::min(declaration.find_first_not_of(kWhiteSpace), declaration.size()));
+    };
+    trim();
+    for (size_t end; declaration.substr(0, 2) == "/*" && (end = declaration.find("*/", 2)) != declaration.npos; trim())
+        declaration.remove_prefix(end + 2);
+    const size_t colon = declaration.find(':');
+    if (colon == declaration.npos || declaration[0] == '@') return UrlUse::kNone;
+    StringBuffer name;
+    appendRange(declaration.data(), declaration.data() + colon, name);
+    name.trim2();
+    for (const char* other : {"src", "behavior", "-moz-binding"}) {  // fonts and scripts
+        if (name.equalsIgnoreCase(other)) return UrlUse::kOther;
+    }
+    return UrlUse::kPicture;
 }
 
 // Some servers send a sheet with HTML's style tags around it.
@@ -69,7 +91,10 @@ StringBuffer MhtmlConversion::resolveInSheet(const Sheet& sheet, const StringBuf
 // From then on the sheet's address and trust are those of what it names.
 bool MhtmlConversion::fetchSheet(Sheet& sheet, StringBuffer& text) {
     Fetched fetched;
-    if (!getImage(sheet.address, sheet.trust, sheet.document.localDir, fetched)) return false;
+    if (!getImage(sheet.address, sheet.trust, sheet.document.localDir, fetched)) {
+        noteMissing(sheet.address, fetched);
+        return false;
+    }
     sheet.trust = sheet.trust.following(sheet.address);
     if (isHttpUrl(sheet.address)) sheet.address = fetched.location;
     if (fetched.bytes.beginsWith("\xEF\xBB\xBF", 3)) fetched.bytes.removeHead(3);
@@ -103,21 +128,29 @@ bool MhtmlConversion::importSheet(const Sheet& importer, const StringBuffer& ref
 void MhtmlConversion::handleStyleImports(const Sheet& sheet, const StringBuffer& text, StringBuffer& out) {
     const char* p = text.getString();
     while (const char* const rule = stristr(p, "@import")) {
-        StringBuffer before, reference;
-        const char* const end = readImportRule(rule, reference);
+        StringBuffer before, reference, media, imported;
+        const char* const end = readImportRule(rule, reference, media);
         if (!end) break;
         appendRange(p, rule, before);
-        updateStyleBgImages(sheet, before, out);
-        if (!importSheet(sheet, reference, out)) appendRange(rule, end, out);
+        updateStyleUrls(sheet, before, out);
+        if (!importSheet(sheet, reference, imported)) {
+            appendRange(rule, end, out);
+        } else if (media.getSize() == 0 || imported.getSize() == 0) {
+            out.append(imported);
+        } else {
+            out.append3("@media ", media.getString(), "{\n");
+            out.append2(imported.getString(), "}\n");
+        }
         p = end;
     }
-    updateStyleBgImages(sheet, p, out);
+    updateStyleUrls(sheet, p, out);
 }
 
-// ---- Background images ----
+// ---- What the declarations name ----
 
 // Of what follows "url(". Answers where the text goes on; null when nothing closes it.
-const char* MhtmlConversion::updateBackgroundUrl(const Sheet& sheet, const char* argument, StringBuffer& out) {
+const char* MhtmlConversion::updateStyleUrl(const Sheet& sheet, const char* argument, bool isPicture,
+                                            StringBuffer& out) {
     StringBuffer reference;
     const char* const start = skipWhiteSpace(argument);
     const char* const end = readReference(start, ")", reference);
@@ -128,7 +161,7 @@ const char* MhtmlConversion::updateBackgroundUrl(const Sheet& sheet, const char*
         return end;
     }
     m_log.LogDataUrl("combinedBgUrl", url.getString());
-    if (toBeEmbedded(url)) url = referenceTo(addUrlToUniqueList(sheet.document, url, sheet.trust));
+    if (isPicture && toBeEmbedded(url)) url = referenceTo(addUrlToUniqueList(sheet.document, url, sheet.trust));
     const char* const quote = *start == '\'' && !url.containsChar('\'')    ? "'"
                               : *start == '"' || url.containsAnyOf(" ()'") ? "\""
                                                                            : "";
@@ -137,20 +170,24 @@ const char* MhtmlConversion::updateBackgroundUrl(const Sheet& sheet, const char*
     return end;
 }
 
-void MhtmlConversion::updateStyleBgImages(const Sheet& sheet, const StringBuffer& text, StringBuffer& out) {
+void MhtmlConversion::updateStyleUrls(const Sheet& sheet, const StringBuffer& text, StringBuffer& out) {
     const char* written = text.getString();
-    const char* p = written;
-    while (const char* const word = m_call.forMht ? stristr(p, "background") : nullptr) {
-        const char* const value = valueOfBackground(word);
-        p = value ? value : word + 1;
-        while (value && *(p += strcspn(p, ";}(")) == '(') {
-            if (++p - value < 4 || !beginsNoCase(p - 4, "url(")) continue;
-            appendRange(written, p, out);
-            written = p;
-            p = updateBackgroundUrl(sheet, p, out);
-            if (!p) return static_cast<void>(out.append(written));
-            written = p;
+    const char* declaration = written;
+    std::optional<UrlUse> use;
+    for (const char* p = written; m_call.forMht && *(p += strcspn(p, ";{}(")) != 0;) {
+        if (*p++ != '(') {
+            declaration = p;
+            use.reset();
+            continue;
         }
+        if (p - declaration < 4 || !beginsNoCase(p - 4, "url(")) continue;
+        if (!use) use = useOfUrl({declaration, static_cast<size_t>(p - 4 - declaration)});
+        if (*use == UrlUse::kNone) continue;
+        appendRange(written, p, out);
+        written = p;
+        p = updateStyleUrl(sheet, p, *use == UrlUse::kPicture, out);
+        if (!p) break;
+        written = p;
     }
     out.append(written);
 }

@@ -329,9 +329,15 @@ class MhtmlUnpack::Run {
 
     bool rewrite(const MimeMessage2& htmlPart, DataBuffer& out) {
         if (!m_references.rewrite(m_html)) return false;
+        bool hasFiles = false;
         for (const ReferenceMap::Part& part : m_references.parts()) {
+            hasFiles |= part.isReferenced;
             if (!part.isReferenced) m_log.LogData("nothingReplacedFor", part.path.c_str());
         }
+        // It would lead away from the files.
+        StringBuffer base;
+        if (hasFiles && !hasScheme(m_htmlPrefix.getString()) && _zvHtmlHelp::getBase(m_html, base))
+            _zvHtmlHelp::removeBaseTag(m_html);
         m_html.toCRLF();
         m_log.LogDataLong("htmlCodePage", htmlPart.getCharsetCodePage());
         convertToDeclaredCharset(m_html, htmlPart.getCharsetCodePage() != 0, m_log);

@@ -1,12 +1,15 @@
 #include "mail/mht/ReferenceMap.h"
 
+#include <algorithm>
+
 #include "core/codings/_zvUrlEncode.h"
+#include "mail/mht/MarkupTag.h"
 #include "mail/mht/MhtText.h"
 
 namespace {
 
 // Of what is looked up. Nothing longer is searched for its end, so hostile text costs no more than any other.
-constexpr size_t kLongestId = 256, kLongestReference = 4096;
+constexpr size_t kLongestId = 256, kLongestReference = 4096, kLongestSrcset = 65536;
 
 std::string loosely(const char* reference) {
     StringBuffer text(reference);
@@ -31,8 +34,19 @@ bool follows(const char* sign, const char* word, const char* text) {
     return static_cast<size_t>(sign - text) >= length && beginsNoCase(sign - length, word);
 }
 
-void appendPath(const std::string& path, bool isInQuotes, StringBuffer& out) {
-    const char* const quote = !isInQuotes && path.find_first_of(" ()") != path.npos ? "\"" : "";
+// The end of a quoting, also of one as "&quot;".
+bool isQuote(char c) { return c == '"' || c == '\'' || c == ';'; }
+
+// Quotes of its own would end the attribute that a url() or a srcset may stand in.
+void appendEncoded(const std::string& path, StringBuffer& out) {
+    for (const char& c : path) {
+        strchr(" ()',", c) ? _zvUrlEncode::urlEncodeOAuth1(&c, 1, out) : static_cast<void>(out.appendChar(c));
+    }
+}
+
+void appendPath(const std::string& path, char before, StringBuffer& out) {
+    if (before == '(') return appendEncoded(path, out);
+    const char* const quote = !isQuote(before) && path.find_first_of(" ()") != path.npos ? "\"" : "";
     out.append3(quote, path.c_str(), quote);
 }
 
@@ -87,7 +101,7 @@ const char* ReferenceMap::replaceCid(const char* colon, const char* text, const 
     Part* const part = StringBuffer::isAlphaNumeric(before) ? nullptr : findContentId(colon + 1, end);
     if (!part) return colon + 1;
     appendRange(written, start, out);
-    appendPath(part->path, before == '"' || before == '\'', out);
+    appendPath(part->path, before, out);
     part->isReferenced = true;
     return written = end;
 }
@@ -95,15 +109,52 @@ const char* ReferenceMap::replaceCid(const char* colon, const char* text, const 
 const char* ReferenceMap::replaceValue(const char* value, const char* stops, bool mayBeName, const char*& written,
                                        StringBuffer& out) {
     const char* start = value + strspn(value, " ");
-    const bool isQuoted = *start == '"' || *start == '\'';
-    if (isQuoted) stops = *start++ == '"' ? "\"" : "'";
-    const std::string reference(start, spanWithout(start, stops, kLongestReference));
+    char before = value[-1];
+    const char* entity = nullptr;
+    if (*start == '"' || *start == '\'') {
+        before = *start++;
+        stops = before == '"' ? "\"" : "'";
+    }
+    for (const char* quote : {"&quot;", "&#39;"}) {
+        if (beginsNoCase(start, quote)) entity = quote;
+    }
+    if (entity) {
+        start += strlen(entity);
+        before = ';';
+    }
+    std::string reference(start, spanWithout(start, stops, kLongestReference));
+    if (entity) reference.resize(std::min(reference.find(entity), reference.size()));
     Part* const part = findReference(reference, mayBeName);
     if (!part) return beginsNoCase(start, "cid:") ? start : start + reference.size();
     appendRange(written, start, out);
-    appendPath(part->path, isQuoted, out);
+    appendPath(part->path, before, out);
     part->isReferenced = true;
     return written = start + reference.size();
+}
+
+const char* ReferenceMap::replaceSrcset(const char* value, const char*& written, StringBuffer& out) {
+    const char* start = value + strspn(value, " ");
+    const bool isQuoted = *start == '"' || *start == '\'';
+    const char* const stops = !isQuoted ? " \t\r\n>" : *start == '"' ? "\"" : "'";
+    start += isQuoted;
+    const std::string set(start, spanWithout(start, stops, kLongestSrcset));
+    const char* copied = set.c_str();
+    StringBuffer rewritten;
+    for (SrcsetCandidate candidate(copied); candidate.size > 0; candidate = SrcsetCandidate(candidate.next)) {
+        const std::string reference(candidate.url, candidate.size);
+        const char* end = nullptr;
+        Part* const part = beginsNoCase(reference.c_str(), "cid:") ? findContentId(reference.c_str() + 4, end)
+                                                                   : findReference(reference, true);
+        if (!part) continue;
+        appendRange(copied, candidate.url, rewritten);
+        appendEncoded(part->path, rewritten);
+        part->isReferenced = true;
+        copied = candidate.url + candidate.size;
+    }
+    if (rewritten.getSize() == 0) return start + set.size();
+    appendRange(written, start, out);
+    out.append2(rewritten.getString(), copied);
+    return written = start + set.size();
 }
 
 bool ReferenceMap::rewrite(StringBuffer& html) {
@@ -112,8 +163,10 @@ bool ReferenceMap::rewrite(StringBuffer& html) {
     const char* const text = html.getString();
     const char* written = text;
     for (const char* p = text; (p = strpbrk(p, "=(:"));) {
-        const bool isSource = *p == '=' && follows(p, "src", written);
-        if (isSource || (*p == '=' && (follows(p, "href", written) || follows(p, "background", written)))) {
+        const bool isSource = *p == '=' && (follows(p, "src", written) || follows(p, "poster", written));
+        if (*p == '=' && follows(p, "srcset", written)) {
+            p = replaceSrcset(p + 1, written, out);
+        } else if (isSource || (*p == '=' && (follows(p, "href", written) || follows(p, "background", written)))) {
             p = replaceValue(p + 1, " \t\r\n>", isSource, written, out);
         } else if (*p == '(' && follows(p, "url", written)) {
             p = replaceValue(p + 1, ")", false, written, out);

@@ -18,7 +18,7 @@ class ReferenceMap {
     enum Closeness { kLocation, kShortLocation, kName, kNumKinds };
     void addReference(Closeness closeness, const char* reference);
 
-    // In one pass: "cid:" references anywhere, the others in src, href and background attributes and in url().
+    // In one pass: "cid:" references anywhere, the others in url() and in the attributes that name a file.
     bool rewrite(StringBuffer& html);
 
     struct Part {
@@ -35,6 +35,7 @@ class ReferenceMap {
     const char* replaceCid(const char* colon, const char* text, const char*& written, StringBuffer& out);
     const char* replaceValue(const char* value, const char* stops, bool mayBeName, const char*& written,
                              StringBuffer& out);
+    const char* replaceSrcset(const char* value, const char*& written, StringBuffer& out);
 
     std::vector<Part> m_parts;
     Index m_contentIds;

@@ -6,7 +6,7 @@
 #include <new>
 
 #include "core/containers/ExtPtrArray.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/BufferedSource.h"
 #include "xml/text/XmlSlice.h"
@@ -16,6 +16,7 @@
 namespace {
 
 const char kXmpId[] = "http://ns.adobe.com/xap/1.0/";
+const char kExtensionId[] = "http://ns.adobe.com/xmp/extension/";
 
 enum Marker { kStartOfImage = 0xD8, kEndOfImage = 0xD9, kStartOfScan = 0xDA, kApp1 = 0xE1 };
 
@@ -110,6 +111,7 @@ bool SegmentReader::next() {
 void SegmentReader::explainCutOff(unsigned int size, unsigned int numReceived) {
     m_log.LogDataUint32("segDataSize", size);
     m_log.LogDataUint32("numReceived", numReceived);
+    m_log.LogData("warning", "The JPEG file is cut off.");
     if (m_isCopying) {
         m_log.LogError("JPEG parse error 5b");
     } else if (m_marker == kApp1) {
@@ -149,8 +151,10 @@ class App1 {
 
     bool hasForm() const { return !data.empty(); }
     bool isExif() const { return id.equals("Exif"); }
+    // A piece of what found no room in the packet, which has its digest.
+    bool isExtension() const { return id.equals(kExtensionId); }
     bool isPacket() const { return !isExif() && hasPacketText(); }
-    bool isMetaData() const { return isExif() || id.equals(kXmpId) || hasPacketText(); }
+    bool isMetaData() const { return isExif() || isExtension() || id.equals(kXmpId) || hasPacketText(); }
     void explain(LogBase& log) const;  // why it is no packet
 
     XmlSlice id;
@@ -222,8 +226,13 @@ bool _zvJpeg::writeJpeg(_zvDataSource& source, DataBuffer& out, const ExtPtrArra
     out.clear();
     SegmentReader reader(source, SegmentReader::kCopy, log);
     XmpDealer packets(items);
+    bool dropsExtension = false;
     while (reader.next()) {
-        if (reader.marker() == kStartOfScan) {
+        if (reader.isCutOff() && packets.numNew() > 0) {
+            log.LogData("cause", "The JPEG file is cut off, so there is no place for new XMP.");
+            return false;
+        }
+        if (reader.isPictureNext()) {
             log.LogDataLong("numXmpsRemainingToWrite", packets.numNew());
             while (_zvXmpItem* item = packets.nextNew()) {
                 if (!appendPacket(kXmpId, *item, out, "XMP is too large for a JPG segment.", log)) return false;
@@ -235,9 +244,14 @@ bool _zvJpeg::writeJpeg(_zvDataSource& source, DataBuffer& out, const ExtPtrArra
             if (segment.isPacket()) {
                 const char* tooLarge = "New XMP segment is too large.  JPG segments are 64K maximum.";
                 _zvXmpItem* item = packets.nextOld();
+                dropsExtension |= !item && segment.isExtension();
                 if (item && !appendPacket(segment.id, *item, out, tooLarge, log)) return false;
+                const auto size = static_cast<unsigned int>(segment.data.size());
+                if (item && segment.isExtension() && !item->m_packet.equals2(segment.data.begin, size))
+                    return failWith(log, "Extended XMP can't be changed.");
                 continue;
             }
+            if (dropsExtension && segment.isExtension()) continue;
             if (segment.hasForm() && segmentLog.m_verboseLogging) segmentLog.LogInfo("Not an XMP packet.");
         }
         if (!out.append(reader.raw())) return false;

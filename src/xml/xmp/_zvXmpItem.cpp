@@ -71,7 +71,10 @@ bool _zvXmpItem::cacheXml(LogBase& log) {
     setPlace(element);
     StringBuffer text;
     m_xml = element.appendTo(text) ? ClsXml::createNewCls() : nullptr;
-    return m_xml && m_xml->loadXml(text, true);
+    if (!m_xml || !m_xml->loadXml(text, true)) return false;
+    LogNull quiet;
+    render(m_rendered, quiet);
+    return true;
 }
 
 // With room for editors that must not change the size of the file.
@@ -86,23 +89,29 @@ static bool setEmptyPacket(DataBuffer& packet) {
     return false;
 }
 
-bool _zvXmpItem::renderToXmpPacket(LogBase& log) {
-    if (!m_xml) return true;
-    StringBuffer tag, text;
+bool _zvXmpItem::render(StringBuffer& text, LogBase& log) const {
+    StringBuffer tag;
     m_xml->get_Tag(tag);
-    bool isMeta = tag.equals("x:xmpmeta") || tag.equals("xmp:xmpmeta");
-    if (!isMeta && !tag.equals("rdf:RDF")) {
+    if (!tag.equals("x:xmpmeta") && !tag.equals("xmp:xmpmeta") && !tag.equals("rdf:RDF")) {
         log.LogError("Cannot render XMP packet, XML is missing x:xmpmeta");
         return false;
     }
     if (!m_xml->getXml(true, text)) return false;
     tag.prepend("<");
     text.removeBefore(tag.getString(), false);
+    return true;
+}
+
+bool _zvXmpItem::renderToXmpPacket(LogBase& log) {
+    if (!m_xml) return true;
+    StringBuffer text;
+    if (!render(text, log)) return false;
+    if (text.equals(m_rendered)) return true;
 
     if (m_packet.empty()) {
         log.LogInfo("Inserting a new XMP packet...");
         if (!setEmptyPacket(m_packet)) return false;
-        setPlace(findElement(m_packet, isMeta ? "x:xmpmeta" : "rdf:RDF"));
+        setPlace(findElement(m_packet, text.beginsWith("<rdf:RDF") ? "rdf:RDF" : "x:xmpmeta"));
     }
     const char* packet = reinterpret_cast<const char*>(m_packet.getData2());
     const unsigned int behind = m_xmlAt + m_xmlSize;
@@ -113,6 +122,7 @@ bool _zvXmpItem::renderToXmpPacket(LogBase& log) {
     }
     m_packet.takeData(updated);
     m_xmlSize = text.getSize();
+    m_rendered.takeSb(text);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/base/ZelvaneObject.h"
 #include "core/buffers/DataBuffer.h"
+#include "core/strings/StringBuffer.h"
 
 class ClsXml;
 class ExtPtrArray;
@@ -16,8 +17,8 @@ class _zvXmpItem : public ZelvaneObject {
 
     // Parses the packet. False when there is no XML in it.
     bool cacheXml(LogBase& log);
-    // Brings the packet up to date with the document, if there is one. Everything around the XML stays, the padding
-    // too. False when the document can't stand in a packet.
+    // Brings the packet up to date with the document, if that has been changed. Everything around the XML stays, the
+    // padding too. False when the document can't stand in a packet.
     bool renderToXmpPacket(LogBase& log);
 
     ClsXml* m_xml = nullptr;  // one reference to a handle on the root; null before it is needed
@@ -27,9 +28,11 @@ class _zvXmpItem : public ZelvaneObject {
 
   private:
     void setPlace(const XmlSlice& element);
+    bool render(StringBuffer& text, LogBase& log) const;
 
     unsigned int m_xmlAt = 0;  // where the document stands in the packet
     unsigned int m_xmlSize = 0;
+    StringBuffer m_rendered;  // the document as the packet has it
 };
 
 // Deals packets out to whoever writes an image anew.

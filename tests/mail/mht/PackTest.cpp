@@ -54,6 +54,65 @@ TEST(MhtPack, APageWithAllKindsOfResources) {
                 has(packed.html, d + "v\""));
 }
 
+TEST(MhtPack, PicturesOfAllAttributesAndDeclarations) {
+    std::map<string, string> pages = {
+        {"/",
+         "<base href=/d/><img src=a srcset='b 1x,data:,x 2x, w_1,h_2 3x'><picture><source srcset=c></picture>"
+         "<video poster=e src=no.mp4></video><p style=\"background-image:url(&quot;f&quot;)\"><p style='cursor:url(g)'>"
+         "<style>/* a:b; */li{list-style-image:url(h)}@font-face{src:url(no.woff)}@import 'print' print;"
+         "@namespace url(no-picture);</style>"},
+        {"/d/print", "i{mask:url(i)}"}};
+    for (const char* name : {"a", "b", "w_1,h_2", "c", "e", "f", "g", "h", "i"})
+        pages["/d/" + string(name)] = kPng + name;
+    ScriptedServer server(site(pages));
+    for (const bool useCids : {false, true}) {
+        TempDir dir;
+        ClsMht mht;
+        mht.put_UseCids(useCids);
+        const Packed packed = fetchMht(mht, server.url("/"));
+        EXPECT_EQ(packed.parts.size(), 9u);
+        ASSERT_TRUE(mht.UnpackMHTString(X(packed.mime), X(dir.dir()), X("page"), X("x")));
+        const string d = server.url("/d/");
+        EXPECT_TRUE(has(TempDir::read(dir.path("page")),
+                        "<img src=\"x/a.png\" srcset='x/b.png 1x,data:,x 2x, x/w_1%2Ch_2.png 3x'><picture><source "
+                        "srcset=\"x/c.png\">"
+                        "</picture><video poster=\"x/e.png\" src=\"" +
+                            d +
+                            "no.mp4\"></video>"
+                            "<p style=\"background-image:url(&quot;x/f.png&quot;)\"><p style='cursor:url(x/g.png)'>"
+                            "<style>/* a:b; */li{list-style-image:url(x/h.png)}@font-face{src:url(" +
+                            d +
+                            "no.woff)}"
+                            "@media print{\r\ni{mask:url(x/i.png)}\r\n}\r\n@namespace url(no-picture);</style>"))
+            << TempDir::read(dir.path("page"));
+        EXPECT_FALSE(has(TempDir::read(dir.path("page")), "<base"));
+    }
+}
+
+TEST(MhtPack, SaysWhatIsMissing) {
+    const std::map<string, string> pages = {
+        {"/page", "<img src=/gone?password=x><iframe src=/gone2></iframe>"},
+        {"/picture", response("200 OK", "Content-Type: text/html\r\n", kPng)},
+        {"/zip", response("200 OK", "Content-Type: application/octet-stream\r\n", string("PK\0<a>", 6))}};
+    ScriptedServer server(site(pages));
+    const struct {
+        const char* path;
+        bool ok;
+        string lastLine;
+    } cases[] = {
+        {"/page", true, "Missing: " + server.url("/gone?password=***") + " (404 No), and 1 more\n"},
+        {"/none", false, "cause: The server has answered: 404 No\n"},
+        {"/picture", false, "cause: This is no web page, but image/png.\n"},
+        {"/zip", false, "cause: This is no web page, but application/octet-stream.\n"},
+    };
+    for (const auto& c : cases) {
+        ClsMht mht;
+        X text;
+        EXPECT_EQ(mht.GetMHT(X(server.url(c.path)), text, nullptr), c.ok);
+        EXPECT_TRUE(has(lastErrorText(mht), c.lastLine)) << lastErrorText(mht);
+    }
+}
+
 TEST(MhtPack, LocalFilesWithIncludesAndFrames) {
     TempDir dir;
     LogNull log;

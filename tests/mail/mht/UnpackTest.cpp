@@ -34,7 +34,7 @@ TEST(MhtUnpack, ReferencesLeadToTheirOwnFiles) {
               kMeta +
                   "<img src=\"a.png\"><img SRC = 'a_1.png'><img src=\"b %23.png\"><a href=\"a_1_2.png\">cid:1x"
                   "<td background=q><img src=\"" +
-                  upper + "\"><style>a{background:url(\"x y\")}</style><img src=\"n\">");
+                  upper + "\"><style>a{background:url(x%20y)}</style><img src=\"n\">");
     string bodies;
     for (const char* name : {"a.png", "a_1.png", "b #.png", "a_1_2.png"}) bodies += TempDir::read(dir.path(name));
     EXPECT_EQ(bodies + TempDir::read(dir.path(upper == "Q" ? "page_3.htm" : "page_4.htm")), "01238");
@@ -46,6 +46,7 @@ TEST(MhtUnpack, BytesAndCharsets) {
     } cases[] = {
         {"<meta charset=koi8-r>Ж", "text/html; charset=utf-8", "<meta charset=koi8-r>\xf6"},
         {"<meta charset=koi8-r>\xf6", "text/html", "<meta charset=koi8-r>\xf6"},
+        {"<frameset><frame src=a></frameset>", "text/html", "</head><frameset>"},
         {"<html><head></head>\xe9", "text/html; charset=iso-8859-1", "utf-8\"></head><body>é"},
         {"<html><head><meta charset=iso-8859-1></head>Ж", "text/html; charset=utf-8",
          "utf-8\"><meta charset=iso-8859-1></head><body>Ж"},

@@ -100,6 +100,36 @@ TEST(XmpJpeg, DamagedFiles) {
     }
 }
 
+TEST(XmpJpeg, NothingNewIsLost) {
+    const std::string start = kJpegStart + segment(0xE0, "a");
+    for (const std::string& end : {kPicture, std::string("\xFF\xD9"), segment(0xFE, "cut off").substr(0, 8)}) {
+        ClsXmp xmp;
+        ASSERT_TRUE(xmp.LoadFromBuffer(Image(start + end), X("jpg")));
+        EXPECT_TRUE(xmp.Append(*XmlHandle(xmp.NewXmp())));
+        const std::string result = saved(xmp);
+        const bool isCutOff = end.find("\xFF\xD9") == std::string::npos;
+        EXPECT_EQ(result == "(failed)", isCutOff);
+        EXPECT_EQ(result.find("<x:xmpmeta") == std::string::npos, isCutOff);
+    }
+}
+
+// The packet has the digest of what found no room in it.
+TEST(XmpJpeg, ExtendedXmpStaysWhole) {
+    const std::string id = "http://ns.adobe.com/xmp/extension/", more = app1(id, "a long text");
+    const std::string extension = app1(id, "guid <x:xmpmeta>\n<rdf:RDF><a  b='c'/></rdf:RDF></x:xmpmeta>") + more;
+    const std::string original = kJpegStart + app1(kXmpId, packet("one")) + extension + kPicture;
+    ClsXmp xmp;
+    ASSERT_TRUE(xmp.LoadFromBuffer(Image(original), X("jpg")));
+    XmlHandle read(xmp.GetEmbedded(1));
+    EXPECT_TRUE(saved(xmp) == original);
+    setTitle(xmp, 0, "2");
+    EXPECT_TRUE(saved(xmp) == kJpegStart + app1(kXmpId, packet("2")) + extension + kPicture);
+    read->AddAttribute(X("d"), X("e"));
+    EXPECT_EQ(saved(xmp), "(failed)");
+    EXPECT_TRUE(xmp.RemoveAllEmbedded());
+    EXPECT_TRUE(saved(xmp) == kJpegStart + kPicture);
+}
+
 TEST(XmpJpeg, PacketsFitIntoASegment) {
     const size_t rest = 0xFFFF - 2 - std::string(kXmpId).size() - 1 - packet("").size();
     for (size_t excess : {0, 1}) {
