@@ -92,6 +92,7 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
          "report[alternative[plain],delivery-status]"},
         {multi("alternative", {kPlain, multi("mixed", {kHtml, kImage, kHtml})}),
          "alternative[plain,mixed[html,gif,html]]", "alternative[plain,mixed[html,gif,html]]"},
+        {multi("mixed", {kImage, kPlain}), "mixed[plain,gif]", "mixed[alternative[plain],gif]"},
     };
     for (const auto& [text, set, added] : cases) {
         const Ref<E> first = mail(text), second = mail(text);
@@ -458,6 +459,7 @@ TEST(Email, AReplyHasTheTextsAndWhatTheyShow) {
         {multi("report", {kPlain, part("message/disposition-notification")}), "mixed[plain]"},
         {multi("mixed", {kPlain, multi("digest", {message, message})}), "mixed[plain]"},
         {multi("related", {kImage, page}), "related[html,gif]"},
+        {multi("mixed", {attached("a"), kPlain}), "mixed[plain]"},
     };
     for (const auto& [text, shape] : cases) {
         const Ref<E> reply(mail("From: a@x.test|" + text)->CreateReply());
@@ -465,6 +467,22 @@ TEST(Email, AReplyHasTheTextsAndWhatTheyShow) {
         EXPECT_TRUE(has(got(reply, &E::get_Body), "-----Original Message-----")) << text;
         EXPECT_EQ(got(reply, &E::GetNthBinaryPartOfType, 0, Text("image/gif"), false, false).substr(0, 5),
                   has(text, "image/gif") ? "some " : "(fals");
+    }
+}
+
+TEST(Email, AnswersQuoteTheLetterAndLeaveFilesAlone) {
+    const std::string file = "Content-Disposition: attachment|" + part("text/plain", "file");
+    const std::pair<std::string, const char*> cases[] = {
+        {multi("mixed", {file, multi("alternative", {kPlain, kHtml})}), "plain"},
+        {multi("mixed", {part("message/rfc822", "|file"), kPlain}), "plain"},
+        {multi("mixed", {multi("alternative", {part("text/calendar", "file"), kHtml}), attached("a")}), "html</b>"},
+        {"Content-Type: multipart/report||--b||file|--b--", "file\r\n--b--"},
+    };
+    for (const auto& [text, letter] : cases) {
+        const Ref<E> forward(mail("Subject: s|" + text)->CreateForward());
+        const std::string quoted = got(forward, has(letter, "</b>") ? &E::GetHtmlBody : &E::GetPlainTextBody);
+        EXPECT_TRUE(has(quoted, "Subject: s") && has(quoted, letter)) << quoted;
+        EXPECT_TRUE(has(mimeOf(forward), "\r\n\r\nfile\r\n--")) << mimeOf(forward);
     }
 }
 

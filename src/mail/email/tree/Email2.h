@@ -397,6 +397,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     void becomeItsOnlyPart();
     void quoteHeaderInBodies(const StringBuffer& subject, LogBase& log);
     void liftOutOfRelated(Enclosure kind, LogBase& log);
+    void putTextFirst();  // where pictures, files or messages stand in front of it
     void moveFirstHtmlTo(Email2& other, int index);
     Email2* findMixedWithHtml();
     void removeTextsOf(Email2& mixed, const char* type);

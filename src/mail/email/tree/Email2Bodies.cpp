@@ -265,6 +265,7 @@ static const char* asBodyType(const char* type, bool isText, LogBase& log) {
 Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
     if (isMultipartReport() && getNumParts()) return getPart(0)->addAlternativeBody(body, isText, type, log);
     if (hasType("multipart/signed")) dropSignatures();
+    if (isMultipartMixed()) putTextFirst();
     LogContextExitor context(log, "addAlternativeBody", log.m_verboseLogging);
     type = asBodyType(type, isText, log);
     if (isText) {
@@ -286,6 +287,7 @@ Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* ty
 
 Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
     if (hasType("multipart/signed")) dropSignatures();
+    if (isMultipartMixed()) putTextFirst();
     LogContextExitor context(log, "setBody", log.m_verboseLogging);
     type = asBodyType(type, isText, log);
     if (isText) {

@@ -42,7 +42,8 @@ static bool looksLikeHtml(const DataBuffer& body) {
 
 void Email2::quoteHeaderInBodies(const StringBuffer& subject, LogBase& log) {
     Email2* plain = isMultipartAlternative() ? getPlainTextAlternative() : &firstLeaf();
-    if (plain && !plain->typeBeginsWith("text/")) plain = nullptr;  // but a picture, whose HTML follows
+    // Else it is a picture or an invitation, whose HTML follows.
+    if (plain && !plain->hasType("text/plain") && !plain->hasType("text/html")) plain = nullptr;
     Email2* const enclosure = findMultipartEnclosure(kAlternative);
     Email2* html = (enclosure ? enclosure : this)->getHtmlAlternative();
     if (plain && looksLikeHtml(plain->m_body)) {
@@ -99,6 +100,10 @@ static void keepOnlyTextsToAnswer(Email2& alternative) {
 void Email2::convertToAnswer(bool isReply, LogBase& log) {
     LogContextExitor context(log, isReply ? "convertToReply" : "convertToForward");
     dropSignatures();
+    for (Email2* node = this; node && !node->isMultipartAlternative(); node = node->getPart(0)) node->putTextFirst();
+    // A multipart without parts is one that couldn't be read, so people see it as it is.
+    if (Email2& first = firstLeaf(); first.isMultipart() || (!*first.getContentType() && !first.isStrictAttachment()))
+        first.setContentTypeUtf8("text/plain", {});
     if (isMultipartReport()) setContentTypeUtf8("multipart/mixed", {});  // programs would take the answer for a report
     if (Email2* const forms = isReply ? findMultipartEnclosure(kAlternative) : nullptr) keepOnlyTextsToAnswer(*forms);
     StringBuffer lacking;
@@ -107,8 +112,6 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
     removePrivateFields();
     if (!isReply && lacking.getSize()) setHeaderField(kLacksField, lacking.getString());
     for (const char* prefix : {"dkim-", "x-"}) editHeader().removeHeadersBeginningWith(prefix);
-    if (Email2& first = firstLeaf(); !*first.getContentType() && !first.isStrictAttachment())
-        first.setContentTypeUtf8("text/plain", {});
     if (!hasPlainTextBody() && !hasHtmlBody()) {
         log.LogInfo("This email has no plain-text or HTML body...");
         DataBuffer nothing;

@@ -99,7 +99,6 @@ class Email2::Loader {
     Email2* build(MimeMessage2& entity);
 
   private:
-    static void putTextFirst(Email2& related);
     void unwrapLayers(MimeMessage2& entity, SystemCerts& certs, UnwrapInfo& info);
     void logUnwrapping(const UnwrapInfo& info);
     // Not inlined: the frames of the recursion stay small.
@@ -367,16 +366,6 @@ bool Email2::Loader::fill(Email2& node, MimeMessage2& entity) {
     return true;
 }
 
-// The text that the pictures belong to may stand behind them. Here it comes first.
-void Email2::Loader::putTextFirst(Email2& related) {
-    const Email2* const first = related.getPart(0);
-    if (!first || !(first->isMedia() || first->hasType("text/css"))) return;
-    int i = 1;
-    while (i < related.getNumParts() && !related.getPart(i)->isMultipart() && !related.getPart(i)->hasType("text/html"))
-        i++;
-    if (i < related.getNumParts()) related.insertSubPartAtIndex(related.extractSubpartByIndex(i), 0);
-}
-
 Email2* Email2::Loader::build(MimeMessage2& entity) {
     OwnedEmail node(createNewObject0(m_common));
     if (!node || !fill(*node, entity)) return nullptr;
@@ -393,7 +382,7 @@ Email2* Email2::Loader::build(MimeMessage2& entity) {
         if (equalsNoCase(part->getContentEncoding(), "X-UUencode")) part->uuDecodeAttachment(m_log);
         if (!node->appendSubPart(build(*part))) return nullptr;
     }
-    if (node->isMultipartRelated()) putTextFirst(*node);
+    if (node->isMultipartRelated()) node->putTextFirst();
     return node.release();
 }
 

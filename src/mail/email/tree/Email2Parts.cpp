@@ -83,6 +83,15 @@ bool Email2::isStrictAttachment() const {
     return !contains(getName(), '?') || !contains(getName(), '&');  // else it is named after a URL
 }
 
+void Email2::putTextFirst() {
+    const auto isFile = [](const Email2& part) {
+        return part.isEmailAttachment(true) || part.isMessage() || part.hasType("text/css");
+    };
+    int i = 0;
+    while (i < getNumParts() && isFile(*getPart(i))) i++;
+    if (i > 0 && i < getNumParts()) insertSubPartAtIndex(extractSubpartByIndex(i), 0);
+}
+
 void Email2::logAttachmentReason(const char* reason, LogBase& log) const {
     if (!log.m_verboseLogging) return;
     LogContextExitor context(log, "attachmentReason");
