@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <new>
 
 #include "core/base/MethodCall.h"
@@ -155,8 +156,13 @@ bool ClsDateTime::setFromParts(const char* method, const ZelvaneSysTime& t) {
     if (!_zvDateParser::exists(t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute, t.m_second))
         return failWith(m_log, "There is no such day or time of day.");
     m_sysTime.copyFrom(t);
+    // Many callers leave it out.
+    m_sysTime.m_dayOfWeek = static_cast<uint16_t>(_zvDateParser::DayOfWeek(t.m_year, t.m_month, t.m_day));
     return true;
 }
+
+// What doesn't fit becomes a part that no time has.
+static uint16_t partOf(long long value) { return static_cast<uint16_t>(value == (value & 0xFFFF) ? value : 0xFFFF); }
 
 bool ClsDateTime::SetFromSystemTime(bool local, const _SYSTEMTIME& t) {
     ZelvaneSysTime parts;
@@ -173,7 +179,13 @@ bool ClsDateTime::GetAsSystemTime(bool local, _SYSTEMTIME& out) const {
 
 bool ClsDateTime::SetFromTmStruct(bool local, const tm& t) {
     ZelvaneSysTime parts;
-    parts.fromTmStruct(local, t);
+    parts.m_year = partOf(t.tm_year + 1900LL);
+    parts.m_month = partOf(t.tm_mon + 1LL);
+    parts.m_day = partOf(t.tm_mday);
+    parts.m_hour = partOf(t.tm_hour);
+    parts.m_minute = partOf(t.tm_min);
+    parts.m_second = partOf(t.tm_sec);
+    parts.m_local = local;
     parts.m_isDst = t.tm_isdst;
     return setFromParts("SetFromTmStruct", parts);
 }
@@ -239,13 +251,12 @@ int ClsDateTime::GetDosDateLow(bool local) const {
 
 bool ClsDateTime::SetFromDtObj(const ClsDtObj& record) {
     ZelvaneSysTime parts;
-    parts.m_year = static_cast<uint16_t>(record.m_year);
-    parts.m_month = static_cast<uint16_t>(record.m_month);
-    parts.m_day = static_cast<uint16_t>(record.m_day);
-    parts.m_hour = static_cast<uint16_t>(record.m_hour);
-    parts.m_minute = static_cast<uint16_t>(record.m_minute);
-    parts.m_second = static_cast<uint16_t>(record.m_second);
-    parts.m_dayOfWeek = static_cast<uint16_t>(_zvDateParser::DayOfWeek(parts.m_year, parts.m_month, parts.m_day));
+    parts.m_year = partOf(record.m_year);
+    parts.m_month = partOf(record.m_month);
+    parts.m_day = partOf(record.m_day);
+    parts.m_hour = partOf(record.m_hour);
+    parts.m_minute = partOf(record.m_minute);
+    parts.m_second = partOf(record.m_second);
     parts.m_local = !record.m_utc;
     return setFromParts("SetFromDtObj", parts);
 }
@@ -314,7 +325,12 @@ bool ClsDateTime::SetFromTimestamp(const XString& text) {
     MethodCall call(*this, "SetFromTimestamp");
     if (parseCompact(text.getUtf8Sb(), m_sysTime)) return true;
     m_sysTime.clear();
-    if (_zvDateParser::AtomDateToSysTime(text.getUtf8Sb(), m_sysTime, nullptr) && !m_sysTime.m_unknownZone) return true;
+    const char* year = text.getUtf8();
+    year += strspn(year, " \t\r\n");
+    const bool isYearWhole = strspn(year, "0123456789") >= 4;  // "24" would be in antiquity
+    if (isYearWhole && _zvDateParser::AtomDateToSysTime(text.getUtf8Sb(), m_sysTime, nullptr) &&
+        !m_sysTime.m_unknownZone)
+        return true;
     m_log.LogDataX("timestamp", text);
     m_log.LogError("Not a timestamp such as 2024-03-05T07:08:09Z, not an existing time, or in an unknown time zone.");
     return false;
@@ -380,8 +396,9 @@ bool ClsDateTime::AddSeconds(int n) {
     if (n == 0) return true;
     const long long before = GetAsUnixTime64(false);
     const long long after = before + n;
-    // Going back from a time after 1970 ends there.
-    return SetFromUnixTime64(false, before >= 0 ? std::max(after, 0LL) : after);
+    // Going back from a time after 1970 ends there, and isn't done then.
+    const bool endsEarly = before >= 0 && after < 0;
+    return SetFromUnixTime64(false, endsEarly ? 0 : after) && !endsEarly;
 }
 
 int ClsDateTime::DiffSeconds(const ClsDateTime& other) const {

@@ -192,7 +192,7 @@ TEST(DateTime, Calculates) {
         {100, -100, 0}, {100, -101, 0}, {-50, -100, -150}, {-50, 100, 50}, {4000000000, 2000000000, 6000000000}};
     for (const auto& c : cases) {
         t.SetFromUnixTime64(false, c.before);
-        t.AddSeconds(c.n);
+        EXPECT_EQ(t.AddSeconds(c.n), c.after == c.before + c.n);
         EXPECT_EQ(t.GetAsUnixTime64(false), c.after) << c.before << " " << c.n;
     }
     t.SetFromUnixTime64(false, 3000000000);
@@ -261,10 +261,15 @@ TEST(DateTime, KnowsTheZonesOfMailAndRefusesOthers) {
     static const struct {
         const char* zone;
         const char* utc;  // null: refused
-    } cases[] = {{"CEST", "2026-07-01T10:00:00Z"},   {"cet", "2026-07-01T11:00:00Z"},
-                 {"(MESZ)", "2026-07-01T10:00:00Z"}, {"EDT", "2026-07-01T16:00:00Z"},
-                 {"UT", "2026-07-01T12:00:00Z"},     {"", "2026-07-01T12:00:00Z"},
-                 {"+0200", "2026-07-01T10:00:00Z"},  {"IST", nullptr},
+    } cases[] = {{"CEST", "2026-07-01T10:00:00Z"},
+                 {"cet", "2026-07-01T11:00:00Z"},
+                 {"(MESZ)", "2026-07-01T10:00:00Z"},
+                 {"EDT", "2026-07-01T16:00:00Z"},
+                 {"UT", "2026-07-01T12:00:00Z"},
+                 {"", "2026-07-01T12:00:00Z"},
+                 {"+0200", "2026-07-01T10:00:00Z"},
+                 {"IST", nullptr},
+                 {"+9999", nullptr},
                  {"Europe/Berlin", nullptr}};
     for (const auto& c : cases) {
         ClsDateTime t;
@@ -312,6 +317,32 @@ TEST(DateTime, RefusesTimesThatDontExist) {
         EXPECT_EQ(t.SetFromSystemTime(false, parts), c.exists);
         EXPECT_EQ(t.GetAsUnixTime64(false) == 0, !c.exists);
     }
+}
+
+// None is taken for another one.
+TEST(DateTime, TheYearIsTheOneThatWasGiven) {
+    for (const int year : {1, 1750, 1899, 9999, 0, -5, 10000, 65536 + 2024}) {
+        SCOPED_TRACE(year);
+        const bool exists = year >= 1 && year <= 9999;
+        ClsDateTime t, back;
+        ClsDtObj parts;
+        tm fields{};
+        parts.m_year = year;
+        fields.tm_year = year - 1900;
+        fields.tm_mday = 1;
+        EXPECT_EQ(t.SetFromDtObj(parts), exists);
+        EXPECT_EQ(t.SetFromTmStruct(false, fields), exists);
+        XString text;
+        if (!exists || year < 1000) continue;  // fewer digits are a short form
+        EXPECT_TRUE(t.GetAsRfc822(false, text) && back.SetFromRfc822(text));
+        EXPECT_EQ(back.GetAsUnixTime64(false), t.GetAsUnixTime64(false)) << text.getUtf8();
+    }
+    for (const char* refused : {"24-03-05T07:08:09Z", "-2024-03-05T07:08:09Z", "9999-12-31T23:59:59-01:00",
+                                "2024-03-05T07:08:09\u221201:00", "2024-03-05 07:08:09Z"})
+        EXPECT_FALSE(ClsDateTime().SetFromTimestamp(XString(refused))) << refused;
+    ClsDateTime t;
+    EXPECT_TRUE(t.SetFromTimestamp(XString("2024-03-05T07:08:09Z[America/Port-au-Prince]")));
+    EXPECT_EQ(timestamp(t, false), "2024-03-05T07:08:09Z");
 }
 
 TEST(DateTime, DaylightSavingIsThatOfLocalTime) {

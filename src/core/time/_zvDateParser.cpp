@@ -30,8 +30,8 @@ int _zvDateParser::daysInMonth(int year, int month) {
 }
 
 bool _zvDateParser::exists(int year, int month, int day, int hour, int minute, int second) {
-    return day >= 1 && day <= daysInMonth(year, month) && hour >= 0 && hour < 24 && minute >= 0 && minute < 60 &&
-           second >= 0 && second <= 60;
+    return year >= 1 && year <= 9999 && day >= 1 && day <= daysInMonth(year, month) && hour >= 0 && hour < 24 &&
+           minute >= 0 && minute < 60 && second >= 0 && second <= 60;
 }
 
 // Both count in years that begin in March, so that the leap day comes last, and in eras of 400 years.
@@ -383,9 +383,11 @@ bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& 
     std::string zone;  // behind the fraction, and mostly Z
     p += strspn(p, ".,0123456789 ");
     for (char c; (c = static_cast<char>(*p | 0x20)) >= 'a' && c <= 'z'; ++p) zone += c;
-    p += strcspn(p, "+-");
+    p += strspn(p, " ");
+    // Such as the typographic minus. What may stand there is a name in brackets.
+    bool isKnownZone = !*p || strchr("+-[(\r\n\t", *p);
+    p = *p == '[' ? "" : p + strcspn(p, "+-");
     int offset = 0;
-    bool isKnownZone = true;
     if (!*p) {
         offset = zoneMinutes(zone, isKnownZone);
     } else {
@@ -403,6 +405,7 @@ bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& 
         int year, month, day;
         int shift = minute < 0 ? -1 : 1;
         dateFromDays(daysSince1970(t.m_year, t.m_month, t.m_day) + shift, year, month, day);
+        if (year < 1 || year > 9999) return false;
         t.m_year = static_cast<uint16_t>(year);
         t.m_month = static_cast<uint16_t>(month);
         t.m_day = static_cast<uint16_t>(day);
@@ -519,7 +522,7 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
     if (clock) p = lastWord(p);
     int year = readNumber(p, 6);
     if (isDigit(*p)) return noDate("parseRfc822Date: year string is too long");
-    if (year <= 1899) year += year > 49 ? 1900 : 2000;
+    if (year <= 999) year += year > 49 ? 1900 : 2000;
     p = skipAny(p, " \t");
     int month = monthOf(monthWord.c_str());
     if (month < 0) {
@@ -552,6 +555,8 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
         if (*digits == ':') ++digits;
         offset = hours * 60 + readNumber(digits, 2);
         if (west) offset = -offset;
+        isKnownZone = hours < 24;
+        if (!isKnownZone) offset = 0;
     } else if (!isYear) {
         offset = zoneMinutes(zone, isKnownZone);
     }
