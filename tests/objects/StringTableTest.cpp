@@ -63,6 +63,10 @@ TEST(StringTable, ReadsItsStrings) {
     EXPECT_EQ(linesOf(table), " -12x\nA\nb\n");
     table.Sort(false, true);
     EXPECT_EQ(linesOf(table), "b\nA\n -12x\n");
+    table.Clear();
+    for (const char* word : {"Ölz", "öla", "ÖLM", "öl", "Zz"}) table.Append(X(word));
+    table.Sort(true, false);
+    EXPECT_EQ(linesOf(table), "Zz\nöl\nöla\nÖLM\nÖlz\n");
 }
 
 TEST(StringTable, KeepsFiles) {

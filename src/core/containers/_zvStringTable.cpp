@@ -171,7 +171,7 @@ int _zvStringTable::qsortCompare(int how, const void* a, const void* b) {
     if (how == kAscending || how == kDescending)
         order = ZvMemCmp(textAt(left), textAt(right), common);
     else if (how == kAscendingNoCase || how == kDescendingNoCase)
-        order = zvStrNICmp(textAt(left), textAt(right), common);
+        return zvTextNICmp(textAt(left), lengthAt(left), textAt(right), lengthAt(right));
     else
         return 0;
     if (order) return order;

@@ -486,7 +486,7 @@ bool _zvGrid::sortByColumn(int col, bool ascending, bool caseSensitive) {
     }
 
     const char* texts = reinterpret_cast<const char*>(values.getData2());
-    const auto compare = caseSensitive ? zvStrCmp : zvStrICmp;
+    const auto compare = caseSensitive ? zvStrCmp : zvTextICmp;
     std::sort(keys.get(), keys.get() + n, [=](const Key& a, const Key& b) {
         const int order = compare(texts + a.value, texts + b.value);
         return order == 0 ? a.row < b.row : (order < 0) == ascending;

@@ -9,7 +9,7 @@ class TreeSorter {
   public:
     template <class KeyOf>
     static bool byText(TreeNode& parent, KeyOf keyOf, bool ascending, bool ignoreCase) {
-        auto compare = ignoreCase ? zvStrICmp : zvStrCmp;
+        auto compare = ignoreCase ? zvTextICmp : zvStrCmp;
         auto less = [=](const char* a, const char* b) { return compare(a, b) < 0; };
         return sort<const char*>(parent, keyOf, ascending, less);
     }

@@ -115,7 +115,7 @@ bool zv_is7bit(const char* s) {
 bool wildcardMatch(const char* text, const char* pattern, bool caseSensitive) {
     if (!text || !pattern) return false;
     auto same = [caseSensitive](const char* a, const char* b, size_t n) {
-        return (caseSensitive ? strncmp(a, b, n) : zvStrNICmp(a, b, n)) == 0;
+        return (caseSensitive ? strncmp(a, b, n) : zvTextNICmp(a, n, b, n)) == 0;
     };
     size_t left = strlen(text);
     size_t segment = strcspn(pattern, "*");

@@ -33,6 +33,9 @@ int zvStrCmp(const char* a, const char* b);
 int zvStrNCmp(const char* a, const char* b, size_t n);
 int zvStrICmp(const char* a, const char* b);
 int zvStrNICmp(const char* a, const char* b, size_t n);
+// For what people read: ignores the case of all letters, by the code points of the small ones.
+int zvTextICmp(const char* a, const char* b);
+int zvTextNICmp(const char* a, size_t sizeOfA, const char* b, size_t sizeOfB);
 inline int ZvMemCmp(const void* a, const void* b, size_t n) { return n ? memcmp(a, b, n) : 0; }
 
 // Folded. False when either is null.

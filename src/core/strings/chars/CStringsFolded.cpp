@@ -1,4 +1,5 @@
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/chars/Utf8Char.h"
 #include "core/text/CaseMapping.h"
 
 static unsigned char fold(char c) { return static_cast<unsigned char>(zv_toupper(static_cast<unsigned char>(c))); }
@@ -7,6 +8,27 @@ static bool equalsFolded(const char* a, const char* b, size_t n) {
     while (n > 0 && fold(*a) == fold(*b)) ++a, ++b, --n;
     return n == 0;
 }
+
+// No letter beyond ASCII becomes one of ASCII, as the Kelvin sign would. Bytes that are no UTF-8 come last.
+static uint32_t nextFolded(const char*& p, const char* end) {
+    const auto byte = static_cast<unsigned char>(*p);
+    const uint32_t c = nextUtf8Char(p, end);
+    if (c < 0x80) return c >= 'A' && c <= 'Z' ? c | 0x20 : c;
+    if (c == kNoUtf8Char) return 0x110000 + byte;
+    const uint32_t lower = c > 0xFFFF ? c : CaseMapping::upperToLower(static_cast<uint16_t>(c));
+    return lower < 0x80 ? c : lower;
+}
+
+int zvTextNICmp(const char* a, size_t sizeOfA, const char* b, size_t sizeOfB) {
+    const char *const endOfA = a + sizeOfA, *const endOfB = b + sizeOfB;
+    while (a < endOfA && b < endOfB) {
+        const uint32_t x = nextFolded(a, endOfA), y = nextFolded(b, endOfB);
+        if (x != y) return x < y ? -1 : 1;
+    }
+    return (a < endOfA) - (b < endOfB);
+}
+
+int zvTextICmp(const char* a, const char* b) { return zvTextNICmp(a, strlen(a), b, strlen(b)); }
 
 namespace {
 

@@ -22,6 +22,10 @@ TEST(CStrings, WildcardMatch) {
         {"", "a*", true, false},
         {"report.TXT", "*.txt", false, true},
         {"report.TXT", "*.txt", true, false},
+        {"ÄPFEL", "*äpf*", false, true},
+        {"ÄPFEL", "*äpf*", true, false},
+        {"\xC4", "\xE4", false, false},   // no UTF-8
+        {"\u212Ax", "k*", false, false},  // the Kelvin sign
         {"abcabc", "a*c", true, true},
         {"abcab", "a*c", true, false},
         {"ab", "a*b*b", true, false},
