@@ -260,7 +260,7 @@ bool SignedText::plan(const DSigReference& reference, const StringBuffer& fragme
             plan.base64 = true;
         } else {
             log.LogDataSb("unrecognizedTransform", transform.algorithm);
-            return false;
+            return failWithName(log, transform.algorithm.getString(), "transform");
         }
     }
     plan.namesCuts = !plan.cuts.empty();

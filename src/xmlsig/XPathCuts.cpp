@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "xmlsig/XmlSigMap.h"
 
 namespace {
@@ -87,7 +87,7 @@ void cutChunksWithId(const Chunks& chunks, const StringBuffer& xpath, LogBase& l
 
 bool unhandled(int which, LogBase& log) {
     log.LogDataLong("unhandledXPath", which);
-    return false;
+    return failWith(log, "The signature's XPath isn't supported: only those of some standards are known.");
 }
 
 }  // namespace

@@ -295,6 +295,25 @@ TEST(XmlVerifying, RefusesAlgorithmsThatItDoesNotKnow) {
                                          {"/TR/2001/REC-xml-c14n-20010315", "/2010/xml-c14n2"},
                                          {"/2001/10/xml-exc-c14n#", "/2001/10/xml-exc-c14n#Other"}})
         EXPECT_FALSE(Verifier(replaced(doc, known, unknown)).VerifyReferenceDigest(0)) << unknown;
+
+    // Their signatures may be right, and mustn't be called forgeries.
+    Signer withFile;
+    withFile.AddExternalFileRef(X("o"), X("/dev/null"), X("sha256"), X());
+    const std::string external =
+        replaced(withFile.sign(kDoc), "><ds:DigestMethod", "><ds:Transforms></ds:Transforms><ds:DigestMethod");
+    ClsBinData encoded;
+    encoded.m_data.appendStr("aGk=");
+    for (const auto& [signedDoc, algorithm, cause] :
+         {std::tuple{doc, "TR/1999/REC-xpath-19991116", "cause: The signature's XPath isn't supported"},
+          {doc, "TR/1999/REC-xslt-19991116", "xslt-19991116\" names no transform that is known here.\n  --"},
+          {external, "2000/09/xmldsig#base64", "base64\" names no transform for data outside the document"}}) {
+        Verifier verifier(replaced(signedDoc, "<ds:Transforms>",
+                                   "<ds:Transforms><ds:Transform Algorithm=\"http://www.w3.org/" +
+                                       std::string(algorithm) + "\"><ds:XPath>not(self::c)</ds:XPath></ds:Transform>"));
+        verifier.SetRefDataBd(0, encoded);
+        EXPECT_FALSE(verifier.accepts());
+        EXPECT_TRUE(has(lastErrorText(verifier), cause)) << lastErrorText(verifier);
+    }
     XString out;
     EXPECT_TRUE(ClsXmlDSig().CanonicalizeXml(X("<r a=''/>"), X("c14n_11"), false, out));
     EXPECT_FALSE(ClsXmlDSig().CanonicalizeXml(X("<r a=''/>"), X("C14M"), false, out));

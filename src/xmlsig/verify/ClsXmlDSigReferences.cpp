@@ -166,6 +166,12 @@ int ClsXmlDSig::digestExternal(int index, const DSigReference& reference, const 
         return SignedText::kNoExternalData;
     }
     if (reference.m_transforms.empty() || out.equals(reference.m_digestValue)) return SignedText::kOk;
+    for (const DSigReference::Transform& transform : reference.m_transforms) {
+        LogNull quiet;
+        if (xmlsig::Canonicalization().setUri(transform.algorithm, quiet)) continue;
+        failWithName(m_log, transform.algorithm.getString(), "transform for data outside the document");
+        return SignedText::kOtherFailure;
+    }
     // It may be the document as it was before the transforms.
     DataBuffer bytes;
     StringBuffer xml, digest;

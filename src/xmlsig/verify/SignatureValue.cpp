@@ -84,6 +84,8 @@ bool SignatureValue::isMacOf(const StringBuffer& text, const DataBuffer& key) co
 
 bool SignatureValue::isMacWith(const DataBuffer& key, LogBase& log) const {
     if (key.empty()) return failWith(log, "No HMAC key available to verify signature.");
+    if (value.getSize() < static_cast<unsigned int>(_zvHash::hashLen(hashId)))
+        return failWith(log, "The signature has only a part of the HMAC, which isn't accepted.");
     return isMacOf(signedInfo, key) || (formerSignedInfo.getSize() && isMacOf(formerSignedInfo, key)) || explain(log) ||
            failWith(log, "HMAC validation failed.");
 }
