@@ -245,12 +245,15 @@ TEST_F(SlowPdfPeers, TimeStampsAndRevocationData) {
     string file = document();
     for (int i = 0; i < 3; ++i) {
         ASSERT_TRUE(pdf.load(file));
-        file = pdf.sign(options);
+        file = pdf.sign(i < 2 ? options : R"({"subFilter":"ETSI.CAdES.detached",)" + options.substr(1));
         ASSERT_NE(file, "") << pdf.log();
     }
     expectSound(file, 3);
     ASSERT_TRUE(pdf.load(file) && pdf.VerifySignature(0, pdf.findings));
     EXPECT_TRUE(contains(pdf.findings.text(), R"("timestampSignatureVerified":true)"));
+    EXPECT_FALSE(contains(pdf.findings.text(), "\"/M\"")) << "the time stamp has the time";
+    EXPECT_TRUE(pdf.VerifySignature(2, pdf.findings) && contains(pdf.findings.text(), "\"/M\"")) << "as PAdES wants it";
+    ASSERT_TRUE(pdf.VerifySignature(0, pdf.findings));
     const string archive =
         run("pdfsig -nocert -dump in.pdf >/dev/null && openssl asn1parse -inform der -in in.pdf.sig0", file);
     for (const char* part : {"1.2.840.113583.1.1.8", "Basic OCSP Response", "CRL Number"})

@@ -35,7 +35,7 @@ void ProgressMonitor::initializePm(ProgressEvent* sink, unsigned int heartbeatMs
     m_consumed = 0;
     m_resumeAmount = 0;
     m_lastPercent = 0;
-    m_aborted = false;
+    m_aborted = m_saidWhy = false;
     m_suppressPercent = false;
     m_noAbortCheck = false;
     m_holdFinalPercent = false;
@@ -161,8 +161,11 @@ bool ProgressMonitor::stopRequested(LogBase& log) {
         log.LogInfo("Aborting async method call because the thread pool is being finalized.");
         m_aborted = true;
     }
-    if (log.takeAbortRequest()) m_aborted = true;
-    if (m_event && m_event->isEventAlive() && m_event->m_abortRequested) m_aborted = true;
+    if (log.takeAbortRequest() || (m_event && m_event->isEventAlive() && m_event->m_abortRequested)) {
+        // Whoever stops then blames a callback.
+        if (!m_saidWhy) log.LogData("cause", "The application has stopped the call, by AbortCurrent or Cancel.");
+        m_aborted = m_saidWhy = true;
+    }
     return m_aborted;
 }
 

@@ -64,6 +64,7 @@ class ProgressMonitor : public ZelvaneObject {
     ProgressEvent* m_event;  // not owned
     bool m_inPoolTask = false;
     bool m_aborted = false;
+    bool m_saidWhy = false;
     bool m_noAbortCheck = false;
     unsigned int m_lastPercent = 0;
     unsigned int m_heartbeatMs = 0;  // 0: no abort-check events

@@ -339,6 +339,10 @@ void ClsTask::get_ResultType(XString& out) const {
 
 void ClsTask::get_ResultErrorText(XString& out) const {
     if (invalidText(out)) return;
+    if (getTaskStatus() == kCanceled) {
+        out.setFromUtf8("The task was canceled before it ran.");
+        return;
+    }
     CritSecExitor lock(&m_resultLock);
     out.copyFromX(m_resultErrorText);
 }

@@ -197,7 +197,8 @@ bool PdfSigner::makeSignatureDictionary(const Certificate& signer) {
     addText("/Reason", m_options.text("reason"));
     addText("/Location", m_options.text("location"));
     addText("/ContactInfo", m_options.text("contactInfo"));
-    if (!m_options.isOn(kTimeStampOption)) addText("/M", m_signingDate);
+    // A time stamp tells the time. But PAdES demands this one, too.
+    if (!m_options.isOn(kTimeStampOption) || isCades()) addText("/M", m_signingDate);
     addText("/Name", nameOf(signer, m_log));
     dict->addOrUpdateKeyValue("/SubFilter", PdfSyntax(PdfSyntax::Name{subFilter()}));
     dict->addOrUpdateKeyValue("/Type", "/Sig");
@@ -212,6 +213,8 @@ StringBuffer PdfSigner::subFilter() const {
     for (const char* option : {"SubFilter", "subfilter", "subFilter"}) name = m_options.text(option, name.getString());
     return name;
 }
+
+bool PdfSigner::isCades() const { return subFilter().beginsWith("ETSI.CAdES."); }
 
 void PdfSigner::addBuildProperties(_zvPdfDict& signature) {
     StringBuffer date;
@@ -326,9 +329,7 @@ bool PdfSigner::chooseAttributes(Stamp stamp) {
     auto addMissing = [&](const char* name) { return copy.hasMember(name, quiet) || copy.updateInt(name, 1, quiet); };
     if (!addMissing("contentType") || !addMissing("messageDigest")) return false;
     // One that is called a CAdES signature has to name its signer's certificate.
-    if (subFilter().beginsWith("ETSI.CAdES.") && !copy.hasMember("signingCertificate", quiet) &&
-        !addMissing("signingCertificateV2"))
-        return false;
+    if (isCades() && !copy.hasMember("signingCertificate", quiet) && !addMissing("signingCertificateV2")) return false;
     if (stamp == kWithoutTimeStamp && copy.hasMember(kTimeStampOption, quiet) &&
         !copy.updateBool(kTimeStampOption, false, quiet))
         return false;

@@ -47,6 +47,7 @@ class PdfSigner {
     bool needsFixedRoom(const Certificate& signer) const;
     bool makeSignatureDictionary(const Certificate& signer);
     StringBuffer subFilter() const;
+    bool isCades() const;
     void addBuildProperties(_zvPdfDict& signature);
     void addAttestation();
     bool addCertification();

@@ -141,6 +141,9 @@ TEST_F(Tasks, CancelWhileQueuedAndWhileRunning) {
     ASSERT_TRUE(queued.Run());
     EXPECT_TRUE(queued.Cancel());
     EXPECT_EQ(queued.get_StatusInt(), 5);
+    XString text;
+    queued.get_ResultErrorText(text);
+    EXPECT_TRUE(text.containsSubstringUtf8("canceled"));
     EXPECT_TRUE(queued.Wait(0));
     EXPECT_FALSE(queued.Run());
     EXPECT_TRUE(running.Cancel());
