@@ -129,6 +129,10 @@ class MhtmlConversion::Walk {
         if (m_cleaned.getSize() == 0) m_conversion.cleanHtmlTag(m_tag, m_cleaned);
         StringBuffer value;
         _zvHtmlHelp::getAttributeValue2(m_cleaned.getString(), name, value);
+        if (value.containsSubstring("&#")) {  // some write a URL's slashes and ampersands so
+            value.decodeAllXmlSpecialUtf8();
+            value.replaceAllOccurances("&", "&amp;");
+        }
         return value;
     }
 
@@ -191,8 +195,8 @@ class MhtmlConversion::Walk {
 
     void updateStyleAttribute() {
         StringBuffer style = attribute("style"), rewritten;
-        for (const char* quote : {"&quot;", "&#34;"}) style.replaceAllOccurances(quote, "\"");
-        for (const char* quote : {"&apos;", "&#39;"}) style.replaceAllOccurances(quote, "'");
+        style.replaceAllOccurances("&quot;", "\"");
+        style.replaceAllOccurances("&apos;", "'");
         m_conversion.updateStyleUrls({m_document, StringBuffer(), m_document.trust}, style, rewritten);
         if (!rewritten.equals(style)) updateAttributeValue("style", rewritten, kText);
     }
@@ -252,8 +256,8 @@ class MhtmlConversion::Walk {
         const StringBuffer source = attribute("src");
         StringBuffer url;
         if (source.getSize() == 0 || !resolve(source, "srcUrl", url)) return;
-        if (!isScript || containsAny(url, {".js", ".cfm", ".htm", ".vbs", ".asp"}))
-            updateAttributeValue("src", m_conversion.referenceTo(collect(url)));
+        const bool isPacked = !isScript || containsAny(url, {".js", ".cfm", ".htm", ".vbs", ".asp"});
+        updateAttributeValue("src", isPacked ? m_conversion.referenceTo(collect(url)) : url);
     }
 
     void updateMouseOvers() {

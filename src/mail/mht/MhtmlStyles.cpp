@@ -20,6 +20,26 @@ const char* readReference(const char* p, const char* stops, StringBuffer& out) {
     return end + isQuoted;
 }
 
+// Where the text is if there is no comment; null when one never ends.
+const char* skipComment(const char* p) {
+    if (strncmp(p, "/*", 2) != 0) return p;
+    const char* const end = strstr(p + 2, "*/");
+    return end ? end + 2 : nullptr;
+}
+
+// Null when there is none outside of comments.
+const char* findImport(const char* p) {
+    const char* rule = stristr(p, "@import");
+    while (rule) {
+        const size_t comment = std::string_view(p, static_cast<size_t>(rule - p)).find("/*");
+        if (comment == std::string_view::npos) return rule;
+        p = skipComment(p + comment);
+        if (!p) return nullptr;
+        if (p > rule) rule = stristr(p, "@import");
+    }
+    return nullptr;
+}
+
 // Behind the ";" of the rule; null when it has none. `media` is for what the sheet is meant.
 const char* readImportRule(const char* rule, StringBuffer& reference, StringBuffer& media) {
     const char* p = skipWhiteSpace(rule + strlen("@import"));
@@ -37,18 +57,14 @@ const char* readImportRule(const char* rule, StringBuffer& reference, StringBuff
 
 enum class UrlUse { kNone, kPicture, kOther };
 
-// What a declaration names by its url(), judged by the text before that.
+// What a declaration names by its url(), judged by the text before that, in which every comment ends.
 UrlUse useOfUrl(std::string_view declaration) {
-    const auto trim = [&] {
-        declaration.remove_prefix(std::min(declaration.find_first_not_of(kWhiteSpace), declaration.size()));
-    };
-    trim();
-    for (size_t end; declaration.substr(0, 2) == "/*" && (end = declaration.find("*/", 2)) != declaration.npos; trim())
-        declaration.remove_prefix(end + 2);
-    const size_t colon = declaration.find(':');
-    if (colon == declaration.npos || declaration[0] == '@') return UrlUse::kNone;
+    const char* p = skipWhiteSpace(declaration.data());
+    while (strncmp(p, "/*", 2) == 0) p = skipWhiteSpace(skipComment(p));
+    const size_t colon = declaration.find(':', static_cast<size_t>(p - declaration.data()));
+    if (colon == declaration.npos || *p == '@') return UrlUse::kNone;
     StringBuffer name;
-    appendRange(declaration.data(), declaration.data() + colon, name);
+    appendRange(p, declaration.data() + colon, name);
     name.trim2();
     for (const char* other : {"src", "behavior", "-moz-binding"}) {  // fonts and scripts
         if (name.equalsIgnoreCase(other)) return UrlUse::kOther;
@@ -127,7 +143,7 @@ bool MhtmlConversion::importSheet(const Sheet& importer, const StringBuffer& ref
 
 void MhtmlConversion::handleStyleImports(const Sheet& sheet, const StringBuffer& text, StringBuffer& out) {
     const char* p = text.getString();
-    while (const char* const rule = stristr(p, "@import")) {
+    while (const char* const rule = findImport(p)) {
         StringBuffer before, reference, media, imported;
         const char* const end = readImportRule(rule, reference, media);
         if (!end) break;
@@ -174,7 +190,13 @@ void MhtmlConversion::updateStyleUrls(const Sheet& sheet, const StringBuffer& te
     const char* written = text.getString();
     const char* declaration = written;
     std::optional<UrlUse> use;
-    for (const char* p = written; m_call.forMht && *(p += strcspn(p, ";{}(")) != 0;) {
+    for (const char* p = written; m_call.forMht && *(p += strcspn(p, ";{}(/")) != 0;) {
+        if (*p == '/') {
+            const char* const end = skipComment(p);
+            if (!end) break;
+            p = std::max(end, p + 1);
+            continue;
+        }
         if (*p++ != '(') {
             declaration = p;
             use.reset();

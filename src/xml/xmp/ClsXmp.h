@@ -74,7 +74,8 @@ class ClsXmp : public ClsBase {
     bool removeProperty(const char* methodName, ClsXml& xml, const XString& name);
 
     // These work on elements of a document whose lock is held.
-    TreeNode* findDescription(TreeNode& root, const char* name);    // the one that declares the name's prefix
+    // The one that has the property, whoever declares its prefix; else the first that does.
+    TreeNode* findDescription(TreeNode& root, const char* name);
     TreeNode* obtainDescription(TreeNode& root, const char* name);  // likewise; makes it if need be
     // The element that holds a structure's fields.
     TreeNode* findStructure(TreeNode& root, const char* name);

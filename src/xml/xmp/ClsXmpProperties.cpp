@@ -61,12 +61,14 @@ TreeNode* ClsXmp::findDescription(TreeNode& root, const char* name) {
     if (verbose) m_log.LogDataSb("checkingForAttribute", declaration);
     if (verbose) m_log.LogData("rootTag", root.getTag());
     PartLog nodeLog(m_log);
+    TreeNode* declaring = nullptr;
     for (; node; node = node->getNextSibling()) {
         if (verbose) nodeLog.next().LogData("checkingNode", node->getTag());
-        if (node->hasAttribute(declaration.getString())) return node;
+        if (node->hasAttribute(name) || node->getChild(name)) return node;
+        if (!declaring && node->hasAttribute(declaration.getString())) declaring = node;
     }
-    m_log.LogInfo("Failed to find matching attribute");
-    return nullptr;
+    if (!declaring) m_log.LogInfo("Failed to find matching attribute");
+    return declaring;
 }
 
 // A name with nothing before the ":" would make the whole packet unreadable.
@@ -202,6 +204,7 @@ bool ClsXmp::AddArray(ClsXml& xml, const XString& arrayType, const XString& name
     TreeNode* description = document ? obtainDescription(*document->getRoot(), name.getUtf8()) : nullptr;
     TreeNode* old = description ? description->getChild(name.getUtf8()) : nullptr;
     if (old) old->removeAndDrop();
+    if (description) description->removeAttribute(name.getUtf8());
     TreeNode* property = description ? addChild(*description, name.getUtf8(), nullptr) : nullptr;
     TreeNode* array = property ? addChild(*property, arrayTag(arrayType), nullptr) : nullptr;
     bool ok = array != nullptr;

@@ -9,6 +9,7 @@
 #include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/BufferedSource.h"
+#include "core/strings/chars/CStrings.h"
 #include "xml/text/XmlSlice.h"
 #include "xml/xmp/_zvXmpItem.h"
 #include "xml/xmp/PartLog.h"
@@ -18,7 +19,7 @@ namespace {
 const char kXmpId[] = "http://ns.adobe.com/xap/1.0/";
 const char kExtensionId[] = "http://ns.adobe.com/xmp/extension/";
 
-enum Marker { kStartOfImage = 0xD8, kEndOfImage = 0xD9, kStartOfScan = 0xDA, kApp1 = 0xE1 };
+enum Marker { kStartOfImage = 0xD8, kEndOfImage = 0xD9, kStartOfScan = 0xDA, kApp1 = 0xE1, kApp2 = 0xE2 };
 
 // ---- Reading from marker to marker ----
 
@@ -44,6 +45,7 @@ class SegmentReader {
     }
     // As it stands in the file, with the bytes that fill up before the marker.
     const DataBuffer& raw() const { return m_raw; }
+    uint64_t place() const { return m_place; }  // in the file
     LogBase& nextSegmentLog() { return m_segmentLog.next(); }
     bool copyRestTo(DataBuffer& out) {
         while (read(kBlock, out)) {
@@ -71,11 +73,13 @@ class SegmentReader {
     int m_marker = 0;
     bool m_hasStarted = false;  // a whole marker was there
     DataBuffer m_raw;
+    uint64_t m_place = 0;
     unsigned int m_bodyAt = 0;
     bool m_isCutOff = false;
 };
 
 bool SegmentReader::next() {
+    m_place += m_raw.getSize();
     m_raw.clear();
     m_isCutOff = false;
     int byte = nextByte();
@@ -85,6 +89,7 @@ bool SegmentReader::next() {
         byte = nextByte();
         if (byte < 0) return failed("JPEG parse error 1c");
     }
+    m_place += numSkipped;
     if (numSkipped) nextSegmentLog().LogDataUint32("skipCount", numSkipped);
     for (m_marker = 0xFF; m_marker == 0xFF; m_raw.appendChar(static_cast<unsigned char>(m_marker))) {
         m_raw.empty() && m_raw.appendChar(0xFF);
@@ -192,6 +197,55 @@ bool appendPacket(const XmlSlice& id, _zvXmpItem& item, DataBuffer& out, const c
            out.append(id.begin, static_cast<unsigned int>(id.size())) && out.appendChar(0) && out.append(item.m_packet);
 }
 
+// ---- Further pictures in the file, behind the first, as phones write them ----
+
+// Their list, which counts their places from itself, is kept true when the first one's header grows or shrinks.
+class PictureList {
+  public:
+    // For each segment that is about to be written.
+    void note(const SegmentReader& reader, const DataBuffer& out) {
+        constexpr char kId[] = "MPF";
+        const XmlSlice body = reader.body();
+        if (m_size > 0 || reader.marker() != kApp2 || body.size() < sizeof kId ||
+            memcmp(body.begin, kId, sizeof kId) != 0)
+            return;
+        m_size = static_cast<unsigned int>(body.size() - sizeof kId);
+        m_at = out.getSize() + reader.raw().getSize() - m_size;
+        m_shift = shiftOf(reader, out);
+    }
+    void correct(const SegmentReader& picture, DataBuffer& out) const;
+
+  private:
+    // Its last 32 bits are all that counts.
+    static unsigned int shiftOf(const SegmentReader& reader, const DataBuffer& out) {
+        return static_cast<unsigned int>(out.getSize() - reader.place());
+    }
+
+    unsigned int m_at = 0;
+    unsigned int m_size = 0;
+    unsigned int m_shift = 0;
+};
+
+void PictureList::correct(const SegmentReader& picture, DataBuffer& out) const {
+    constexpr unsigned int kPictures = 0xB002, kFieldSize = 12, kPictureSize = 16;
+    if (m_size < 8) return;
+    unsigned char* const list = out.getDataAt2(m_at);
+    const bool isLittleEndian = *list == 'I';
+    const auto number = [&](uint64_t at) { return at + 4 <= m_size ? zvGetUnaligned32(isLittleEndian, list + at) : 0; };
+    const auto add = [&](uint64_t at, unsigned int n) {
+        zvWriteLittleEndian32(isLittleEndian, number(at) + n, list + at);
+    };
+    const unsigned int shift = shiftOf(picture, out);
+    uint64_t field = uint64_t{number(4)} + 2;
+    while (field + kFieldSize <= m_size && zvGetUnaligned16(isLittleEndian, list + field) != kPictures)
+        field += kFieldSize;
+    const uint64_t begin = number(field + 8), end = begin + number(field + 4);
+    if (field + kFieldSize > m_size || end > m_size) return;
+    for (uint64_t at = begin; at + kPictureSize <= end; at += kPictureSize) {
+        number(at + 8) == 0 ? add(at + 4, shift) : add(at + 8, shift - m_shift);  // the first one's size, else a place
+    }
+}
+
 }  // namespace
 
 // ---- The four jobs ----
@@ -226,6 +280,7 @@ bool _zvJpeg::writeJpeg(_zvDataSource& source, DataBuffer& out, const ExtPtrArra
     out.clear();
     SegmentReader reader(source, SegmentReader::kCopy, log);
     XmpDealer packets(items);
+    PictureList pictures;
     bool dropsExtension = false;
     while (reader.next()) {
         if (reader.isCutOff() && packets.numNew() > 0) {
@@ -237,6 +292,7 @@ bool _zvJpeg::writeJpeg(_zvDataSource& source, DataBuffer& out, const ExtPtrArra
             while (_zvXmpItem* item = packets.nextNew()) {
                 if (!appendPacket(kXmpId, *item, out, "XMP is too large for a JPG segment.", log)) return false;
             }
+            pictures.correct(reader, out);
         }
         if (reader.marker() == kApp1 && !reader.isCutOff()) {
             LogBase& segmentLog = reader.nextSegmentLog();
@@ -254,6 +310,7 @@ bool _zvJpeg::writeJpeg(_zvDataSource& source, DataBuffer& out, const ExtPtrArra
             if (dropsExtension && segment.isExtension()) continue;
             if (segment.hasForm() && segmentLog.m_verboseLogging) segmentLog.LogInfo("Not an XMP packet.");
         }
+        pictures.note(reader, out);
         if (!out.append(reader.raw())) return false;
         if (reader.isPictureNext() || reader.isCutOff()) return reader.copyRestTo(out);
     }

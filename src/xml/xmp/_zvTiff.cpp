@@ -35,6 +35,7 @@ enum Tag {
 };
 enum FieldType { kByte = 1, kShort = 3, kLong = 4, kUndefined = 7 };
 
+constexpr unsigned int kMaxPacket = 5000000;  // a larger one isn't loaded, so none is written
 constexpr unsigned int kEntrySize = 12;
 constexpr unsigned int kHeaderSize = 8;
 
@@ -151,6 +152,7 @@ bool TiffReader::readNext(uint64_t size, DataBuffer& out, const char* message, c
         if (got > m_budget) return failed("The parts of the TIFF file overlap, or lead back to each other.");
         if (got == 0) {
             m_log.LogDataInt64("numBytesRead", static_cast<int64_t>(size - rest));
+            m_log.LogData("cause", "The TIFF file is cut off or damaged.");
             return failed(message);
         }
         out.addToSize(got);
@@ -329,6 +331,7 @@ bool TiffWriter::choosePackets(const DataBuffer& entries, bool isLast, ExtPtrArr
 
 bool TiffWriter::writePacket(_zvXmpItem& packet, unsigned int type, unsigned int at, bool isNew) {
     if (!packet.renderToXmpPacket(m_log)) return false;
+    if (packet.m_packet.getSize() > kMaxPacket) return failed("XMP is too large for a TIFF file.");
     put16(at, kXmp);
     put16(at + 2, type);
     put32(at + 4, packet.m_packet.getSize());
@@ -431,7 +434,6 @@ bool _zvTiff::isTiffSrc(_zvDataSource& source, LogBase& log) {
 }
 
 bool _zvTiff::loadTiff(_zvDataSource& source, uint64_t size, ExtPtrArray& items, LogBase& log) {
-    constexpr unsigned int kMaxPacket = 5000000;
     TiffReader reader(source, size, TiffReader::kLoad, log);
     if (!reader.readHeader()) return false;
     PartLog entryLog(log);

@@ -57,9 +57,10 @@ TEST(MhtPack, APageWithAllKindsOfResources) {
 TEST(MhtPack, PicturesOfAllAttributesAndDeclarations) {
     std::map<string, string> pages = {
         {"/",
-         "<base href=/d/><img src=a srcset='b 1x,data:,x 2x, w_1,h_2 3x'><picture><source srcset=c></picture>"
+         "<base href=/d/><img src=&#97; srcset='b 1x,data:,x 2x, w_1,h_2 3x'><picture><source srcset=c></picture>"
          "<video poster=e src=no.mp4></video><p style=\"background-image:url(&quot;f&quot;)\"><p style='cursor:url(g)'>"
-         "<style>/* a:b; */li{list-style-image:url(h)}@font-face{src:url(no.woff)}@import 'print' print;"
+         "<style>/* url(no) @import 'no'; */li{/**/list-style-image:url(h)}@font-face{src:url(no.woff)}"
+         "@import 'print' print;"
          "@namespace url(no-picture);</style>"},
         {"/d/print", "i{mask:url(i)}"}};
     for (const char* name : {"a", "b", "w_1,h_2", "c", "e", "f", "g", "h", "i"})
@@ -73,17 +74,18 @@ TEST(MhtPack, PicturesOfAllAttributesAndDeclarations) {
         EXPECT_EQ(packed.parts.size(), 9u);
         ASSERT_TRUE(mht.UnpackMHTString(X(packed.mime), X(dir.dir()), X("page"), X("x")));
         const string d = server.url("/d/");
-        EXPECT_TRUE(has(TempDir::read(dir.path("page")),
-                        "<img src=\"x/a.png\" srcset='x/b.png 1x,data:,x 2x, x/w_1%2Ch_2.png 3x'><picture><source "
-                        "srcset=\"x/c.png\">"
-                        "</picture><video poster=\"x/e.png\" src=\"" +
-                            d +
-                            "no.mp4\"></video>"
-                            "<p style=\"background-image:url(&quot;x/f.png&quot;)\"><p style='cursor:url(x/g.png)'>"
-                            "<style>/* a:b; */li{list-style-image:url(x/h.png)}@font-face{src:url(" +
-                            d +
-                            "no.woff)}"
-                            "@media print{\r\ni{mask:url(x/i.png)}\r\n}\r\n@namespace url(no-picture);</style>"))
+        EXPECT_TRUE(
+            has(TempDir::read(dir.path("page")),
+                "<img src=\"x/a.png\" srcset='x/b.png 1x,data:,x 2x, x/w_1%2Ch_2.png 3x'><picture><source "
+                "srcset=\"x/c.png\">"
+                "</picture><video poster=\"x/e.png\" src=\"" +
+                    d +
+                    "no.mp4\"></video>"
+                    "<p style=\"background-image:url(&quot;x/f.png&quot;)\"><p style='cursor:url(x/g.png)'>"
+                    "<style>/* url(no) @import 'no'; */li{/**/list-style-image:url(x/h.png)}@font-face{src:url(" +
+                    d +
+                    "no.woff)}"
+                    "@media print{\r\ni{mask:url(x/i.png)}\r\n}\r\n@namespace url(no-picture);</style>"))
             << TempDir::read(dir.path("page"));
         EXPECT_FALSE(has(TempDir::read(dir.path("page")), "<base"));
     }

@@ -113,6 +113,26 @@ TEST(XmpJpeg, NothingNewIsLost) {
     }
 }
 
+TEST(XmpJpeg, FurtherPicturesAreFoundAgain) {
+    for (const bool littleEndian : {false, true}) {
+        const auto listWith = [&](uint32_t firstSize, uint32_t place) {
+            TiffMaker list(littleEndian);
+            const auto n = [&](uint32_t value) { return list.number(value, 4); };
+            const uint32_t entries = list.put(n(0) + n(firstSize) + n(0) + n(0) + n(0) + n(6) + n(place) + n(0));
+            return list.finish(list.directory({list.text(0xB000, "0100"), {0xB002, 7, 32, n(entries)}}));
+        };
+        const auto file = [&](const std::string& xmp, uint32_t firstSize, uint32_t place) {
+            return kJpegStart + app1(kXmpId, xmp) +
+                   segment(0xE2, std::string("MPF\0", 4) + listWith(firstSize, place)) + app1(kXmpId, xmp) + kPicture;
+        };
+        ClsXmp xmp;
+        ASSERT_TRUE(xmp.LoadFromBuffer(Image(file(packet("a"), 1000, 500)), X("jpg")));
+        setTitle(xmp, 0, "longer");
+        setTitle(xmp, 1, "longer");
+        EXPECT_TRUE(saved(xmp) == file(packet("longer"), 1010, 505));
+    }
+}
+
 // The packet has the digest of what found no room in it.
 TEST(XmpJpeg, ExtendedXmpStaysWhole) {
     const std::string id = "http://ns.adobe.com/xmp/extension/", more = app1(id, "a long text");
@@ -262,6 +282,11 @@ TEST(XmpProperties, Edits) {
          "<rdf:Description " DC "><dc:s><rdf:Bag><rdf:li>a</rdf:li></rdf:Bag></dc:s></rdf:Description>",
          "<rdf:Description " DC "><dc:s><rdf:Bag><rdf:li>a</rdf:li><rdf:li>b</rdf:li></rdf:Bag></dc:s>"
          "</rdf:Description>"},
+        {[](ClsXmp& xmp, ClsXml& xml) {
+             return xmp.AddSimpleStr(xml, X("dc:s"), X("b")) && xmp.RemoveSimple(xml, X("dc:t"));
+         },
+         "<rdf:Description " DC "/><rdf:Description><dc:s>a</dc:s></rdf:Description><rdf:Description dc:t=\"a\"/>",
+         "<rdf:Description " DC "/><rdf:Description><dc:s>b</dc:s></rdf:Description><rdf:Description/>"},
         {[](ClsXmp& xmp, ClsXml& xml) { return xmp.AddSimpleStr(xml, X("my:x"), X("b")); }, "",
          "<rdf:Description rdf:about=\"\" xmlns:my=\"urn:my\"><my:x>b</my:x></rdf:Description>"},
         {[](ClsXmp& xmp, ClsXml& xml) { return xmp.AddSimpleStr(xml, X("unknown:x"), X("b")); }, "",
@@ -272,7 +297,7 @@ TEST(XmpProperties, Edits) {
              values->deleteSelf();
              return ok;
          },
-         "<rdf:Description " DC "><dc:s>old</dc:s><dc:t/></rdf:Description>",
+         "<rdf:Description " DC " dc:s=\"old\"><dc:s>old</dc:s><dc:t/></rdf:Description>",
          "<rdf:Description " DC "><dc:t/><dc:s><rdf:Seq><rdf:li>1</rdf:li><rdf:li>2</rdf:li></rdf:Seq></dc:s>"
          "</rdf:Description>"},
         {[](ClsXmp& xmp, ClsXml& xml) {
