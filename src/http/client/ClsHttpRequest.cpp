@@ -80,8 +80,7 @@ void ClsHttpRequest::use(const char* methodName, const char* verb, const char* c
 void ClsHttpRequest::useWithoutBody(const char* methodName, const char* verb) {
     CritSecExitor lock(this);
     use(methodName, verb, nullptr);
-    DataBuffer none;
-    m_request.reqData.takeBody(none);
+    m_request.reqData.dropBody();
     m_request.removeHeaderField("Content-Type");
     m_request.removeHeaderField("Content-Length");
 }

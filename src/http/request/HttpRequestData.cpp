@@ -266,6 +266,15 @@ void HttpRequestData::setBodyFile(const char* path, int64_t offset, int64_t size
     fileChunkSize = size;
 }
 
+void HttpRequestData::dropBody() {
+    DataBuffer none;
+    takeBody(none);
+    ItemIndex::drop(m_index);
+    for (int i = m_items.getSize(); i-- > 0;) {
+        if (itemInSlot(i)->isUpload()) ZelvaneObject::deleteObject(m_items.removeAt(i));
+    }
+}
+
 void HttpRequestData::forgetFiles() {
     m_bodyFile.forgetFile();
     m_measuredFileSize = -1;

@@ -59,6 +59,7 @@ class HttpRequestData {
     // ---- The body that is set as such, in memory or a file: the last one counts. ----
     void takeBody(DataBuffer& bytes, const char* textCharset = nullptr);
     void setBodyFile(const char* path, int64_t offset = 0, int64_t size = 0);
+    void dropBody();  // and the upload parts, which only a body can hold
 
     // ---- Sizes and bodies ----
     // Writes the multipart body, or without an output only counts it, into multipartSize. A null charset or boundary

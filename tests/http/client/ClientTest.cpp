@@ -521,6 +521,7 @@ TEST(HttpRequestObject, SendsAllOrFails) {
         {[&](Request& r) { r.SetFromUrl(X(query), true), r.LoadBodyFromString(X("b"), utf8); }, "GET /p?a=1 ",
          "missing", "b"},
         {[&](Request& r) { r.LoadBodyFromString(X("b"), utf8), r.UseGet(); }, "GET / "},
+        {[&](Request& r) { r.AddFileForUpload(X("f"), file), r.AddParam(X("a"), X("1")), r.UseGet(); }, "GET /?a=1 "},
         {[&](Request& r) { r.SetFromUrl(X(query), true), r.UseDelete(), r.StreamBodyFromFile(file); }, "DELETE /p?a=1 ",
          "missing", "file"},
         {[&](Request& r) { r.UsePost(), r.AddFileForUpload(X("f"), file); }, "POST / ", form, filePart},
