@@ -120,8 +120,13 @@ struct SignatureCheck {
     }
 
     bool holdsForPss(LogBase& log) const {
-        if (!Rsa2::verifyRsaPss(signer.m_signature.getData2(), signer.m_signature.getSize(), digest,
-                                _zvHash::hashLen(hashId), hashId, hashId, *key.getRsaKey_careful(), log))
+        const auto holdsWithMask = [&](int maskHash) {
+            return Rsa2::verifyRsaPss(signer.m_signature.getData2(), signer.m_signature.getSize(), digest,
+                                      _zvHash::hashLen(hashId), hashId, maskHash, *key.getRsaKey_careful(), log);
+        };
+        // Whoever leaves it out means SHA-1, or the hash of the signature.
+        const SignatureHash* mask = SignatureHash::byOid(signer.m_maskGenHashAlg);
+        if (!(mask ? holdsWithMask(mask->id) : holdsWithMask(hashId) || holdsWithMask(_zvHash::idSha1)))
             return failWith(log, signer.m_signedAttrs ? "RSASSA-PSS signature of authenticated attributes is invalid."
                                                       : "RSASSA-PSS signature validation failed.");
         if (signer.m_signedAttrs) log.LogInfo("RSASSA-PSS signature of authenticated attributes is valid.");
@@ -357,7 +362,8 @@ bool Pkcs7_SignedData::Verifier::signatureHolds(const SignerInfo& signer, const 
         if (attribute) reportSignedAttribute(attribute, report.below("authAttr").belowOid(attribute.oid));
     }
     const SignatureHash* hash = SignatureHash::byOid(digestOid);
-    if (!hash) {
+    const bool isMaskKnown = !signer.m_maskGenHashAlg.getSize() || SignatureHash::byOid(signer.m_maskGenHashAlg);
+    if (!hash || !isMaskKnown) {
         m_log.LogError("Unrecognized signature digest OID");
         m_log.LogDataSb("digestOID", digestOid);
         fail(kUnknownHash);

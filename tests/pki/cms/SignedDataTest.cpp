@@ -163,6 +163,8 @@ TEST(SignedDataPeer, WeVerifyOpenSsls) {
         {ca().rsaLeaf(), "-noattr -md sha1"},
         {ca().rsaLeaf(), "-keyid -keyopt rsa_padding_mode:pss"},
         {ca().rsaLeaf(), "-noattr -keyopt rsa_padding_mode:pss"},
+        {ca().rsaLeaf(), "-keyopt rsa_padding_mode:pss -keyopt rsa_mgf1_md:sha1"},
+        {ca().rsaLeaf(), "-keyopt rsa_padding_mode:pss -keyopt rsa_mgf1_md:sha512"},
         {ca().ecLeaf(), "-cades -md sha384"},
         {ca().ecLeaf(), "-noattr"},
         {ca().ecLeaf(), "-md sha224"},
