@@ -158,7 +158,8 @@ SignedText::Reason SignedText::findTargets(const StringBuffer& fragment, const S
             return kOtherFailure;
         }
         if (found.empty() || withDtd < 0) {
-            log.LogError("Fragment Id was not found.");
+            log.LogError(fragment.beginsWith("xpointer(") ? "Of all XPointers only that of EBICS is supported."
+                                                          : "Fragment Id was not found.");
             log.LogData("fragmentId", id);
             return kNotCanonical;
         }

@@ -60,6 +60,11 @@ TEST(XmlSigning, FailsRatherThanWriteWhatNobodyCanVerify) {
         EXPECT_EQ(Signer().cover("").trySign(xml), "") << xml;
     EXPECT_TRUE(Verifier(Signer().cover("").sign("<r a='1' b='2'><!-- ]]> --><![CDATA[]]><a/>]]&gt;</r>")).accepts());
     EXPECT_EQ(withXPath(kDoc, "//a"), "");
+    for (const char* prefix : {"1x", "xml", "a:b", "a b"}) {
+        Signer signer;
+        signer.put_SigNamespacePrefix(X(prefix));
+        EXPECT_EQ(signer.cover("").trySign(kDoc), "") << prefix;
+    }
     Signer broken;
     broken.AddObject(X("o"), X("<open>"), X(), X());
     EXPECT_EQ(broken.cover("").trySign(kDoc), "");

@@ -14,6 +14,7 @@
 #include "publickey/rsa/Rsa2.h"
 #include "publickey/rsa/RsaExponent.h"
 #include "xml/ClsXml.h"
+#include "xml/XmlText.h"
 #include "xmlsig/_clsXmlDSigBase.h"
 #include "xmlsig/XmlSigHosts.h"
 
@@ -28,7 +29,7 @@ SignatureDraft::SignatureDraft(const XmlSigSettings& settings, const XmlSigProfi
 }
 
 bool SignatureDraft::build(const StringBuffer& text, const std::deque<_xmlSigObject>& objects, bool withKeyInfo) {
-    if (!chooseMethod() || !prepareDocument(text) || !findLocation()) return false;
+    if (!arePrefixesLegal() || !chooseMethod() || !prepareDocument(text) || !findLocation()) return false;
     writeStartTag();
     if (withKeyInfo && !buildKeyInfo()) return failWith(m_log, "Failed to build KeyInfo.");
     writeObjects(objects);
@@ -38,6 +39,20 @@ bool SignatureDraft::build(const StringBuffer& text, const std::deque<_xmlSigObj
     writeSignedInfo();
     return !m_startTag.isIncomplete() && !m_signedInfo.isIncomplete() && !m_rest.isIncomplete() &&
            canonicalizeSignedInfo();
+}
+
+bool SignatureDraft::arePrefixesLegal() const {
+    std::vector<const StringBuffer*> prefixes{&m_settings.sigNamespacePrefix, &m_settings.incNamespacePrefix};
+    for (const XmlSigSettings::Namespace& extra : m_settings.extraNamespaces) prefixes.push_back(&extra.prefix);
+    for (const StringBuffer* prefix : prefixes) {
+        StringBuffer legal;
+        if (!prefix->getSize() || !(replaceXmlName(prefix->getString(), legal) || prefix->containsChar(':') ||
+                                    prefix->equals("xml") || prefix->equals("xmlns")))
+            continue;
+        m_log.LogDataSb("prefix", *prefix);
+        return failWith(m_log, "A namespace in the signature has a prefix that XML doesn't allow.");
+    }
+    return true;
 }
 
 bool SignatureDraft::chooseMethod() {

@@ -36,6 +36,7 @@ class SignatureDraft {
         return {out, m_settings.sigNamespacePrefix.getString(), m_lineEnd};
     }
     const XmlSigMap& map() const { return m_document.map(); }
+    bool arePrefixesLegal() const;
     bool chooseMethod();
     bool prepareDocument(const StringBuffer& text);
     bool reserialize(const StringBuffer& text, bool addSgntr);
