@@ -295,12 +295,20 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
     EXPECT_TRUE(contains(added.json(std::stoi(Json(added.json(1)).at("/AcroForm"))),
                          R"("/Font":{"/Helv":"8 0 R","/F2":"8 0 R"})"));
 
+    for (const string fields : {"", "5 0 R"}) {
+        Pdf pdf(document({{5, "<</FT/Tx/T(t)>>"}}, "/AcroForm<</Fields[" + fields + "]/NeedAppearances true>>"));
+        Pdf shown(pdf.sign(R"({"appearance":{"text":["x"]}})"));
+        const string signedForm = shown.json(std::stoi(Json(shown.json(1)).at("/AcroForm")));
+        EXPECT_EQ(contains(signedForm, "/NeedAppearances"), !fields.empty()) << signedForm;
+        EXPECT_EQ(contains(pdf.log(), "warning: The document's form has /NeedAppearances"), !fields.empty());
+    }
+
     for (const char* options :
          {R"({"unsignedSignatureField":"ж","appearance":{"fillUnsignedSignatureField":true}})",
           R"({"hashAlgorithm":"sha265"})", R"({"signingAlgorithm":"pks"})", R"({timestampToken:{enabled:true}})",
           R"({"timestampToken":{"enabled":"on"}})", R"({"page":"last"})", R"({"appearance":{"x":"centre"}})",
-          R"({"docMPD":{"add":true}})", R"({"docMDP":{"ad":true}})", R"({"ltvOcsp":true})",
-          R"({"appearance":{"image":"logo"}})"})
+          R"({"appearance":{"width":"12cm"}})", R"({"docMPD":{"add":true}})", R"({"docMDP":{"ad":true}})",
+          R"({"ltvOcsp":true})", R"({"appearance":{"image":"logo"}})"})
         EXPECT_EQ(added.sign(options), "") << options;
     EXPECT_EQ(added.sign(R"({"docMDP":{"accessPermissions":"x"}})"), "");
     EXPECT_TRUE(contains(added.log(), R"(The setting "docMDP.accessPermissions" is neither)")) << added.log();

@@ -74,12 +74,23 @@ bool PdfAcroForm::addOrUpdateAcroformForSig(PdfId field, Visibility visibility, 
     _zvPdfDict* dict = form ? form->editDict(m_log) : nullptr;
     if (!dict) return pdfParseError(old ? 63771 : 63776, m_log);
     m_catalog.addOrUpdateRef("/AcroForm", form->id());
+    if (visibility == kVisible) keepAppearancesShown(*dict, onlyFields);
     if (!old || !onlyFields) {
         dict->addIfNotExistKeyValueStr("/DA", kDefaultAppearance);
         if (!(old ? updateForm(*dict, visibility) : fillNewForm(*dict, visibility))) return false;
     }
     dict->addOrUpdateKeyValue("/SigFlags", "3");
     return addField(*dict, field) && m_doc.addPdfObjectToUpdates(form);
+}
+
+// Programs that are to make the fields' appearances themselves make none for signatures.
+void PdfAcroForm::keepAppearancesShown(_zvPdfDict& form, bool onlyFields) {
+    bool isOn = false;
+    if (!form.getDictBool("/NeedAppearances", isOn) || !isOn) return;
+    const PdfObject fields = form.getKeyObj(m_doc, "/Fields", m_log);
+    const bool hasFields = fields && PdfText(fields->token()).find_first_not_of("[] \t\r\n") != PdfText::npos;
+    if (!hasFields && !onlyFields) return form.removeKey("/NeedAppearances");
+    m_log.LogData("warning", "The document's form has /NeedAppearances: some programs don't show its signatures.");
 }
 
 bool PdfAcroForm::fillNewForm(_zvPdfDict& form, Visibility visibility) {

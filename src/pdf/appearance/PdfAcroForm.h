@@ -23,6 +23,7 @@ class PdfAcroForm {
     bool createAddN0(PdfId& blank);
     bool isValidN0(const PdfObject& object);
 
+    void keepAppearancesShown(_zvPdfDict& form, bool onlyFields);
     bool fillNewForm(_zvPdfDict& form, Visibility visibility);
     bool updateForm(_zvPdfDict& form, Visibility visibility);
     bool getOrEmpty(const _zvPdfDict& parent, const char* key, _zvPdfDict& out);

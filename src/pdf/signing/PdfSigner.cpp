@@ -173,7 +173,8 @@ bool PdfSigner::reserveRoom(const Certificate& signer) {
 
 static StringBuffer nameOf(const Certificate& signer, LogBase& log) {
     XString name;
-    if (!signer.getRfc822Name(name, log) || name.isEmpty()) {
+    LogNull quiet;  // most have no address
+    if (!signer.getRfc822Name(name, quiet) || name.isEmpty()) {
         log.LogInfo("No RFC822 name, getting CN...");
         signer.getSubjectPart("CN", name, log);
     }

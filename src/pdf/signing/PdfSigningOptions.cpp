@@ -6,9 +6,13 @@
 #include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 
-// A number may have something behind it, such as "50pt".
+// A number may have "pt" behind it, but no other unit.
 static bool isNumberOrOneOf(const StringBuffer& text, const char* words) {
-    if (strspn(text.getString(), "+-.0123456789")) return true;
+    if (const size_t digits = strspn(text.getString(), "+-.0123456789")) {
+        StringBuffer unit(text.getString() + digits);
+        unit.trim2();
+        return !unit.getSize() || unit.equalsIgnoreCase("pt");
+    }
     StringBuffer word(" ");
     word.append2(text.getString(), " ");
     word.toLowerCase();
