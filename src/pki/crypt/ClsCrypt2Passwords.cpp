@@ -35,6 +35,10 @@ static const char* terminated(const XString& password, const _zvCharset& charset
 
 // ---- PBKDF1 and PBKDF2 ----
 
+static bool isKeyLength(int numBits, LogBase& log) {
+    return numBits >= 8 || failWith(log, "The length of the key is given in bits, such as 256.");
+}
+
 static void setCharset(const XString& name, _zvCharset& charset) {
     StringBuffer trimmed(name.getUtf8());
     trimmed.trim2();
@@ -73,7 +77,9 @@ bool ClsCrypt2::Pbkdf1(const XString& password, const XString& charsetName, cons
     _zvCharset charset;
     setCharset(charsetName, charset);
     SecretBytes bytes, saltBytes, key;
-    if (!passwordBytes(password, charset, bytes) || !decodeSalt(encoding, salt, saltBytes)) return call.ends(false);
+    if (!passwordBytes(password, charset, bytes) || !decodeSalt(encoding, salt, saltBytes) ||
+        !isKeyLength(numBits, m_log))
+        return call.ends(false);
     const char* text = terminated(password, charset, bytes);
     const bool ok = text && Pkcs5::Pbkdf1(text, hashAlg.getUtf8(), saltBytes, iterations, numBits / 8, key, m_log);
     if (m_log.m_verboseLogging) m_log.LogDataUint32("numDerivedBytes", key.getSize());
@@ -97,7 +103,9 @@ bool ClsCrypt2::Pbkdf2(const XString& password, const XString& charsetName, cons
     _zvCharset charset;
     setCharset(charsetName, charset);
     SecretBytes bytes, saltBytes, key;
-    if (!passwordBytes(password, charset, bytes) || !decodeSalt(encoding, salt, saltBytes)) return call.ends(false);
+    if (!passwordBytes(password, charset, bytes) || !decodeSalt(encoding, salt, saltBytes) ||
+        !isKeyLength(numBits, m_log))
+        return call.ends(false);
     m_log.LogDataUint32("numBytesSalt", saltBytes.getSize());
     const bool ok = Pkcs5::Pbkdf2_bin(bytes, hashAlg.getUtf8(), saltBytes, iterations, numBits / 8, key, m_log);
     m_log.LogDataUint32("pbkdf2ResultLen", key.getSize());
@@ -346,7 +354,8 @@ bool ClsCrypt2::BCryptVerify(const XString& password, const XString& hash) {
 bool ClsCrypt2::hotp(const XString& key, const XString& encoding, uint64_t counter, int numDigits, int truncOffset,
                      const XString& hashAlg, XString& out) {
     SecretBytes bytes;
-    if (!bytes.appendEncoded(secret(key).getUtf8(), encoding.getUtf8(), m_log) || (bytes.empty() && !key.isEmpty())) {
+    if (key.isEmpty()) return failWith(m_log, "The secret is empty, and with that anybody has the password.");
+    if (!bytes.appendEncoded(secret(key).getUtf8(), encoding.getUtf8(), m_log) || bytes.empty()) {
         m_log.LogError("Failed to properly decode the secret.");
         m_log.LogDataX("secretEnc", encoding);
         return false;

@@ -215,6 +215,7 @@ TEST(CryptPasswords, KnownAnswers) {
     XString asText;
     ASSERT_TRUE(crypt->Pbkdf2("xyz"_x, "utf-8"_x, "sha1"_x, ""_x, 1, 64, "hex"_x, asText));
     EXPECT_EQ(got(crypt->Pbkdf2("xyz"_x, "hex"_x, "sha1"_x, ""_x, 1, 64, "hex"_x, out)), asText.getUtf8());
+    EXPECT_EQ(got(crypt->Pbkdf2("xyz"_x, "utf-8"_x, "sha1"_x, ""_x, 1, 7, "hex"_x, out)), "failed");
     const Text kek(kKey.substr(0, 32)), wrapped("1FA68B0A8112B447AEF34BD8FB5A7B829D3E862371D2CFE5");
     EXPECT_EQ(got(crypt->AesKeyWrap(kek, "00112233445566778899AABBCCDDEEFF"_x, "hex"_x, out)), wrapped.getUtf8());
     EXPECT_EQ(got(crypt->AesKeyUnwrap(kek, wrapped, "hex"_x, out)), "00112233445566778899AABBCCDDEEFF");
@@ -308,6 +309,7 @@ TEST(CryptPasswords, OneTimePasswords) {
     EXPECT_EQ(hotp("9", 6, 16), "520489");
     EXPECT_EQ(hotp("01", 10, 0), "73717529");  // 0x75a48a19
     EXPECT_EQ(hotp("zz", 6, -1), "failed");
+    EXPECT_FALSE(crypt->Hotp(""_x, "hex"_x, "00"_x, 6, -1, "sha1"_x, out));
     EXPECT_EQ(hotp("000000000000000001", 6, -1), "failed");
     const auto totp = [&](const Text& secret, const char* now, int step, const char* hash) {
         return crypt->Totp(secret, "hex"_x, "0"_x, Text(now), step, 8, -1, Text(hash), out) ? string(out.getUtf8())
