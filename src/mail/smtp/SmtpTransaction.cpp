@@ -256,7 +256,7 @@ bool SmtpConnImpl::Transaction::giveUp(const char* reason, const char* error) {
 bool SmtpConnImpl::Transaction::sendMessage() {
     LogContextExitor context(m_log, "sendDataToSmtp");
     if (!m_send.email) logMimeToFile(m_engine.m_logMailSentFilename, m_send.mimeData);
-    if (m_send.email && !m_engine.offers(kEightBitMime)) m_send.email->safeguardBodies();
+    if (m_send.email && !m_engine.offers(kEightBitMime)) m_send.email->avoidEightBit();
     m_params.initFlags();
     ConnectionSink connection(m_engine.m_connection, m_engine.m_sendBufferSize, m_params);
     SmtpDataWriter writer(connection);

@@ -247,6 +247,13 @@ TEST(Smtp, EightBitTextGoesOnlyWhereItArrives) {
         EXPECT_TRUE(managerFor(server.port())->SendEmail(*loaded(header + text + "\r\n"), nullptr));
         EXPECT_TRUE(has(server.received(), sent)) << server.received();
     }
+    const std::string signedPart = lines("|Content-Type: text/html; charset=utf-8||<b id=1>x</b>|");
+    ScriptedServer server(replies("220 hi/250 hi/"s + kAccepts));
+    const Ref<ClsEmail> email =
+        loaded(lines("From: a@x.test|To: b@x.test|Content-Type: multipart/signed; boundary=b||--b") + signedPart +
+               lines("--b|Content-Type: application/pgp-signature||x|--b--|"));
+    EXPECT_TRUE(managerFor(server.port())->SendEmail(*email, nullptr));
+    EXPECT_TRUE(has(server.received(), signedPart)) << server.received();
 }
 
 TEST(Smtp, AutoFixNeverTakesTlsAway) {

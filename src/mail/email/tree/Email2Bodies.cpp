@@ -364,6 +364,16 @@ void Email2::unSpamify() {
 
 void Email2::safeguardBodies() {
     for (int i = 0; i < getNumParts(); i++) getPart(i)->safeguardBodies();
+    safeguardBody();
+}
+
+void Email2::avoidEightBit() {
+    if (hasType("multipart/signed")) return;
+    for (int i = 0; i < getNumParts(); i++) getPart(i)->avoidEightBit();
+    if (isOneOf(textOf(m_encoding), {"8bit", "binary"})) safeguardBody();
+}
+
+void Email2::safeguardBody() {
     const Text encoding = textOf(m_encoding), body = textOf(m_body);
     if (isMultipart() || isOneOf(encoding, {"quoted-printable", "base64"})) return;
     const int codePage = get_charset_codepage();
