@@ -112,7 +112,8 @@ TEST(MhtUnpack, TheHtmlOfAnEmail) {
 TEST(SlowMht, MutatedInput) {
     TempDir dir;
     const string html =
-        "<base href=x><style>@import url('a');b{background:url(c)}</style><!--[if]><script src=a.js></script>-->"
+        "<base href=x><style>@import url('a') b;/*c*/b{background:url(c)}</style>"
+        "<p style=\"d:url(&quot;e&quot;)\"><img srcset='a 1x,b'><!--[if]><script src=a.js></script>-->"
         "<link rel=stylesheet href=s><img src='cid:1' onx=\"&#x6a\"><a href=# onmouseover=\"'a.png'\"><frame src=f>";
     const string mht = related(html, {"Content-ID: <1>", "Content-Location: http://h/d/a.js"});
     ClsMht packer;

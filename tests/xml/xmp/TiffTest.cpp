@@ -166,10 +166,14 @@ TEST(XmpImages, ManyPartsLeaveAShortLog) {
 }
 
 TEST(XmpImages, SurviveMutations) {
+    TiffMaker pictures(true);
+    const uint32_t entries = pictures.put(std::string(32, '\1'));
+    const std::string list = pictures.finish(pictures.directory({{0xB002, 7, 32, pictures.number(entries, 4)}}));
     const std::string originals[] = {
         makeTiff(true, false, packet("1"), packet("2")),
         makeTiff(false, true, packet("1"), ""),
-        kJpegStart + app1("Exif", "x") + app1(kXmpId, packet("one")) + segment(0xE0, "a") + kPicture,
+        kJpegStart + app1("Exif", "x") + app1(kXmpId, packet("one")) + segment(0xE2, std::string("MPF\0", 4) + list) +
+            kPicture,
     };
     Mutations damaged(5000);
     damaged.m_mostlyInPlace = true;
