@@ -254,7 +254,8 @@ bool Pkcs8::isOneSequence(const DataBuffer& plaintext) {
                                              : uint64_t{header.headerLength} + header.contentLength == size;
     LogNull quiet;
     unsigned int consumed;
-    return endsThere && Asn1Owner(Asn1::DecodeToAsn(plaintext.getData2(), size, consumed, quiet)) && consumed == size;
+    return endsThere && Asn1Owner(Asn1::DecodeWholeToAsn(plaintext.getData2(), size, consumed, quiet)) &&
+           consumed == size;
 }
 
 bool Pkcs8::isEncrypted(const Asn1& top, LogBase& log) {
