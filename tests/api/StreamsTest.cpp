@@ -132,6 +132,66 @@ TEST_F(StreamsInTasks, AreUsedAtOnce) {
     }
 }
 
+// Another thread has written past the call, or read past it. Nothing is then called encrypted that isn't.
+TEST_F(StreamsInTasks, FailWhenTheyComeTooLate) {
+    ZvString cause;
+    for (const bool inTask : {false, true}) {
+        ZvStreamU to, from;
+        to.put_SinkFile(Path(dir.path("out")).getUtf16());
+        std::thread([&] { EXPECT_TRUE(to.WriteBytes(Bytes("secret").ref())); }).join();
+        from.put_SourceFile(Path(dir.write("in", compressed)).getUtf16());
+        std::thread([&] {
+            ZvByteData piece;
+            EXPECT_TRUE(from.ReadNBytes(100, piece));
+        }).join();
+        if (inTask) {
+            const Task write(crypt.EncryptStreamAsync(to)), read(compression.DecompressStreamAsync(from));
+            ASSERT_TRUE(write->Run() && read->Run() && write->Wait(20000) && read->Wait(20000));
+            EXPECT_FALSE(write->get_TaskSuccess() || read->get_TaskSuccess());
+        } else {
+            EXPECT_FALSE(crypt.EncryptStream(to) || compression.DecompressStream(from));
+            crypt.LastErrorText(cause);
+            EXPECT_TRUE(strstr(cause.getUtf8(), "cause: Bytes were written to the stream before")) << cause.getUtf8();
+        }
+        EXPECT_FALSE(to.WriteBytes(Bytes("secret").ref()));
+        EXPECT_EQ(readAll(from), " FAILED");
+        EXPECT_EQ(TempDir::read(dir.path("out")), "secret");
+    }
+    // Whoever writes everything first would wait for ever.
+    ZvStreamU stream;
+    stream.put_SinkFile(Path(dir.path("out")).getUtf16());
+    EXPECT_TRUE(stream.WriteBytes(Bytes("secret").ref()));
+    EXPECT_FALSE(crypt.EncryptStream(stream));
+}
+
+TEST_F(StreamsInTasks, ComeBehindAHeader) {
+    const std::string message = "head" + encrypted;
+    ZvByteData head;
+    {
+        ZvStreamU stream;
+        stream.put_SinkFile(Path(dir.path("in")).getUtf16());
+        EXPECT_TRUE(stream.WriteBytes(Bytes("head").ref()));
+        const Task task(crypt.EncryptStreamAsync(stream));
+        ASSERT_TRUE(task->Run());
+        writeAll(stream, plain);
+        EXPECT_TRUE(task->Wait(20000) && task->get_TaskSuccess());
+        EXPECT_TRUE(TempDir::read(dir.path("in")) == message);
+    }
+    for (const char* to : {"the application", "the application, from a task", "a file"}) {
+        SCOPED_TRACE(to);
+        ZvStreamU stream;
+        stream.put_SourceFile(Path(dir.path("in")).getUtf16());
+        const bool isFile = !strcmp(to, "a file");
+        if (isFile) stream.put_SinkFile(Path(dir.path("out")).getUtf16());
+        EXPECT_TRUE(stream.ReadNBytes(4, head));
+        EXPECT_EQ(stream.get_Length(), static_cast<int64_t>(encrypted.size()));
+        const Task task(strstr(to, "task") ? crypt.DecryptStreamAsync(stream) : nullptr);
+        EXPECT_TRUE(task ? task->Run() : crypt.DecryptStream(stream));
+        EXPECT_TRUE((isFile ? TempDir::read(dir.path("out")) : readAll(stream)) == plain);
+        if (task) task->Wait(20000);
+    }
+}
+
 // Sends back what a request brings in chunks.
 void echo(Conversation& c) {
     while (!c.readUntil("\r\n\r\n").empty()) {

@@ -75,6 +75,7 @@ bool RestBody::appendText(const XString& text, const MimeHeader& fields, LogBase
 }
 
 bool RestBody::appendStream(ClsStream& stream, LogBase& log) {
+    stream.returnLeftover();
     if (stream.hasSourceEnded()) return failWith(log, "The stream has been read to its end already.");
     for (int i = 0; i < m_segments.getSize(); ++i) {
         if (segmentAt(i).stream == &stream) return failWith(log, "One stream can't be the body of two parts.");

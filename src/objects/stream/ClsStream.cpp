@@ -37,7 +37,9 @@ void ClsStream::put_SourceFile(const XString& path) {
     m_sourceFile.copyFromX(path);
     m_hasSourceFile = !path.isEmpty();
     m_openSource.close();
+    m_returned.clear();
     m_sourceEnded = false;
+    m_plainReader = nullptr;
 }
 
 void ClsStream::get_SinkFile(XString& out) const {
@@ -55,6 +57,7 @@ void ClsStream::put_SinkFile(const XString& path) {
     m_sinkFile.copyFromX(path);
     m_hasSinkFile = !path.isEmpty();
     m_continuesSink = false;
+    m_plainWriter = nullptr;
     if (m_hasSinkFile) m_sinkClosed = false;
 }
 
@@ -88,7 +91,9 @@ bool ClsStream::knowsCharset(LogBase& log) const {
 long long ClsStream::get_Length() {
     if (m_hasSourceFile) {
         LogNull log;
-        return openSourceFile(log) ? m_openSource.getRemaining() : m_length.load();
+        if (!openSourceFile(log)) return m_length;
+        const long long size = m_openSource.getRemaining();
+        return size < 0 ? size : size + m_returned.getViewSize() + (m_running ? 0 : m_leftover.getViewSize());
     }
     if (m_length >= 0) return m_length;
     const IoInUse io(*this, m_sourceIo);
@@ -191,8 +196,10 @@ void ClsStream::dropSource() {
     if (m_sourceIo) m_sourceIo->decRefCount();
     m_sourceIo = nullptr;
     m_openSource.close();
+    m_returned.clear();
     m_sourceEnded = false;
     m_countedAhead = 0;
+    m_plainReader = nullptr;
 }
 
 void ClsStream::dropSink() {
@@ -206,6 +213,7 @@ void ClsStream::dropSink() {
     if (m_sinkIo) m_sinkIo->decRefCount();
     m_sinkIo = nullptr;
     m_openSink.close(log);
+    m_plainWriter = nullptr;
 }
 
 void ClsStream::Reset() {
@@ -300,6 +308,7 @@ bool ClsStream::setSourceData(DataBuffer& bytes) {
     }
     _zvIoParams params;
     m_sourceEnded = false;
+    m_plainReader = nullptr;
     const bool ok = queue->depositDb(bytes, true, params, m_log);
     queue->setEndOfStream(m_log);
     return ok;

@@ -26,7 +26,8 @@ class _zvStreamIo;
 // - An engine that writes through an OutputStream, between setupForOutputDriven and finalizeOutputDriven. Without a
 //   sink, the application reads what it writes.
 // When one of them works in a task, it has the stream from the task's Run on: the application writes and reads at once,
-// and mustn't meet the bare source or sink before the worker has begun.
+// and mustn't meet the bare source or sink before the worker has begun. A pump that transforms fails when it comes too
+// late: when another thread has already written past it to the sink, or read past it from the source.
 //
 // One thread may read while another writes; each logs by itself, and the object's log shows the call that ended last.
 // Setting a source or a sink and Reset wait for RunStream to end.
@@ -117,7 +118,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     bool ToDecimalStr(const XString& name, XString& out);
 
     // ---- For pumps. One begins with beginPump, which is false when another has the stream, and ends with
-    // endPump. The stream stays the pump's until Reset, so that the application can still read the output ----
+    // endPump. The stream stays the pump's until Reset, so that the application can still read the output. One that
+    // comes too late learns it from cls_readBytes ----
     bool beginPump(LogBase& log);
     // Closes the sink, and answers whether all went well; a sink file is there then, also without a byte. After a
     // failure, whoever reads the output gets false behind its last byte, and whoever writes the input gets false at
@@ -146,6 +148,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     bool hasSink() const;
     bool hasSourceEnded() const { return m_sourceEnded; }
     void closeSourceIfFile();
+    // What was read ahead for the application goes to whoever reads the source next.
+    void returnLeftover();
     // For a reader that gives up midway, so that the next one can't take the rest for the whole. A file begins anew.
     // Whoever still writes into the source is told.
     void abandonSource(LogBase& log);
@@ -179,6 +183,12 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     unsigned int chunkSize() const;
     bool hasPumped();
     bool takeReservation();
+    bool begin(bool byTask, LogBase& log);
+    bool claim(bool byTask);
+    const char* findLateness(bool isFed, bool isRead, bool byTask) const;
+    bool isTooLate(LogBase& log);
+    static const void* thisThread();
+    bool writesPlainly(unsigned int n);
     void reopenEnds();
     bool isAborted(_zvIoParams& params, LogBase& log);
     void awaitEndpoint(bool (ClsStream::*isThere)() const, unsigned int waitMs, _zvIoParams& params, LogBase& log);
@@ -191,6 +201,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
 
     bool openSourceFile(LogBase& log);
     void awaitSource(unsigned int waitMs, _zvIoParams& params, LogBase& log);
+    bool beginPlainRead();
+    bool readPlainly(unsigned int waitMs, DataBuffer& out, bool& eof, _zvIoParams& params, LogBase& log, bool& ok);
     bool readSource(unsigned int waitMs, DataBuffer& out, bool& eof, _zvIoParams& params, LogBase& log);
     bool readSourceFile(DataBuffer& out, _zvIoParams& params, LogBase& log);
     bool readSourceIo(_zvStreamIo& io, unsigned int waitMs, DataBuffer& out, _zvIoParams& params, LogBase& log);
@@ -238,6 +250,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     _zvStreamIo* m_sourceIo = nullptr;  // one reference each
     _zvStreamIo* m_sinkIo = nullptr;
     DataBufferView m_leftover;  // taken from the source and not yet read
+    DataBufferView m_returned;  // and given back: the source begins with it
 
     XString m_sourceFile;
     XString m_sinkFile;
@@ -258,6 +271,11 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     std::atomic<bool> m_outputDriven{false};
     std::atomic<const _clsTaskBase*> m_reservedFor{nullptr};  // has the stream, but hasn't come to it yet
     std::atomic<bool> m_wasAbandoned{false};                  // that one never came
+    // Who wrote to the sink, or read from the source, without a pump. A pump that begins later may be meant for that.
+    std::atomic<const void*> m_plainWriter{nullptr};
+    std::atomic<const void*> m_plainReader{nullptr};
+    std::atomic<int> m_plainReads{0};              // at work
+    std::atomic<const char*> m_lateness{nullptr};  // why the pump comes too late, if it does
     std::atomic<bool> m_continuesSink{false};  // an engine has ended the sink file; the next one may go on behind it
     std::atomic<bool> m_sourceEnded{false};
     std::atomic<bool> m_sinkClosed{false};

@@ -77,7 +77,7 @@ bool ClsStream::readSourceIo(_zvStreamIo& io, unsigned int waitMs, DataBuffer& o
     return m_sourceEnded;
 }
 
-// Waits in steps, between which a request to stop is heard.
+// Waits in steps, between which a request to stop is heard. A pump that comes meanwhile takes over.
 bool ClsStream::readQueue(_zvStreamBuf& queue, unsigned int maxBytes, unsigned int waitMs, DataBuffer& out, bool& ended,
                           _zvIoParams& params, LogBase& log) {
     constexpr unsigned int kStepMs = 100;
@@ -91,7 +91,7 @@ bool ClsStream::readQueue(_zvStreamBuf& queue, unsigned int maxBytes, unsigned i
             return true;
         }
         waited = Psdk::getTickCount() - start;
-        if (queue.getStreamHasEnded() || waited >= waitMs) break;
+        if (queue.getStreamHasEnded() || waited >= waitMs || (m_running && m_plainReads > 0)) break;
         aborted = isAborted(params, log);
     }
     if (queue.meetsBreak()) {
@@ -119,6 +119,7 @@ bool ClsStream::readSource(unsigned int waitMs, DataBuffer& out, bool& eof, _zvI
     eof = m_sourceEnded;
     if (eof) return true;
     m_readFailReason = kNoFailure;
+    if (const unsigned int n = m_returned.getViewSize()) return m_returned.takeNBytes(n, out);
     const unsigned int before = out.getSize();
     bool ok = false;
     const IoInUse io(*this, m_sourceIo);
@@ -142,6 +143,7 @@ bool ClsStream::readSource(unsigned int waitMs, DataBuffer& out, bool& eof, _zvI
 bool ClsStream::cls_readBytes(DataBuffer& out, bool useTimeout, unsigned int timeoutMs, bool& eof, _zvIoParams& params,
                               LogBase& log) {
     const unsigned int waitMs = useTimeout ? timeoutMs : m_readTimeoutMs.load();
+    if (isTooLate(log)) return false;
     if (isAborted(params, log)) {
         m_readFailReason = kAborted;
         return false;
@@ -173,11 +175,31 @@ bool ClsStream::readPumped(unsigned int maxBytes, unsigned int waitMs, DataBuffe
     return ok;
 }
 
+bool ClsStream::beginPlainRead() {
+    CritSecExitor lock(this);
+    if (m_running) return false;
+    ++m_plainReads;
+    return true;
+}
+
+// False when a pump has the stream, also one that came while this waited for data.
+bool ClsStream::readPlainly(unsigned int waitMs, DataBuffer& out, bool& eof, _zvIoParams& params, LogBase& log,
+                            bool& ok) {
+    if (!beginPlainRead()) return false;
+    const unsigned int before = out.getSize();
+    ok = readSource(waitMs, out, eof, params, log);
+    const bool gotSome = out.getSize() > before;
+    if (gotSome) m_plainReader = thisThread();
+    --m_plainReads;
+    return gotSome || !m_running;
+}
+
 bool ClsStream::receive(unsigned int maxBytes, unsigned int waitMs, DataBuffer& out, bool& eof, _zvIoParams& params,
                         LogBase& log) {
     if (!m_running && !hasPumped()) {
         awaitSource(waitMs, params, log);
-        if (!m_running) return readSource(waitMs, out, eof, params, log);
+        bool ok = false;
+        if (readPlainly(waitMs, out, eof, params, log, ok)) return ok;
     }
     return readPumped(maxBytes, waitMs, out, eof, params, log);
 }

@@ -2,18 +2,88 @@
 #include <algorithm>
 
 #include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/threads/_clsTaskBase.h"
 #include "objects/stream/StreamCall.h"
 
+static constexpr char kUsedUp[] = "The stream has been read to its end already.";
+static constexpr char kBeingRead[] = "Another thread reads the stream's source.";
+
+bool ClsStream::beginPump(LogBase& log) { return takeReservation() || begin(false, log); }
+
 // The mark comes first: a writer that waits for a sink mustn't take the new queue for one of its own.
-bool ClsStream::beginPump(LogBase& log) {
-    if (takeReservation()) return true;
+bool ClsStream::begin(bool byTask, LogBase& log) {
     if (m_wasAbandoned.exchange(false))
         reopenEnds();
-    else if (m_running.exchange(true))
+    else if (!claim(byTask))
         return false;
     return cls_checkCreateSrcSnk(log);
+}
+
+// A read that another thread has begun ends first.
+bool ClsStream::claim(bool byTask) {
+    constexpr int kMostMs = 1000;
+    bool isFed, isRead;
+    {
+        CritSecExitor lock(this);
+        if (m_running.exchange(true)) return false;
+        isFed = !hasSource();
+        isRead = !hasSink();
+    }
+    for (int i = 0; i < kMostMs && m_plainReads > 0; ++i) {
+        LogNull log;
+        if (LockedStreamBuf queue(m_source); queue) queue->dismissReader(log);
+        Psdk::sleepMs(1);
+    }
+    CritSecExitor lock(this);
+    returnLeftover();
+    m_lateness = findLateness(isFed, isRead, byTask);
+    return true;
+}
+
+void ClsStream::returnLeftover() {
+    CritSecExitor lock(this);
+    if (m_leftover.getViewSize() == 0) return;
+    m_numSent -= m_leftover.getViewSize();
+    m_returned.takeView(m_leftover);
+    m_sourceEnded = false;
+}
+
+// ---- Too late ----
+
+// Threads are told apart by where each has this.
+const void* ClsStream::thisThread() {
+    static thread_local char mark;
+    return &mark;
+}
+
+bool ClsStream::writesPlainly(unsigned int n) {
+    CritSecExitor lock(this);
+    if (m_running || (m_outputDriven && !hasSink())) return false;
+    if (n > 0 && hasSink() && !m_sinkClosed) m_plainWriter = thisThread();
+    return true;
+}
+
+// One thread may write a header, start a task that encrypts, and write on. Who writes in another thread than the one
+// that starts the pump can't know what the pump gets.
+const char* ClsStream::findLateness(bool isFed, bool isRead, bool byTask) const {
+    if (m_plainReads > 0) return kBeingRead;
+    if (m_sourceEnded && m_numReceived > 0 && !isRead) return kUsedUp;
+    const bool isInOrder = byTask && !m_isWriteClosed && m_plainWriter == thisThread();
+    if (isFed && m_plainWriter && !isInOrder)
+        return "Bytes were written to the stream before this call had begun. They are in its sink as they were.";
+    if (isRead && m_plainReader && (m_plainReader != thisThread() || m_sourceEnded))
+        return "Bytes were read from the stream before this call had begun. They came from its source as they were.";
+    return nullptr;
+}
+
+bool ClsStream::isTooLate(LogBase& log) {
+    const char* const lateness = m_lateness.exchange(nullptr);
+    if (!lateness) return false;
+    log.LogError(lateness);
+    m_readFailReason = kFailed;
+    return true;
 }
 
 bool ClsStream::endPump(bool succeeded, LogBase& log) {
@@ -29,7 +99,7 @@ bool ClsStream::endPump(bool succeeded, LogBase& log) {
 void ClsStream::reserveFor(const _clsTaskBase& task, Use use) {
     LogNull log;
     if (m_reservedFor || (use == kInput && hasSource())) return;
-    if (use == kOutput ? setupForOutputDriven(true, log) : beginPump(log)) m_reservedFor = &task;
+    if (use == kOutput ? setupForOutputDriven(true, log) : begin(true, log)) m_reservedFor = &task;
 }
 
 bool ClsStream::takeReservation() {
@@ -71,7 +141,9 @@ bool ClsStream::cls_checkCreateSrcSnk(LogBase& log) {
 // Once both files are open, the system can copy the rest by itself. Copies nothing where it can't.
 unsigned int ClsStream::copyFile() {
     constexpr unsigned int kPiece = 1 << 20;
-    if (!m_hasSourceFile || !m_hasSinkFile || !m_openSource.isOpen() || !m_openSink.isOpen()) return 0;
+    if (m_returned.getViewSize() > 0 || !m_hasSourceFile || !m_hasSinkFile || !m_openSource.isOpen() ||
+        !m_openSink.isOpen())
+        return 0;
     const unsigned int copied = m_openSource.copyTo(m_openSink, kPiece);
     countRead(copied);
     countWritten(copied);
@@ -92,6 +164,9 @@ bool ClsStream::moveChunk(DataBuffer& chunk, unsigned int& moved, SocketParams& 
 }
 
 bool ClsStream::pump(SocketParams& params, LogBase& log) {
+    if (m_lateness != kUsedUp && m_lateness != kBeingRead)
+        m_lateness = nullptr;  // what goes past a mere copy is the same
+    if (isTooLate(log)) return false;
     DataBuffer chunk;
     while (!m_sourceEnded) {
         if (isAborted(params, log)) {

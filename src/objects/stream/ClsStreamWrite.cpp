@@ -99,12 +99,14 @@ bool ClsStream::cls_closeSink(LogBase& log) {
 
 bool ClsStream::appWriteBytes(const void* data, unsigned int n, _zvIoParams& params, LogBase& log) {
     if (!m_running && !m_outputDriven) awaitSink(params, log);
-    if (!m_running && (!m_outputDriven || hasSink())) return writeSink(data, n, nullptr, params, log);
+    if (writesPlainly(n)) return writeSink(data, n, nullptr, params, log);
 
     m_writeFailReason = kNoFailure;
     if (m_isWriteClosed) return failWrite(kEnded, "Stream has already ended.", log);
+    if (m_hasSourceFile || IoInUse(*this, m_sourceIo)) return failWrite(kFailed, "The stream has another source.", log);
     LockedStreamBuf queue(m_source.ensureStreamBuf(log));
     if (!queue) return failWrite(kInternal, "Fatal internal error.", log);
+    if (queue->isComplete()) return failWrite(kEnded, "Stream has already ended.", log);
     m_countedAhead += n;
     m_numReceived += n;
     return queue->depositData(data, n, params, log) || failDeposit(*queue, log);

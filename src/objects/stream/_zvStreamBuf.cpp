@@ -279,6 +279,7 @@ bool _zvStreamBuf::waitAndWithdraw(unsigned int timeoutMs, bool& timedOut, unsig
             return false;
         }
         m_waiting = true;
+        m_dismissed = false;
     }
 
     // A green light can be left over from an earlier wait.
@@ -288,12 +289,18 @@ bool _zvStreamBuf::waitAndWithdraw(unsigned int timeoutMs, bool& timedOut, unsig
         const bool ok = m_semaphore->waitForGreenLight(timeoutMs - waited, ranOut, log) || ranOut;
         waited = Psdk::getTickCount() - start;
         CritSecExitor lock(this);
-        if (ok && m_unread == 0 && !m_ended && !ranOut && waited < timeoutMs) continue;
+        if (ok && m_unread == 0 && !m_ended && !m_dismissed && !ranOut && waited < timeoutMs) continue;
         m_waiting = false;
         if (ok) return withdraw(maxBytes, out, log);
         timedOut = true;
         return false;
     }
+}
+
+void _zvStreamBuf::dismissReader(LogBase& log) {
+    CritSecExitor lock(this);
+    m_dismissed = true;
+    wakeReader(log);
 }
 
 void _zvStreamBuf::withdrawAvailable(DataBuffer& out) {
@@ -303,6 +310,11 @@ void _zvStreamBuf::withdrawAvailable(DataBuffer& out) {
 }
 
 // ---- Questions ----
+
+bool _zvStreamBuf::isComplete() const {
+    CritSecExitor lock(this);
+    return m_ended;
+}
 
 bool _zvStreamBuf::getStreamHasEnded() const {
     CritSecExitor lock(this);

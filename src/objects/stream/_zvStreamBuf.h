@@ -41,8 +41,10 @@ class _zvStreamBuf : public RefCountedObject {
     // nothing when the wait ran out or the stream ended during it; false when it had ended before, or with timedOut
     // when there was no time to wait.
     bool waitAndWithdraw(unsigned int timeoutMs, bool& timedOut, unsigned int maxBytes, DataBuffer& out, LogBase& log);
+    void dismissReader(LogBase& log);  // who waits gets nothing: another will read
     void withdrawAvailable(DataBuffer& out);
 
+    bool isComplete() const;         // its end has been set
     bool getStreamHasEnded() const;  // and all has been read
     bool dataAvailable() const;
     unsigned int numBytesAvailable() const;
@@ -86,6 +88,7 @@ class _zvStreamBuf : public RefCountedObject {
     bool m_ended = false;
     enum { kWhole, kBroken, kBreakMet } m_state = kWhole;
     bool m_waiting = false;  // a reader is
+    bool m_dismissed = false;
     _zvSemaphore* m_semaphore = nullptr;
     _zvSemaphore* m_room = nullptr;        // wakes a writer that pauses
     std::atomic<bool> m_needsRoom{false};  // it does

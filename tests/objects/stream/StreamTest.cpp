@@ -257,6 +257,15 @@ TEST(Stream, RunsFromAndToFiles) {
         EXPECT_TRUE(s->RunStream(nullptr));
         EXPECT_EQ(TempDir::read(dir.path("out")), "");
     }
+    // A run copies what nobody has read yet, and never nothing in its place.
+    s->Reset();
+    s->put_SourceFile(X(dir.write("in", "head, rest")));
+    DataBuffer head;
+    EXPECT_TRUE(s->ReadNBytes(6, head, nullptr) && s->RunStream(nullptr));
+    EXPECT_EQ(TempDir::read(dir.path("out")), "rest");
+    EXPECT_FALSE(s.write("lost"));
+    s->put_SinkFile(X(dir.path("second")));
+    EXPECT_FALSE(s->RunStream(nullptr));
     s->Reset();
     s->put_SourceFile(X(dir.write("small", "x")));
     s->put_SinkFile(X("/dev/full"));
@@ -376,6 +385,25 @@ TEST(Stream, APumpKeepsTheStreamUntilReset) {
     ASSERT_TRUE(s->SetSourceBytes(Bytes("d")));
     EXPECT_TRUE(s->RunStream(nullptr));
     EXPECT_EQ(s.readAll(), "d");
+}
+
+// Whether or not it has begun to wait for the source.
+TEST(Stream, AnEarlyReaderGetsWhatThePumpWrites) {
+    LogNull log;
+    _zvIoParams params;
+    for (int i = 0; i < 50; ++i) {
+        const Stream from, s;
+        ASSERT_TRUE(s->SetSourceStream(*from));
+        std::thread reader([&] { EXPECT_EQ(s.readAll(), "<abc>"); });
+        if (i % 2) std::this_thread::yield();
+        ASSERT_TRUE(s->beginPump(log));
+        EXPECT_TRUE(from.write("abc") && from->WriteClose());
+        DataBuffer chunk;
+        for (bool eof = false; !eof;) ASSERT_TRUE(s->cls_readBytes(chunk, false, 0, eof, params, log));
+        EXPECT_EQ(stringOf(chunk), "abc");
+        EXPECT_TRUE(s->cls_writeBytes("<abc>", 5, params, log) && s->endPump(true, log));
+        reader.join();
+    }
 }
 
 TEST(Stream, AbortCurrentEndsAWaitingRead) {
