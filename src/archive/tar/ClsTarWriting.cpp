@@ -2,7 +2,6 @@
 #include <new>
 
 #include "archive/CompressedOutput.h"
-#include "core/streams/SizedFile.h"
 #include "archive/tar/ClsTar.h"
 #include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArraySb.h"
@@ -17,6 +16,7 @@
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/ReplacingOutput.h"
+#include "core/streams/SizedFile.h"
 #include "core/time/ZelvaneFileTime.h"
 
 // ---- What goes in ----

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <ctime>
 
-#include "core/streams/SizedFile.h"
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
@@ -13,6 +12,7 @@
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/streams/OutputFile.h"
+#include "core/streams/SizedFile.h"
 #include "core/strings/XString.h"
 
 // One member of the ar archive that a package is.

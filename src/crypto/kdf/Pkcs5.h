@@ -23,12 +23,13 @@ class Pkcs5 {
     static bool Pbkdf2_bin(const DataBuffer& password, const char* hashName, const DataBuffer& salt, int iterations,
                            int length, DataBuffer& out, LogBase& log);
 
-    // ---- Encryption: PBES1 and PBES2 as the ciphers that they come to, in CBC mode. Each is new and the caller's, and
-    // null after a failure; key and IV are in the settings. Ciphers go by their ids of _zvCrypt.
+    // ---- Encryption. Ciphers go by their ids of _zvCrypt, and work in CBC mode. ----
+    // PBES1 and PBES2 as a cipher, which is the caller's and null after a failure; key and IV are in the settings.
     //
-    // Earlier versions made keys with SHA-1 under many names of hashes. Decrypting takes such a key when it fits better
-    // than that of the named hash. The padding tells, so it needs the end of the message (_zvCrypt::endingOf); for
-    // encrypting that is null. A wrong password shows in a message without padding. ----
+    // Earlier versions made keys with SHA-1 under many names of hashes. Decrypting takes such a key when the padding
+    // fits it better, so `ending` is the message's (_zvCrypt::endingOf); for encrypting it is null. No padding at all
+    // means a wrong password.
+
     // DES, or else RC2 with 64 bits. Key and IV come from PBKDF1.
     static _zvCrypt* newPbes1Cipher(const char* password, const char* hashName, int cipherId, const DataBuffer& salt,
                                     int iterations, const DataBuffer* ending, _zvSymSettings& settings, LogBase& log);

@@ -81,6 +81,10 @@ class FtpWalk {
     bool skips(void (ProgressEvent::*ask)(const char*, bool&), const StringBuffer& path) const {
         return askToSkip(m_event, ask, path.getString());
     }
+    bool decide(bool wanted, const char* reason) const {
+        m_io.logStep(reason);
+        return wanted;
+    }
     bool goesOn() const;
     bool wasOnlyRefused() const;  // what has just failed; the connection is fine
     void passOver(const char* reason, const char* name);

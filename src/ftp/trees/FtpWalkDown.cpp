@@ -90,7 +90,6 @@ class FtpWalk::Downward {
                         int level);
     void describeFile(const char* name, const FtpEntry& entry);
     bool isWanted(const char* name, const StringBuffer& path, const FtpEntry& entry);
-    bool decide(bool wanted, const char* reason);
     bool getFile2(const char* name, const StringBuffer& path, const FtpEntry& entry);
     void keepTime(const char* name, const StringBuffer& local, const FtpEntry& entry);
 
@@ -220,11 +219,6 @@ bool FtpWalk::Downward::visitFile(const char* name, const StringBuffer& path, co
     return deleted || w.wasOnlyRefused();
 }
 
-bool FtpWalk::Downward::decide(bool wanted, const char* reason) {
-    w.m_io.logStep(reason);
-    return wanted;
-}
-
 bool FtpWalk::Downward::isWanted(const char* name, const StringBuffer& path, const FtpEntry& entry) {
     LogContextExitor context(w.m_log, "decisionLogic", w.m_log.m_verboseLogging);
     if (w.m_log.m_verboseLogging) w.m_log.LogDataSb("remoteFilename", path);
@@ -234,21 +228,21 @@ bool FtpWalk::Downward::isWanted(const char* name, const StringBuffer& path, con
     bool unableToCheck = false;
     if (m_mode == kDeleteWhatIsMissing) {
         if (FileSys::fileExistsUtf8(localPath.getString(), nullptr, &unableToCheck) || unableToCheck)
-            return decide(false, "Not deleting because file exists locally.");
+            return w.decide(false, "Not deleting because file exists locally.");
     } else if (m_mode > kDownAll && Psdk::zv_stat(localPath.getString(), &local) == 0) {
         const bool bySize = m_mode == kDownMissingOrOtherSize || m_mode == kDownAnyDifference;
         const bool byTime = m_mode == kDownMissingOrNewer || m_mode == kDownNewer || m_mode == kDownAnyDifference;
-        if (bySize && local.size != entry.size) return decide(true, "File sizes are different.");
+        if (bySize && local.size != entry.size) return w.decide(true, "File sizes are different.");
         if (m_mode == kDownMissing || m_mode == kDownMissingOrOtherSize)
-            return decide(false, "Skipping because file exists locally.");
+            return w.decide(false, "Skipping because file exists locally.");
         if (byTime && !w.isNewer(kOnServer, name, entry, local))
-            return decide(false, "Skipping because file on server is not newer.");
+            return w.decide(false, "Skipping because file on server is not newer.");
         if (byTime) w.m_io.logStep("Must download because file on server is newer.");
     } else if (m_mode == kDownNewer) {
-        return decide(false, "Skipping because file does not exist locally.");
+        return w.decide(false, "Skipping because file does not exist locally.");
     }
     return w.m_oldestDate == INT64_MIN || (entry.hasTime && w.listedTime(name, entry) >= w.m_oldestDate) ||
-           decide(false, "Skipping because remote file on server is too old according to SetOldestDate.");
+           w.decide(false, "Skipping because remote file on server is too old according to SetOldestDate.");
 }
 
 bool FtpWalk::Downward::getFile2(const char* name, const StringBuffer& path, const FtpEntry& entry) {

@@ -297,21 +297,17 @@ int FtpWalk::Upward::findRemote(const StringBuffer& below, const char* name, Ftp
 bool FtpWalk::Upward::isWanted(const StringBuffer& path, const FtpListing& remote, int known) const {
     const int mode = m_upload.mode;
     const FtpEntry* const entry = remote.entry(known);
-    const auto decide = [this](bool wanted, const char* reason) {
-        w.m_io.logStep(reason);
-        return wanted;
-    };
     if (mode <= kUpAll || mode > kUpAnyDifference) return true;
-    if (!entry) return decide(mode != kUpNewer, "remote file does not yet exist.");
+    if (!entry) return w.decide(mode != kUpNewer, "remote file does not yet exist.");
     if (mode == kUpMissing) return false;
     FileStatus local;
     if (Psdk::zv_stat(path.getString(), &local) != 0) return true;  // the upload will say what is wrong
     if (mode >= kUpMissingOrOtherSize && local.size != entry->size)
-        return decide(true, "remote file has a different size.");
+        return w.decide(true, "remote file has a different size.");
     if (mode == kUpMissingOrOtherSize) return false;
     if (!w.isNewer(kHere, remote.name(known), *entry, local))
-        return decide(false, "File is older and will not upload.");
-    return local.modified >= w.m_oldestDate || decide(false, "File is tool old to upload.");
+        return w.decide(false, "File is older and will not upload.");
+    return local.modified >= w.m_oldestDate || w.decide(false, "File is tool old to upload.");
 }
 
 // ---- Plans ----

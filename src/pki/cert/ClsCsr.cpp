@@ -333,9 +333,8 @@ bool ClsCsr::LoadCsrPem(const XString& text) {
     _clsOwner owner;
     owner.m_object = pem;
     XString base64;
-    StringBuffer usual(text.getUtf8());
-    usual.replaceFirstOccurance("BEGIN NEW CERTIFICATE REQUEST", "BEGIN CERTIFICATE REQUEST",
-                                false);  // as keytool writes
+    StringBuffer usual(text.getUtf8());  // keytool calls it a new request
+    usual.replaceFirstOccurance("BEGIN NEW CERTIFICATE REQUEST", "BEGIN CERTIFICATE REQUEST", false);
     if (!pem || !pem->loadPem(usual.getString(), XString(), nullptr, m_log)) return false;
     if (!pem->getEncodedItem(XString("csr"), XString(), XString("base64"), 0, base64, m_log))
         return failWith(m_log, "The PEM has no certificate request.");

@@ -349,6 +349,7 @@ class ClsCrypt2 : public ClsBase,
     bool cryptMessage(bool encrypt, _zvDataSource& source, long long size, _zvOutput& out, _zvIoParams& params);
     bool cryptFile(const char* method, bool encrypt, const XString& inPath, const XString& outPath,
                    ProgressEvent* event);
+    bool cryptMessageFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor);
     bool zvEncDecFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor);
 
     // ---- Passwords ----

@@ -4,7 +4,6 @@
 #include "core/base/ObjectOwner.h"
 #include "core/log/LogNull.h"
 #include "crypto/cipher/_zvCrypt.h"
-#include "crypto/cipher/EitherKey.h"
 #include "crypto/CryptDefs.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsSecureString.h"
@@ -72,21 +71,25 @@ void ClsCrypt2::logEncryptParams(const DataBuffer& data) {
 
 // The key may come from a password, by a hash that earlier versions took for SHA-1.
 bool ClsCrypt2::decryptWhole(_zvCrypt& cipher, const DataBuffer& in, DataBuffer& out) {
-    const auto decrypt = [&](DataBuffer& plain) { return cipher.decryptAll(m_symSettings, in, plain, m_log); };
     _zvSymSettings former;
     former.copySymSettings(m_symSettings);
     const bool canTell = m_symSettings.isAeadMode() || cipher.endsWithPadding(m_symSettings);
-    if (!canTell || !replaceByFormer(former.m_secretKey)) return decrypt(out);
+    if (!canTell || !replaceByFormer(former.m_secretKey)) return cipher.decryptAll(m_symSettings, in, out, m_log);
     DataBuffer iv;
     iv.append(m_symSettings.m_iv.getData2(), std::min(m_symSettings.m_iv.getSize(), m_symSettings.m_ivLength));
     replaceByFormer(iv);
     former.setIV(iv);
     former.m_aad.copy(m_symSettings.m_aad);
     former.m_authTag.copy(m_symSettings.m_authTag);
-    return decryptWithEither(in, out, decrypt, [&](DataBuffer& plain) {
-        LogNull quiet;
-        return cipher.decryptAll(former, in, plain, quiet);
-    });
+
+    const bool ok = cipher.decryptAll(m_symSettings, in, out, m_log);
+    if (ok && in.getSize() > out.getSize() + 1) return true;  // one byte of padding may be there by chance
+    LogNull quiet;
+    DataBuffer other;
+    other.m_secure = true;
+    if (!cipher.decryptAll(former, in, other, quiet) || (ok && other.getSize() >= out.getSize())) return ok;
+    out.takeData(other);
+    return true;
 }
 
 bool ClsCrypt2::beginChunks(bool encrypt) {

@@ -138,6 +138,19 @@ bool ClsCrypt2::DecryptStream(ClsStream& stream, ProgressEvent* event) {
 
 // ---- Files ----
 
+// By "pki" or PBES. The output may replace the input.
+bool ClsCrypt2::cryptMessageFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor) {
+    FileToFile files;
+    _zvIoParams params(monitor);
+    if (!files.openSource(inPath, monitor, m_log) || !files.m_output.create(outPath, m_log)) return false;
+    DataBuffer message;
+    const bool ok =
+        m_cryptAlgorithm == kPki && !encrypt
+            ? message.loadFileUtf8(inPath, &m_log) && decryptPki(message, files.m_output, params)
+            : cryptMessage(encrypt, files.m_source, files.m_source.getFileSize64(&m_log), files.m_output, params);
+    return files.close(ok, m_log);
+}
+
 bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor) {
     LogContextExitor context(m_log, "zvEncDecFile");
     m_log.LogBracketed("inputFile", inPath);
@@ -151,17 +164,7 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
         return in.loadFileUtf8(inPath, &m_log) && crypt(encrypt, {true, true}, in, out) &&
                out.saveToFileUtf8(outPath, &m_log);
     }
-    FileToFile files;
-    _zvIoParams params(monitor);
-    if (needsWholeMessage()) {
-        // The output may replace the input, which always was read before.
-        if (!files.openSource(inPath, monitor, m_log) || !files.m_output.create(outPath, m_log)) return false;
-        DataBuffer message;
-        const bool ok = m_cryptAlgorithm == kPki && !encrypt
-                            ? message.loadFileUtf8(inPath, &m_log) && decryptPki(message, files.m_output, params)
-                            : cryptMessage(encrypt, files.m_source, status.size, files.m_output, params);
-        return files.close(ok, m_log);
-    }
+    if (needsWholeMessage()) return cryptMessageFile(encrypt, inPath, outPath, monitor);
 
     // Decryption goes on without a key: files have been written under one of zeros.
     if (!checkCipherAndMode(encrypt) || (encrypt && !checkSecretKey())) return false;
@@ -169,9 +172,11 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
     ObjectOwner owner;
     owner.m_object = cipher;
     if (!cipher) return failWith(m_log, "Cannot use the current encryption method.");
+    FileToFile files;
     if (!files.open(inPath, outPath, monitor, m_log)) return false;
     m_log.LogDataInt64("inFileSize", files.m_source.getFileSize64(&m_log));
 
+    _zvIoParams params(monitor);
     const auto work = encrypt ? &_zvCrypt::encryptSourceToOutput : &_zvCrypt::decryptSourceToOutput;
     return files.close((cipher->*work)(m_symSettings, files.m_source, LLONG_MAX, files.m_output, params, m_log), m_log);
 }

@@ -91,7 +91,8 @@ bool CertMgr::importPemFile2(const XString& pemOrPath, const char* password, Cer
     if (isKnown) return false;
     // A file's extension. Anything else may be a secret, and is not logged.
     const char* dot = strrchr(pemOrPath.getUtf8(), '.');
-    if (!dot || strlen(dot) > strlen(".cert")) return failWith(log, "This is neither PEM text nor a file that can be read.");
+    if (!dot || strlen(dot) > strlen(".cert"))
+        return failWith(log, "This is neither PEM text nor a file that can be read.");
     contents.loadFileUtf8(pemOrPath.getUtf8(), "utf-8", &log);  // which tells why
     return false;
 }

@@ -197,6 +197,13 @@ bool appendPacket(const XmlSlice& id, _zvXmpItem& item, DataBuffer& out, const c
            out.append(id.begin, static_cast<unsigned int>(id.size())) && out.appendChar(0) && out.append(item.m_packet);
 }
 
+// Writes a packet in the place of the one that it was. That of an extension can't be another.
+bool replacePacket(const App1& old, _zvXmpItem& item, DataBuffer& out, LogBase& log) {
+    return appendPacket(old.id, item, out, "New XMP segment is too large.  JPG segments are 64K maximum.", log) &&
+           (!old.isExtension() || item.m_packet.equals2(old.data.begin, static_cast<unsigned int>(old.data.size())) ||
+            failWith(log, "Extended XMP can't be changed."));
+}
+
 // ---- Further pictures in the file, behind the first, as phones write them ----
 
 // Their list, which counts their places from itself, is kept true when the first one's header grows or shrinks.
@@ -298,13 +305,9 @@ bool _zvJpeg::writeJpeg(_zvDataSource& source, DataBuffer& out, const ExtPtrArra
             LogBase& segmentLog = reader.nextSegmentLog();
             const App1 segment(reader.body(), segmentLog);
             if (segment.isPacket()) {
-                const char* tooLarge = "New XMP segment is too large.  JPG segments are 64K maximum.";
-                _zvXmpItem* item = packets.nextOld();
+                _zvXmpItem* const item = packets.nextOld();
+                if (item && !replacePacket(segment, *item, out, log)) return false;
                 dropsExtension |= !item && segment.isExtension();
-                if (item && !appendPacket(segment.id, *item, out, tooLarge, log)) return false;
-                const auto size = static_cast<unsigned int>(segment.data.size());
-                if (item && segment.isExtension() && !item->m_packet.equals2(segment.data.begin, size))
-                    return failWith(log, "Extended XMP can't be changed.");
                 continue;
             }
             if (dropsExtension && segment.isExtension()) continue;
