@@ -6,6 +6,7 @@
 #include "codec/FileToFile.h"
 #include "codec/gzip/ClsGzip.h"
 #include "codec/lzw/ZelvaneLzw.h"
+#include "codec/SourceReader.h"
 #include "core/base/_clsOwner.h"
 #include "core/base/CritSecExitor.h"
 #include "core/files/_zvFilePath.h"
@@ -50,6 +51,7 @@ class ClsUnixCompress::Call {
     }
 
   private:
+    bool beginsAsLzw();
     bool code(_zvOutput& output, const char* complaint);
 
     CritSecExitor m_lock;
@@ -80,12 +82,20 @@ bool ClsUnixCompress::Call::fromText(const XString& text, const XString& charset
     return prepInputString(charset, text, m_text, true, true, false, m_log) && fromMemory(m_text);
 }
 
+bool ClsUnixCompress::Call::beginsAsLzw() {
+    unsigned char magic[2];
+    return SourceReader(*m_source, 0, m_params, m_log).read(magic, sizeof magic) == sizeof magic && magic[0] == 0x1F &&
+           magic[1] == 0x9D;
+}
+
 bool ClsUnixCompress::Call::code(_zvOutput& output, const char* complaint) {
     if (complaint == kCompress) return ZelvaneLzw::compressLzwSource64(*m_source, output, true, m_params, m_log);
     if (ZelvaneLzw::decompressLzwSource64(*m_source, output, true, m_params, m_log)) return true;
     m_log.LogError(complaint);
     if (output.m_failed || m_monitor.get_Aborted(m_log) || (output.getByteCount64() > 0 && !output.resetOutput(m_log)))
         return false;
+    m_source->rewindDataSource();
+    if (beginsAsLzw()) return false;
     m_source->rewindDataSource();
     m_log.LogInfo("Checking to see if this is really GZip data..");
     ClsGzip* const gzip = ClsGzip::createNewCls();

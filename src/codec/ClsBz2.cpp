@@ -10,6 +10,13 @@
 #include "core/streams/ReplacingOutput.h"
 #include "core/strings/XString.h"
 
+// What is packed from nothing is empty, too. Other programs would call it cut off.
+static bool unpack(_zvDataSource& source, _zvOutput& output, LogBase& log, ProgressMonitor* monitor) {
+    const bool ok = ZelvaneBzip2::DecompressStream(source, output, log, monitor);
+    if (ok && source._getCurIdx64() == 0) log.LogData("warning", "There were no data to decompress.");
+    return ok;
+}
+
 ClsBz2* ClsBz2::createNewCls() { return new (std::nothrow) ClsBz2; }
 
 bool ClsBz2::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* event) {
@@ -25,16 +32,16 @@ bool ClsBz2::CompressMemToFile(const DataBuffer& in, const XString& outPath, Pro
     return memoryToFile("CompressMemToFile", ZelvaneBzip2::CompressStream, in, outPath, event);
 }
 bool ClsBz2::UncompressFile(const XString& inPath, const XString& outPath, ProgressEvent* event) {
-    return fileToFile("UncompressFile", ZelvaneBzip2::DecompressStream, inPath, outPath, event);
+    return fileToFile("UncompressFile", unpack, inPath, outPath, event);
 }
 bool ClsBz2::UncompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* event) {
-    return fileToMemory("UncompressFileToMem", ZelvaneBzip2::DecompressStream, inPath, out, event);
+    return fileToMemory("UncompressFileToMem", unpack, inPath, out, event);
 }
 bool ClsBz2::UncompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* event) {
-    return memoryToMemory("UncompressMemory", ZelvaneBzip2::DecompressStream, in, out, event);
+    return memoryToMemory("UncompressMemory", unpack, in, out, event);
 }
 bool ClsBz2::UncompressMemToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* event) {
-    return memoryToFile("UncompressMemToFile", ZelvaneBzip2::DecompressStream, in, outPath, event);
+    return memoryToFile("UncompressMemToFile", unpack, in, outPath, event);
 }
 
 // ---- What they share: the ends that a codec runs between ----

@@ -16,6 +16,8 @@ static bool isHtml(std::string_view start) {
     return false;
 }
 
+void logCutOff(LogBase& log) { log.LogData("cause", "The data are cut off, or there are none."); }
+
 bool logKnownFormat(const void* start, unsigned int n, LogBase& log) {
     constexpr size_t kTarMagicAt = 257;
     static constexpr struct {

@@ -5,3 +5,6 @@ class LogBase;
 // For data that a reader refuses: logs as the cause what they look like instead. False when their first bytes don't
 // show it. Sixteen bytes are enough for all formats but TAR, which takes 512.
 bool logKnownFormat(const void* start, unsigned int n, LogBase& log);
+
+// For data that end where a format has more.
+void logCutOff(LogBase& log);

@@ -6,10 +6,13 @@
 #include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
+#include "core/log/LogNull.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
+#include "core/text/WholeCharacters.h"
 
 static constexpr int kUtf16 = 1200;
 
@@ -146,6 +149,7 @@ void ClsCharset::setUp(EncodingConvert& converter) const {
     converter.setErrorAction(m_errorAction);
     converter.setAltDestCodepage(m_altToCodePage);
     converter.setDefBytes(m_errorBytes.getData2(), static_cast<int>(m_errorBytes.getSize()));
+    converter.m_allowHalfPairs = false;
 }
 
 // Both sides: whoever misspells a name gets no file in another charset.
@@ -169,7 +173,45 @@ void ClsCharset::logLoss(int kind, const XString* path) {
     m_log.LogError(message.getString());
 }
 
-bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out) {
+// Names the first character that is lost, and where it stands, unless only whole lines can be told apart. The text
+// begins at an offset in its file.
+void ClsCharset::logFirstLoss(int from, int to, const unsigned char* text, unsigned int n, long long offset) {
+    constexpr int kUtf32 = 12000;
+    if (isConvertedByLines(from)) return;
+    LogNull noLog;
+    EncodingConvert converter;
+    setUp(converter);
+    converter.m_copyPdf = false;
+    DataBuffer out;
+    const auto converts = [&](int target, unsigned int at, unsigned int size) {
+        out.clear();
+        return converter.EncConvert(from, target, text + at, size, out, noLog) && !converter.m_hadLoss;
+    };
+    unsigned int at = 0, size = 0;
+    for (const unsigned int step : {1024u, 1u}) {
+        for (unsigned int wanted = step; at < n; wanted = size ? step : wanted + step) {
+            size = wanted < n - at ? wholeCharacters(text + at, wanted, from) : n - at;
+            if (size && !converts(to, at, size)) break;
+            at += size;
+        }
+    }
+    if (at >= n || !converter.m_hadErrors) return;
+    StringBuffer cause;
+    if (!converts(kUtf32, at, size)) {
+        cause.append("These bytes are no character in the source charset:");
+        cause.appendHexDataNoWS(text + at, size, true);
+    } else {
+        cause.append("The target charset lacks U+");
+        const unsigned int character = zvGetUnaligned32(true, out.getData2());
+        cause.appendHex(character, false, character > 0xFFFF ? 0 : 4);
+    }
+    cause.append(", at offset ");
+    cause.appendInt64(offset + at);
+    cause.appendChar('.');
+    m_log.LogDataSb("cause", cause);
+}
+
+bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out, unsigned int offset) {
     if (!knowsCharsets()) return false;
     EncodingConvert converter;
     setUp(converter);
@@ -181,6 +223,8 @@ bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out
                     !converter.m_hadLoss;
     if (!ok && !converter.m_hadErrors && !converted.isIncomplete())
         m_log.LogError("One of the charsets is known by name only: there is no table for it.");
+    else if (!ok)
+        logFirstLoss(from, to, in.getData2(), in.getSize(), offset);
     out.takeData(converted);
     if (m_log.m_verboseLogging) m_log.LogDataSize("outputBytesQP", out.getSize());
     return ok;
@@ -216,7 +260,7 @@ bool ClsCharset::toUtf16(const DataBuffer& in, DataBuffer& out) {
     int codePage = m_from.m_codePage;
     const unsigned int mark = takeMark(in, codePage);
     text.borrowData(in.getData2() + mark, in.getSize() - mark);
-    const bool ok = convert(codePage, kUtf16, text, out);
+    const bool ok = convert(codePage, kUtf16, text, out, mark);
     if (!ok) logLoss(3);
     keepOutput(out);
     return ok;
@@ -255,17 +299,6 @@ bool ClsCharset::ConvertFromUtf16(const DataBuffer& in, DataBuffer& out) {
     return call.ends(fromUtf16(in, out));
 }
 
-// Half a surrogate pair converts like any unit, but is no character.
-static bool hasLoneSurrogate(const DataBuffer& utf16) {
-    bool inPair = false;
-    for (unsigned int i = 0; i + 1 < utf16.getSize(); i += 2) {
-        const unsigned int kind = *utf16.getDataAt2(i + 1) & 0xFC;
-        if (inPair != (kind == 0xDC)) return true;
-        inPair = kind == 0xD8;
-    }
-    return inPair;
-}
-
 bool ClsCharset::conforms(int codePage, const DataBuffer& data) {
     EncodingConvert converter;
     setUp(converter);
@@ -276,9 +309,7 @@ bool ClsCharset::conforms(int codePage, const DataBuffer& data) {
     constexpr int kUtf16Big = 1201;
     DataBuffer utf16;
     // Between equal code pages nothing would be looked at.
-    if (!isClean(codePage, codePage == kUtf16 ? kUtf16Big : kUtf16, data, utf16)) return false;
-    if (codePage == kUtf16) utf16.byteSwap21();
-    return !hasLoneSurrogate(utf16);
+    return isClean(codePage, codePage == kUtf16 ? kUtf16Big : kUtf16, data, utf16);
 }
 
 bool ClsCharset::VerifyData(const XString& charset, const DataBuffer& data) {

@@ -84,7 +84,10 @@ bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, boo
         converter.EncConvert(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, text, m_log);
     if (!ok || converter.m_hadLoss) {
         logLoss(kOfFile, &inPath);
-        if (isLossy(converter)) return false;
+        if (isLossy(converter)) {
+            logFirstLoss(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, mark);
+            return false;
+        }
     }
     if (text.isIncomplete()) return false;
     keepOutput(text);
@@ -100,6 +103,7 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
     DataBuffer text, converted;
     int codePage = m_from.m_codePage;
     long long left = in.fileSize64(&m_log);
+    long long offset = 0;  // of the text in the file
     bool isStart = true, lossy = false;
     for (unsigned int step = kPiece; left > 0;) {
         const auto n = static_cast<unsigned int>(std::min<long long>(step, left));
@@ -113,7 +117,8 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
         text.addToSize(n);
         left -= n;
         if (isStart) {
-            text.removeHead(takeMark(text, codePage));
+            offset = takeMark(text, codePage);
+            text.removeHead(static_cast<unsigned int>(offset));
             // The converter copies PDF files, but knows them by their start alone.
             if (text.beginsWith("%PDF-1", 6)) codePage = m_to.m_codePage;
             converter.m_copyPdf = false;
@@ -129,10 +134,14 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
         if (!ok || converter.m_hadLoss) {
             if (!lossy) logLoss(kOfFile, &inPath);
             lossy = true;
-            if (isLossy(converter)) return false;
+            if (isLossy(converter)) {
+                logFirstLoss(codePage, m_to.m_codePage, text.getData2(), ready, offset);
+                return false;
+            }
         }
         if (converted.isIncomplete()) return false;
         text.removeHead(ready);
+        offset += ready;
         // The next piece doesn't know that this one ended among Korean characters.
         if (left > 0 && m_to.m_codePage == kIso2022Kr && codePage != kIso2022Kr) converted.appendChar(kShiftIn);
         if (!out.writeFile64(converted.getData2(), converted.getSize(), nullptr, &m_log)) {

@@ -43,6 +43,7 @@
 #include "zelvane/ZvTarU.h"
 #include "zelvane/ZvTaskU.h"
 #include "zelvane/ZvText.h"
+#include "zelvane/ZvUnixCompressU.h"
 #include "zelvane/ZvXmlCertVaultU.h"
 #include "zelvane/ZvXmlU.h"
 #include "zelvane/ZvZipCrcU.h"
@@ -277,6 +278,16 @@ TEST(Classes, FailuresNameTheirCause) {
          })},
         {"The text is no date such as ", {}, on<ZvCacheU>([](auto& cache, int) {
              return cache.UpdateExpirationStr(kHost, Text("soon"));
+         })},
+        {"The data are cut off, or there are none.", {}, on<ZvGzipU>([](auto& gzip, int) {
+             ZvByteData data, out;
+             data.append2("\x1F\x8B\x08", 3);
+             return gzip.UncompressMemory(data, out);
+         })},
+        {"The LZW data end early.", {}, on<ZvUnixCompressU>([](auto& compress, int) {
+             ZvByteData data, out;
+             data.append2("\x1F\x9D\x90x", 4);
+             return compress.UncompressMemory(data, out);
          })},
         {"The vault is empty.", {}, on<ZvPfxU>([](auto& pfx, int) {
              ZvXmlCertVaultU vault;

@@ -69,6 +69,10 @@ TEST(Charset, ConvertsBytes) {
         {"shift_jis", "utf-8", 0, "a\x93", "a", false},
         {"us-ascii", "utf-8", 0, "a\xFC", "a", false},
         {"utf-32", "utf-8", 0, "a\0\0\0b"s, "a", false},
+        {"utf-16", "utf-8", 0, "\x3D\xD8\x61\0"s, "a", false},
+        {"utf-16", "utf-16be", 1, "\x61\0\0\xDE\x3D\xD8\0\xDE"s, "\0\x61??\xD8\x3D\xDE\0"s, true},
+        {"utf-8", "utf-16", 0, "b\xED\xA0\xBD\xED\xB8\x80\xED\xA0\xBD", "b\0\x3D\xD8\0\xDE"s, false},
+        {"utf-8", "utf-32", 0, "\xED\xB8\x80\x61", "a\0\0\0"s, false},
     };
     for (const auto& c : cases) {
         ClsCharset charset;
@@ -177,7 +181,11 @@ TEST(Charset, ConvertsFiles) {
     ClsCharset c;
     setCharsets(c, "utf-8", "us-ascii");
     in.setFromUtf8(dir.write("in", "a\xC3\xA9").c_str());
-    EXPECT_FALSE(c.ConvertFile(in, in) || c.WriteStringToFile(X("a\xC3\xA9"), in, X("us-ascii")));
+    X text;
+    EXPECT_FALSE(c.ConvertFile(in, in));
+    c.get_LastErrorText(text);
+    EXPECT_TRUE(strstr(text.getUtf8(), "cause: The target charset lacks U+00E9, at offset 1.")) << text.getUtf8();
+    EXPECT_FALSE(c.WriteStringToFile(X("a\xC3\xA9"), in, X("us-ascii")));
     EXPECT_EQ(TempDir::read(dir.path("in")), "a\xC3\xA9");
     c.put_ErrorAction(2);
     EXPECT_TRUE(c.ConvertFile(in, in));
@@ -187,6 +195,8 @@ TEST(Charset, ConvertsFiles) {
     in.setFromUtf8(dir.write("in", "a\xC3\xA9\xFC.").c_str());
     c.put_ErrorAction(0);
     EXPECT_FALSE(c.ConvertFile(in, in));
+    c.get_LastErrorText(text);
+    EXPECT_TRUE(strstr(text.getUtf8(), "source charset: FC, at offset 3.")) << text.getUtf8();
     EXPECT_EQ(TempDir::read(dir.path("in")), "a\xC3\xA9\xFC.");
     c.put_ErrorAction(7);
     EXPECT_TRUE(c.ConvertFile(in, in));

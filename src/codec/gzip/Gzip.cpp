@@ -84,6 +84,7 @@ unsigned int Gzip::consumeGzipHeader(_zvDataSource& source, unsigned int timeout
     const GzipHeader::Problem problem = header.read(reader);
     if (problem == GzipHeader::kNone) return header.m_size;
     log.LogError(texts[problem]);
+    if (GzipHeader::isCutOff(problem) && !reader.hasFailed()) logCutOff(log);
     if (problem == GzipHeader::kBadId) {
         log.LogDataHex("initialBytes", header.m_fixed, GzipHeader::kFixedSize);
         logKnownFormat(header.m_fixed, GzipHeader::kFixedSize, log);
@@ -100,6 +101,7 @@ bool Gzip::checkEnd(const InflateState& decoder, const unsigned char* trailer, u
     } else if (n < kTrailerSize) {
         log.LogDataUint32("nReceived", n);
         problem = "Failed to get CRC32 and ISIZE";
+        logCutOff(log);
     } else if (loadLe32(trailer) != decoder.crc32()) {
         problem = "The CRC-32 of the data isn't the one in the gzip trailer.";
     } else if (loadLe32(trailer + 4) != static_cast<unsigned int>(decoder.size())) {

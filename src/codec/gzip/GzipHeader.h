@@ -28,6 +28,8 @@ struct GzipHeader {
         kNumProblems
     };
     static constexpr unsigned int kFixedSize = 10;
+    // Whether the data end within the header.
+    static bool isCutOff(Problem problem) { return problem != kNone && problem != kBadId && problem != kBadMethod; }
     // The first `known` bytes have been read to m_fixed already.
     Problem read(SourceReader& source, unsigned int known = 0);
 

@@ -76,7 +76,10 @@ GzipReader::Search GzipReader::findHeader(GzipHeader& header) {
         if (problem == GzipHeader::kBadId) m_log.LogDataHex("initialBytes", header.m_fixed, 8);
         if (problem == GzipHeader::kBadMethod) m_log.LogDataLong("compressionMethod", header.m_fixed[2]);
         // Among foreign bytes a signature may be chance.
-        if (signature == Signature::kHere && problem != GzipHeader::kBadId) return kFailed;
+        if (signature == Signature::kHere && problem != GzipHeader::kBadId) {
+            if (GzipHeader::isCutOff(problem) && !m_reader.hasFailed()) logCutOff(m_log);
+            return kFailed;
+        }
     }
     if (m_isFirst && signature != Signature::kZip && !m_reader.hasFailed() &&
         !logKnownFormat(m_start, m_startSize, m_log))

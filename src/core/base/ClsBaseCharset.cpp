@@ -4,6 +4,7 @@
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/AnsiText.h"
 #include "core/text/EncodingConvert.h"
 
@@ -88,6 +89,10 @@ bool ClsBase::prepInputString2(const XString& charsetName, const XString& in, Da
     return prepInputString(charset, in, out, bomRequested, logCharsetHint, leaveContextOnFailure, log);
 }
 
+static void warnOfBadBytes(LogBase& log) {
+    log.LogData("warning", "Bytes that are no character in the charset are missing from the text.");
+}
+
 static bool toText(int codePage, const DataBuffer& in, XString& out, bool& exact, LogBase& log) {
     static constexpr int kLastBinaryEncoding = 99, kUtf8 = 65001;
     exact = true;
@@ -97,11 +102,15 @@ static bool toText(int codePage, const DataBuffer& in, XString& out, bool& exact
         return encoder.encodeBinary(in, out, true, log);
     }
     const char* text = reinterpret_cast<const char*>(in.getData2());
-    if (codePage == kUtf8) return out.appendUtf8N(text, in.getSize());
+    if (codePage == kUtf8) {
+        if (!_zvUtf::isWellFormedUtf8(in.getData2(), in.getSize())) warnOfBadBytes(log);
+        return out.appendUtf8N(text, in.getSize());
+    }
     EncodingConvert converter;
     DataBuffer utf8;
     utf8.m_secure = in.m_secure;
     exact = converter.EncConvert(codePage, kUtf8, in.getData2(), in.getSize(), utf8, log);
+    if (converter.m_hadErrors) warnOfBadBytes(log);
     return !utf8.isIncomplete() && out.appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }
 

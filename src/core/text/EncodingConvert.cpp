@@ -186,8 +186,9 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
     DataBuffer text;
     text.m_secure = out.m_secure;
     m_halfwayCodePage = codePageBefore(to);
-    bool ok = from == 65001 && m_halfwayCodePage == 65001 ? text.append(data, n)
-                                                          : convert_a(from, m_halfwayCodePage, data, n, text, log);
+    bool ok = from != m_halfwayCodePage ? convert_a(from, m_halfwayCodePage, data, n, text, log)
+              : m_allowHalfPairs        ? text.append(data, n)
+                                        : convertByUtf16(from, from, data, n, text, log);
     m_halfwayCodePage = 0;
     if (text.isIncomplete()) return out.fail();
 
@@ -303,6 +304,7 @@ bool EncodingConvert::convertUnicode(int from, bool bigEndian, int to, const uns
         native.takeData(source);
     }
     const int form = isUtf32(from) ? 65001 : 1200;
-    if (form == to && (form != 65001 || m_allow4ByteUtf8)) return out.append(native);
+    const bool isReady = form == 65001 ? m_allow4ByteUtf8 : m_allowHalfPairs;
+    if (form == to && isReady) return out.append(native);
     return native.empty() || convertByUtf16(form, to, native.getData2(), native.getSize(), out, log);
 }

@@ -38,6 +38,9 @@ class EncodingConvert {
     bool m_hadLoss = false;
     // Off: characters above U+FFFF become two three-byte sequences in UTF-8, one for each half of their surrogate pair.
     bool m_allow4ByteUtf8 = true;
+    // Off: half a surrogate pair counts as bytes that are none, also between forms of Unicode. Otherwise it goes into
+    // UTF-16 as it is, and becomes U+FFFD in UTF-8.
+    bool m_allowHalfPairs = true;
     // On: input that starts as a PDF file is copied as it is, whatever the code pages. Strings that convert between
     // their own forms switch it off, since a form must be what it says.
     bool m_copyPdf = true;

@@ -1,5 +1,6 @@
 // The way by UTF-16, which every conversion between two tables takes.
 #include <algorithm>
+#include <cstring>
 
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
@@ -67,6 +68,34 @@ static unsigned int storeCharacter(unsigned char* units, char32_t c) {
     return 4;
 }
 
+static bool isPairAt(const unsigned char* p, const unsigned char* end) {
+    return end - p >= 4 && (loadUnit(p) & 0xFC00) == 0xD800 && (loadUnit(p + 2) & 0xFC00) == 0xDC00;
+}
+
+// Where half a surrogate pair stands alone; without one, the end.
+static const unsigned char* findHalfPair(const unsigned char* p, const unsigned char* end) {
+    for (; end - p >= 2; p += 2) {
+        if ((loadUnit(p) & 0xF800) != 0xD800) continue;
+        if (!isPairAt(p, end)) return p;
+        p += 2;
+    }
+    return end;
+}
+
+// The same in UTF-8, where each half has three bytes.
+static const unsigned char* findHalfPairUtf8(const unsigned char* p, const unsigned char* end) {
+    const auto halfAt = [end](const unsigned char* at) {
+        return end - at >= 3 && at[0] == 0xED && (at[1] & 0xE0) == 0xA0 && (at[2] & 0xC0) == 0x80 ? at[1] & 0xF0 : 0;
+    };
+    while (p < end && (p = static_cast<const unsigned char*>(memchr(p, 0xED, static_cast<size_t>(end - p))))) {
+        const int half = halfAt(p);
+        const bool isPair = half == 0xA0 && halfAt(p + 3) == 0xB0;
+        if (half && !isPair) return p;
+        p += isPair ? 6 : 1;
+    }
+    return end;
+}
+
 // From UTF-8 or a code page. On the way to another code page the text passes through a small block, so that what stands
 // for a bad byte goes straight to its place in the output.
 bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end,
@@ -74,8 +103,11 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
     static constexpr ptrdiff_t kBlock = 1024;
     unsigned char block[2 * kBlock + 2];
     const bool direct = to.codePage == 1200;
+    const bool mayHaveHalves = !from.table && !m_allowHalfPairs;
+    const unsigned char* half = mayHaveHalves ? findHalfPairUtf8(in, end) : end;
     bool ok = true, reserved = false;
     while (in < end) {
+        if (half < in) half = findHalfPairUtf8(in, end);
         const unsigned char* limit = end;
         unsigned char* units = block;
         if (direct) {
@@ -87,6 +119,7 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
         } else {
             limit = in + std::min(end - in, kBlock);
         }
+        limit = std::min(limit, half);
         unsigned char* unitsEnd =
             from.table ? codePageToUtf16(*from.table, in, limit, end, units) : utf8ToUtf16(in, limit, end, units);
         // The other half of a pair may come next, in three bytes of its own.
@@ -101,7 +134,7 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
         } else if (!writeUnits(from, to, units, unitsEnd, out)) {
             ok = false;
         }
-        if (in >= limit || isCut) continue;
+        if ((in >= limit && (in != half || in == end)) || isCut) continue;
         unsigned int length = 0;
         if (const char32_t added = from.table ? readLongCode(from.codePage, in, end, length) : 0) {
             unsigned char character[4];
@@ -121,8 +154,11 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
     return ok;
 }
 
-static bool isPairAt(const unsigned char* p, const unsigned char* end) {
-    return end - p >= 4 && (loadUnit(p) & 0xFC00) == 0xD800 && (loadUnit(p + 2) & 0xFC00) == 0xDC00;
+static unsigned char* copyUnits(const unsigned char*& in, const unsigned char* limit, unsigned char* out) {
+    const size_t n = static_cast<size_t>(limit - in) & ~size_t{1};
+    memcpy(out, in, n);
+    in += n;
+    return out + n;
 }
 
 static unsigned char* swapUnits(const unsigned char*& in, const unsigned char* limit, unsigned char* out) {
@@ -135,10 +171,12 @@ bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigne
                                  DataBuffer& out) {
     static constexpr uint64_t kShort = 1024;
     const bool allow4Byte = m_allow4ByteUtf8 && g_allow_4byte_utf8.load(std::memory_order_relaxed);
-    if (to.codePage == 1200) return out.append(in, static_cast<unsigned int>(end - in));
+    const unsigned char* half = m_allowHalfPairs ? end : findHalfPair(in, end);
+    if (to.codePage == 1200 && half == end) return out.append(in, static_cast<unsigned int>(end - in));
 
     bool ok = true, reserved = false;
     while (end - in >= 2) {
+        if (half < in) half = findHalfPair(in, end);
         // Long texts get room for ASCII first, and for the longest output when that turns out to be too little.
         const uint64_t units = static_cast<uint64_t>(end - in) / 2;
         const uint64_t longest = 3 * units + 3;
@@ -147,14 +185,15 @@ bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigne
         if (!reserve(out, needed, reserved ? longest : needed)) return false;
         reserved = true;
         const uint64_t room = out.getBufSize() - out.getSize();
-        const unsigned char* limit = in + 2 * std::min(units, (room - 3) / 3);
+        const unsigned char* limit = std::min(in + 2 * std::min(units, (room - 3) / 3), half);
 
         unsigned char* start = out.getData2() + out.getSize();
         unsigned char* stop = to.table              ? utf16ToCodePage(*to.table, in, limit, start)
                               : to.codePage == 1201 ? swapUnits(in, limit, start)
+                              : to.codePage == 1200 ? copyUnits(in, limit, start)
                                                     : utf16ToUtf8(in, limit, end, start, allow4Byte);
         out.addToSize(static_cast<unsigned int>(stop - start));
-        if (in >= limit) continue;
+        if (in >= limit && (in != half || end - in < 2)) continue;
         const unsigned int unit = loadUnit(in);
         const bool isPair = isPairAt(in, end);
         const char32_t character = isPair ? 0x10000 + ((unit & 0x3FF) << 10) + (loadUnit(in + 2) & 0x3FF) : unit;
