@@ -12,7 +12,7 @@ class ZvStringArrayW;
 //
 // - const char* is UTF-8 while Utf8 is set, else text in the process's ANSI code page; Utf8 starts as
 //   ZvSettings::m_utf8 says. wchar_t is the platform's wide character, uint16_t a UTF-16 unit. A null text counts as
-//   empty.
+//   empty. The path of a file may be in UTF-8 at any time.
 // - Returned pointers belong to the string and are valid until it changes. Returned objects belong to the caller; they
 //   are null when memory is short.
 // - Positions and counts are UTF-16 units in substring, getChar, removeChunk and shorten, and characters elsewhere. The
@@ -86,7 +86,7 @@ class ZV_API ZvString : public ZvObject {
     int getSizeAnsi() const;  // in bytes, as the next two
     int getSizeUtf8() const;
     int getSizeUnicode() const;  // of the UTF-16 form
-    int getNumChars() const;  // in UTF-16 units; in characters after getUnicode
+    int getNumChars() const;     // in UTF-16 units; in characters after getUnicode
     bool isEmpty() const;
     char charAt(int index) const;  // of the ANSI form; 0 outside the text, as for the next two
     wchar_t charAtU(int index) const;

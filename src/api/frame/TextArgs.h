@@ -41,6 +41,11 @@ class CharArg : public TextArgument {  // UTF-8, or the process's ANSI code page
     CharArg(const char* text, bool utf8) { take(setFromDual(text, utf8)); }
 };
 
+class PathArg : public CharArg {  // what is valid UTF-8 is meant so
+  public:
+    PathArg(const char* path, bool utf8);
+};
+
 class WideArg : public TextArgument {
   public:
     explicit WideArg(const wchar_t* text) { take(setFromWideStr(text)); }

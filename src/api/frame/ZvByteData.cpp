@@ -319,9 +319,9 @@ static bool addToFile(const DataBuffer* data, const XString& path) {
     return data && FileSys::appendFileX(path, bytes, data->getSize(), nullptr);
 }
 
-bool ZvByteData::loadFile(const char* path) { return load(forAppending(), CharArg(path, m_utf8)); }
+bool ZvByteData::loadFile(const char* path) { return load(forAppending(), PathArg(path, m_utf8)); }
 bool ZvByteData::loadFileW(const wchar_t* path) { return load(forAppending(), WideArg(path)); }
-bool ZvByteData::saveFile(const char* path) const { return save(m_data, CharArg(path, m_utf8)); }
+bool ZvByteData::saveFile(const char* path) const { return save(m_data, PathArg(path, m_utf8)); }
 bool ZvByteData::saveFileW(const wchar_t* path) const { return save(m_data, WideArg(path)); }
-bool ZvByteData::appendFile(const char* path) const { return addToFile(m_data, CharArg(path, m_utf8)); }
+bool ZvByteData::appendFile(const char* path) const { return addToFile(m_data, PathArg(path, m_utf8)); }
 bool ZvByteData::appendFileW(const wchar_t* path) const { return addToFile(m_data, WideArg(path)); }

@@ -2,6 +2,7 @@
 
 #include "api/frame/TextArgs.h"
 #include "core/base/ClsBase.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/text/_zvUtf.h"
 #include "zelvane/ZvSettings.h"
 #include "zelvane/ZvString.h"
@@ -14,6 +15,9 @@ static constexpr int kLanguageUtf8 = 15;
 bool isUtf8Default() {
     return ClsBase::m_progLang == kLanguageModifiedUtf8 || ClsBase::m_progLang == kLanguageUtf8 || ZvSettings::m_utf8;
 }
+
+PathArg::PathArg(const char* path, bool utf8)
+    : CharArg(path, utf8 || _zvUtf::isValidUtf8(reinterpret_cast<const unsigned char*>(path), zvStrLen(path))) {}
 
 static void setLanguage(int language) {
     ClsBase::m_progLang = language;

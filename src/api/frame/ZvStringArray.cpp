@@ -97,19 +97,19 @@ const char* ZvStringArray::saveToText() {
 }
 
 bool ZvStringArray::LoadFromFile(const char* path) {
-    return attempt(*this, &ClsStringArray::LoadFromFile, CharArg(path, get_Utf8()));
+    return attempt(*this, &ClsStringArray::LoadFromFile, PathArg(path, get_Utf8()));
 }
 bool ZvStringArray::LoadFromFile2(const char* path, const char* charset) {
-    return attempt(*this, &ClsStringArray::LoadFromFile2, CharArg(path, get_Utf8()), CharArg(charset, get_Utf8()));
+    return attempt(*this, &ClsStringArray::LoadFromFile2, PathArg(path, get_Utf8()), CharArg(charset, get_Utf8()));
 }
 bool ZvStringArray::SaveToFile(const char* path) {
-    return attempt(*this, &ClsStringArray::SaveToFile, CharArg(path, get_Utf8()));
+    return attempt(*this, &ClsStringArray::SaveToFile, PathArg(path, get_Utf8()));
 }
 bool ZvStringArray::SaveToFile2(const char* path, const char* charset) {
-    return attempt(*this, &ClsStringArray::SaveToFile2, CharArg(path, get_Utf8()), CharArg(charset, get_Utf8()));
+    return attempt(*this, &ClsStringArray::SaveToFile2, PathArg(path, get_Utf8()), CharArg(charset, get_Utf8()));
 }
 bool ZvStringArray::SaveNthToFile(int index, const char* path) {
-    return attempt(*this, &ClsStringArray::SaveNthToFile, index, CharArg(path, get_Utf8()));
+    return attempt(*this, &ClsStringArray::SaveNthToFile, index, PathArg(path, get_Utf8()));
 }
 bool ZvStringArray::Serialize(ZvString& out) { return fill(out, *this, &ClsStringArray::Serialize); }
 

@@ -362,7 +362,7 @@ static bool loadText(XString* s, const XString& path, const char* charset) {
 }
 
 bool ZvString::loadFile(const char* path, const char* charset) {
-    return loadText(getImpl(), CharArg(path, m_utf8), charset);
+    return loadText(getImpl(), PathArg(path, m_utf8), charset);
 }
 
 bool ZvString::loadFileW(const wchar_t* path, const wchar_t* charset) {
@@ -378,7 +378,7 @@ static bool saveText(const XString* s, const XString& path, const char* charset)
 }
 
 bool ZvString::saveToFile(const char* path, const char* charset) const {
-    return saveText(m_str, CharArg(path, m_utf8), charset);
+    return saveText(m_str, PathArg(path, m_utf8), charset);
 }
 
 bool ZvString::saveToFileW(const wchar_t* path, const wchar_t* charset) const {

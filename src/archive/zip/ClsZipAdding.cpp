@@ -113,7 +113,11 @@ bool ClsZip::Adding::add(const XString& relativeName, const XString& path, bool 
 }
 
 bool ClsZip::Adding::appendOneFileOrDir() {
-    if (m_target == kMissing) return failWith(m_log, "File or directory not found.");
+    if (m_target == kMissing) {
+        m_log.LogError("File or directory not found.");
+        m_log.LogDataX("failedPath", m_fullPath);
+        return false;
+    }
     if (m_target == kOneFile) {
         zvFileInfo info;  // whether a file may be read matters when the archive is written
         if (!info.loadFileInfoX(m_fullPath, &m_log) && !info.m_notAccessible) return false;

@@ -167,6 +167,10 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     bool isMultipartAlternative() const { return hasType("multipart/alternative"); }
     bool isMultipartVoiceMessage() const { return hasType("multipart/voice-message"); }
     bool isAttachment() const { return m_disposition.equalsIgnoreCase("attachment"); }
+    // An attachment, or a file that a form uploads: its bytes are nobody's to convert.
+    bool isFile() const {
+        return isAttachment() || (m_disposition.equalsIgnoreCase("form-data") && m_filename.getSize());
+    }
     bool isSignaturePart() const;
     bool isMultipartSigned() const;  // not for PGP
     bool isSignedData() const;       // the content is inside the signature
@@ -226,7 +230,7 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     bool getMimeBodyEncodedUtf8(StringBuffer& out, LogBase& log) const;  // as in getMimeTextUtf8
     // As a file should have it: text in its charset.
     bool getMimeBodyForFile(DataBuffer& out) const;
-    // As it is kept; but an attachment of text that is no UTF-8 is converted from the charset that it names.
+    // As it is kept; but a file of text that is no UTF-8 is converted from the charset that it names, or Windows-1252.
     bool getMimeBodyAsUtf8(DataBuffer& out) const;
     // In a code page of the caller's choice; 0 means as it is kept.
     bool getMimeBody8Bit(DataBuffer& out, int codePage, LogBase& log) const;

@@ -486,8 +486,8 @@ bool MimeMessage2::Parser::parseLeaf(MimeMessage2& entity, Text body) {
         m_charsetClue.append(entity.getCharset());
 
     const bool claimsText = entity.isTextType() || !entity.m_header.hasField("Content-Type");
-    const bool isText = claimsText && !entity.isAttachment() && (isWideCodePage(codePage) || !contains(body, '\0'));
-    if (!isText && (claimsText || entity.isAttachment() || isBinaryType(entity))) entity.keepBodyAsBytes();
+    const bool isText = claimsText && !entity.isFile() && (isWideCodePage(codePage) || !contains(body, '\0'));
+    if (!isText && (claimsText || entity.isFile() || isBinaryType(entity))) entity.keepBodyAsBytes();
 
     const StringBuffer encoding(entity.m_encoding);
     if (!isText && encoding.equalsIgnoreCase("base64") && isMostOfInput(body)) {
@@ -602,13 +602,13 @@ bool MimeMessage2::loadMime(const StringBuffer& headerText, const char* body, un
     m_header.loadMimeHeaderText(headerText.getString(), headerText.getSize(), nullptr, 0, nullptr, log);
     refreshCaches(log);
     if (isBinaryType(*this)) clearCharset(log);
-    if (isAttachment()) keepBodyAsBytes();
+    if (isFile()) keepBodyAsBytes();
 
     _zvCharset charset;
     charset.copy(m_charset);
     const bool isEscapedUtf16 = getCharsetCodePage() == kUtf16 && body && contains(Text(body, length), "=00");
     if (bodyIsUtf8 && !isEscapedUtf16) charset.setByCodePage(kUtf8);
-    const bool isText = isTextType() && !isAttachment();
+    const bool isText = isTextType() && !isFile();
     return setMimeBodyByEncoding(getContentEncoding(), body, length, charset, isText, bodyIsUtf8, nullptr, log) &&
            takePartsFrom(children);
 }

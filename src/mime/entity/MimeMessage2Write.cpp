@@ -248,8 +248,11 @@ bool MimeMessage2::getMimeBody8Bit(DataBuffer& out, int codePage, LogBase& log) 
 }
 
 bool MimeMessage2::getMimeBodyAsUtf8(DataBuffer& out) const {
-    if (!m_labelCodePage || !isTextType() || isUnicodeText(textOf(m_body))) return out.append(m_body);
-    convertText(m_labelCodePage, kUtf8, m_body.getData2(), m_body.getSize(), out);
+    const Text body = textOf(m_body);
+    const int codePage = !m_labelCodePage && isFile() && !contains(body, '\0') ? kWindows1252 : m_labelCodePage;
+    const bool isText = isTextType() || !*getContentType();
+    if (!codePage || !isText || isUnicodeText(body)) return out.append(m_body);
+    convertText(codePage, kUtf8, m_body.getData2(), m_body.getSize(), out);
     return !out.isIncomplete();
 }
 

@@ -99,7 +99,7 @@ bool ClsEcc::SignBd(const ClsBinData& data, const XString& hashName, const XStri
 int ClsEcc::verifyHash(const DataBuffer& hash, const XString& signature, const XString& encoding,
                        ClsPublicKey& source) {
     auto cannotTell = [this](const char* message) {
-        logSuccessFailure(fail(message));
+        fail(message);
         return -1;
     };
     _zvPublicKey key;
@@ -117,11 +117,17 @@ int ClsEcc::verifyHash(const DataBuffer& hash, const XString& signature, const X
     return valid ? 1 : 0;
 }
 
+int ClsEcc::endVerifying(int result) {
+    if (result == 0) fail("The signature is not valid for the given data and key.");
+    logSuccessFailure(result == 1);
+    return result;
+}
+
 int ClsEcc::VerifyHashENC(const XString& hash, const XString& signature, const XString& encoding, ClsPublicKey& key) {
     MethodCall call(*this, "VerifyHashENC");
     DataBuffer bytes;
     decode(hash, encoding, bytes);
-    return verifyHash(bytes, signature, encoding, key);
+    return endVerifying(verifyHash(bytes, signature, encoding, key));
 }
 
 int ClsEcc::VerifyBd(const ClsBinData& data, const XString& hashName, const XString& signature, const XString& encoding,
@@ -133,9 +139,9 @@ int ClsEcc::VerifyBd(const ClsBinData& data, const XString& hashName, const XStr
         _zvHash::doHash(data.m_data.getData2(), data.m_data.getSize(), id, hash);
         return verifyHash(hash, signature, encoding, key);
     };
-    if (hashId < 0) return -1;
-    const int result = verify(hashId);
-    return result == 0 && CryptDefs::wasSha1(hashName.getUtf8()) ? verify(_zvHash::idSha1) : result;
+    int result = hashId < 0 ? -1 : verify(hashId);
+    if (result == 0 && CryptDefs::wasSha1(hashName.getUtf8())) result = verify(_zvHash::idSha1);
+    return endVerifying(result);
 }
 
 // ---- Shared secrets ----

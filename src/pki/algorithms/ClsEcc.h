@@ -32,6 +32,7 @@ class ClsEcc : public ClsBase {
     bool signHash(const DataBuffer& hash, const XString& encoding, ClsPrivateKey& key, ClsPrng& prng,
                   StringBuffer& out);
     int verifyHash(const DataBuffer& hash, const XString& signature, const XString& encoding, ClsPublicKey& key);
+    int endVerifying(int result);
     void decode(const XString& text, const XString& encoding, DataBuffer& out);
     bool encodeResult(const DataBuffer& bytes, const XString& encoding, StringBuffer& out);
     bool fail(const char* message);

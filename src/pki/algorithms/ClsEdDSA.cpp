@@ -53,7 +53,7 @@ bool ClsEdDSA::VerifyBdENC(const ClsBinData& data, const XString& signature, con
         return call.ends(fail("Signature is not encodeded as per the specified encoding."));
     _zvPublicKey key;
     if (!source.copyTo(key, m_log) || !key.isEd25519()) return call.ends(fail("Public key is not ED25519"));
-    if (bytes.getSize() != kSignatureSize) return fail("Ed25519 signature should be 64 bytes.");
+    if (bytes.getSize() != kSignatureSize) return call.ends(fail("Ed25519 signature should be 64 bytes."));
     return call.ends(_zvSignEd25519::ed25519_verify_signature(bytes.getData2(), data.m_data.getData2(),
                                                               data.m_data.getSize(),
                                                               key.getEd25519Key_careful()->m_public.getData2()) ||
@@ -65,16 +65,16 @@ bool ClsEdDSA::SharedSecretENC(ClsPrivateKey& privateKey, ClsPublicKey& publicKe
     MethodCall call(*this, "SharedSecretENC");
     StringBuffer& text = emptiedSecret(out);
     _zvPublicKey ours, theirs;
-    if (!privateKey.toPrivateKey(ours) || !ours.isEd25519()) return fail("Private key is not ed25519");
-    if (!publicKey.copyTo(theirs, m_log) || !theirs.isEd25519()) return fail("Public key is not ed25519");
+    if (!privateKey.toPrivateKey(ours) || !ours.isEd25519()) return call.ends(fail("Private key is not ed25519"));
+    if (!publicKey.copyTo(theirs, m_log) || !theirs.isEd25519()) return call.ends(fail("Public key is not ed25519"));
     const _zvEd25519Key &own = *ours.getEd25519Key_careful(), &peer = *theirs.getEd25519Key_careful();
-    if (!own.isPrivate()) return fail("No EdDSA private key.");
+    if (!own.isPrivate()) return call.ends(fail("No EdDSA private key."));
     unsigned char ownPublic[kKeySize];
     _zvSignEd25519::publicKey(own.m_private.getData2(), ownPublic);
     const bool isX25519 = (own.m_mayBeX25519 && peer.m_mayBeX25519) || !own.m_public.equals2(ownPublic, kKeySize);
     const auto agree = isX25519 ? _zvCurve25519b::genSharedSecret : _zvCurve25519b::genSharedSecretOfEd25519;
     SecretBytes shared;
-    return shared.resize(kKeySize) &&
-           agree(own.m_private.getData2(), peer.m_public.getData2(), shared.getData2(), m_log) &&
-           shared.encodeDB(encoding.getUtf8(), text, m_log);
+    return call.ends(shared.resize(kKeySize) &&
+                     agree(own.m_private.getData2(), peer.m_public.getData2(), shared.getData2(), m_log) &&
+                     shared.encodeDB(encoding.getUtf8(), text, m_log));
 }

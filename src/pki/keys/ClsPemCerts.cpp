@@ -21,7 +21,10 @@ bool ClsPem::addCertDer(const unsigned char* der, unsigned int n, const char* ba
         return false;
     }
     Certificate* cert = holder->getCertPtr(log);
-    if (!cert) return true;
+    if (!cert) {
+        log.LogData("warning", "One of the certificates can't be read: GetCert fails for it.");
+        return true;
+    }
     if (bagAttributes) cert->m_bagAttrs.setBagAttributes(bagAttributes, log);
     if (SystemCerts* repository = getSystemCertsPtr()) repository->addCertificate(cert, log);
     return true;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "asn1/BerSlice.h"
 #include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
 #include "core/progress/ProgressMonitor.h"
@@ -29,9 +30,12 @@ struct ClsPem::Block {
 
 static constexpr size_t kMarkerSize = 5;  // "-----", or "---- " and " ----"
 
-// The word with an opening marker in front of it; answers where the marker begins.
-static const char* findBoundary(const char* text, const char* word) {
-    for (const char* found = text; (found = strstr(found, word)); ++found) {
+// The word with an opening marker in front of it; answers where the marker begins. Null as the end is that of the text.
+static const char* findBoundary(const char* text, const char* word, const char* end = nullptr) {
+    const auto findNext = [&](const char* from) {
+        return end ? zv_binstrstr(from, static_cast<unsigned int>(end - from), word) : strstr(from, word);
+    };
+    for (const char* found = text; (found = findNext(found)); ++found) {
         if (static_cast<size_t>(found - text) < kMarkerSize) continue;
         const char* marker = found - kMarkerSize;
         if (!memcmp(marker, "----", 4) && (found[-1] == '-' || found[-1] == ' ')) return marker;
@@ -51,6 +55,7 @@ static bool setTrimmed(const char* from, const char* to, StringBuffer& out) {
     return true;
 }
 
+// Behind a block that is cut off, the reading goes on with the next.
 ClsPem::Block::Outcome ClsPem::Block::readNext(const char*& position, LogBase& log) {
     auto stop = [&log](const char* why, Outcome outcome) {
         if (log.m_verboseLogging) log.LogInfo(why);
@@ -61,15 +66,19 @@ ClsPem::Block::Outcome ClsPem::Block::readNext(const char*& position, LogBase& l
     const auto gap = static_cast<unsigned int>(begin - position);
     bagAttributes = zv_binstrstr(position, gap, "Bag Attributes");
     keyAttributes = zv_binstrstr(position, gap, "Key Attributes");
+    position = "";
+    label.secureClear();
     const char* labelEnd = findClosingMarker(begin);
     if (!labelEnd) return stop("End of BEGIN found.", kCutOff);
-    const char* end = findBoundary(labelEnd + kMarkerSize, "END");
+    if (!setTrimmed(begin + strlen("-----BEGIN"), labelEnd, label)) return stop("Not enough memory.", kCutOff);
+    const char* next = findBoundary(labelEnd + kMarkerSize, "BEGIN");
+    const char* end = findBoundary(labelEnd + kMarkerSize, "END", next);
+    if (!end && next) position = next;
     if (!end) return stop("No -----END found.", kCutOff);
     const char* last = findClosingMarker(end);
     if (!last) return stop("No end of END found.", kCutOff);
-    if (!setTrimmed(begin + strlen("-----BEGIN"), labelEnd, label) || !setTrimmed(labelEnd + kMarkerSize, end, body))
-        return stop("Not enough memory.", kCutOff);
-    position = last + kMarkerSize;
+    if (!setTrimmed(labelEnd + kMarkerSize, end, body)) return stop("Not enough memory.", kCutOff);
+    position = last == next ? next : last + kMarkerSize;
     return kRead;
 }
 
@@ -126,8 +135,12 @@ bool ClsPem::addPemItem(const Block& block, const XString& password, LogBase& lo
     LogContextExitor context(log, "addPemItem", isLogged);
     if (isLogged) logLabel(label, log);
     DataBuffer der;
-    if (isCertificate)
-        return decodeBody(block.body, der, log) && addCertDer(der.getData2(), der.getSize(), block.bagAttributes, log);
+    if (isCertificate) {
+        if (!decodeBody(block.body, der, log)) return false;
+        // Windows gives a PKCS #7 bundle the same label.
+        if (BerSlice(der).first().is(BerSlice::kOid)) return addP7bCerts(der, nullptr, log);
+        return addCertDer(der.getData2(), der.getSize(), block.bagAttributes, log);
+    }
     if (label.containsSubstringNoCase("PRIVATE KEY")) return addPrivateKeyBlock(block, password, log);
     if (label.equalsIgnoreCase("CERTIFICATE REQUEST")) return m_csrs.appendString(block.body.getString());
     if (label.equalsIgnoreCase("X509 CRL")) return m_crls.appendString(block.body.getString());
@@ -159,27 +172,38 @@ bool ClsPem::loadPem(const char* text, const XString& password, ProgressMonitor*
     LogContextExitor context(log, "clsLoadPem");
     if (!m_appendMode) clearPem();
     const char* position = text ? text : "";
-    bool ok = true;
+    bool ok = true, isEmpty = true, isCutOff = false;
     Block block;
-    for (bool isFirst = true;; isFirst = false) {
-        const Block::Outcome outcome = block.readNext(position, log);
-        if (outcome == Block::kNone) return isFirst ? addBareBase64(position, log) : ok;
+    for (Block::Outcome outcome; (outcome = block.readNext(position, log)) != Block::kNone;) {
         if (outcome == Block::kCutOff) {
-            log.LogError("The last PEM block has no end.");
-            return ok && !isFirst;
+            log.LogError("A PEM block has no end, and is passed over.");
+            isCutOff = true;
+            if (block.label.containsSubstringNoCase("PRIVATE KEY")) ok = false;
+            continue;
         }
+        isEmpty = false;
         if (!addPemItem(block, password, log)) {
             log.LogError("Failed to add PEM item.");
             ok = false;
         }
         if (isAborted(monitor, log)) return false;
     }
+    if (isEmpty) return !isCutOff && addBareBase64(position, log);
+    if (isCutOff) log.LogData("warning", "A PEM block has no end, and is missing.");
+    return ok;
 }
 
-bool ClsPem::loadP7b(const DataBuffer& der, ProgressMonitor* monitor, LogBase& log) {
+// As DER or in PEM.
+bool ClsPem::loadP7b(const DataBuffer& data, ProgressMonitor* monitor, LogBase& log) {
     CritSecExitor lock(this);
     if (!m_appendMode) clearPem();
-    return addP7bCerts(der, monitor, log);
+    if (data.getSize() && data.getData2()[0] == BerSlice::kSequence) return addP7bCerts(data, monitor, log);
+    StringBuffer text;
+    Block block;
+    DataBuffer der;
+    const char* position = text.append(data) ? text.getString() : "";
+    if (block.readNext(position, log) != Block::kRead) return addP7bCerts(data, monitor, log);
+    return decodeBody(block.body, der, log) && addP7bCerts(der, monitor, log);
 }
 
 // ---- Public members ----

@@ -239,6 +239,8 @@ TEST_F(String, Files) {
     EXPECT_FALSE(kept.loadFile(dir.path("missing").c_str(), "utf-8"));
     EXPECT_STREQ(kept.getUtf8(), "kept");
     EXPECT_FALSE(kept.saveToFile("", "utf-8"));
+    const std::string named = dir.path("prüf");
+    EXPECT_TRUE(kept.saveToFile(named.c_str(), "utf-8") && kept.loadFileW(utf8(named.c_str()).getUnicode(), L"utf-8"));
 }
 
 TEST_F(String, CFunctions) {

@@ -151,14 +151,47 @@ TEST(MailManager, LoadsAnMboxWithAnyLineEnds) {
     const Ref<Manager> manager = managerFor(1);
     manager->put_Filter(Text("subject != \"b\""));
     for (const char* end : {"\n", "\r\n", "\r"}) {
-        const std::string path = dir.write(
-            "box",
-            lines("From x|Subject: a|ZVX-Bcc: y@x.test||>From me||From x|Subject: b||From x|From x|Subject: c", end));
+        const std::string path =
+            dir.write("box", lines("From x|Subject: a|ZVX-Bcc: y@x.test||>From me||From x@x.test|Subject: b||"
+                                   "From  Mon Dec  8 04:00 2026|From x|Subject: c",
+                                   end));
         EXPECT_EQ(subjectsOf(manager->LoadMbx(Text(path))), "a,c,");
         const Ref<ClsEmailBundle> bundle(manager->LoadMbx(Text(path)));
         const std::string first = mimeOf(Ref<ClsEmail>(bundle->GetEmail(0)));
         EXPECT_TRUE(has(first, "\r\n>From me\r\n") && !has(first, "y@x.test")) << first;
     }
+}
+
+TEST(MailManager, OnlyAnEnvelopeLineEndsAMessageOfAnMbox) {
+    const TempDir dir;
+    const Ref<Manager> manager = managerFor(1);
+    const std::string dated = "From a@b.c Mon Dec 28 04:00:00 2026|", next = "|" + dated + "Subject: z||b|";
+    constexpr int kNone = -100;
+    const struct {
+        std::string body;  // of the first message
+        int wrongBy;       // its Content-Length, if it has one
+        std::string bodies;
+    } cases[] = {
+        {"From my side|all is well.||", kNone, "From my side|all is well.||/b|/"},
+        {"a||From a@b.c, Mon, we|have: news||From a@b.c|now|", 3,
+         "a||From a@b.c, Mon, we|have: news||From a@b.c|now|/b|/"},
+        {"From us||" + dated + "c|", 0, "From us||" + dated + "c|/b|/"},
+        {"From us||" + dated + "X: y||c|", -3, "From us|/c|/b|/"},
+    };
+    for (const std::string end : {"\n", "\r\n"}) {
+        for (const auto& c : cases) {
+            const std::string body = lines(c.body, end);
+            const std::string length = "Content-Length: " + std::to_string(static_cast<int>(body.size()) + c.wrongBy);
+            const std::string header = lines("From x|X: y|" + (c.wrongBy == kNone ? "" : length + "|") + "|", end);
+            const std::string path = dir.write("box", header + body + lines(next, end));
+            const Ref<ClsEmailBundle> bundle(manager->LoadMbx(Text(path)));
+            std::string bodies;
+            for (int i = 0; i < bundle->get_MessageCount(); ++i)
+                bodies += got(Ref<ClsEmail>(bundle->GetEmail(i)), &ClsEmail::get_Body) + "/";
+            EXPECT_EQ(bodies, lines(c.bodies)) << c.body;
+        }
+    }
+    EXPECT_EQ(manager->LoadMbx(Text(dir.write("text", "no mailbox\n"))), nullptr);
 }
 
 }  // namespace

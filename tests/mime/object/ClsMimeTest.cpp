@@ -113,6 +113,10 @@ TEST(ClsMime, Bodies) {
 
     Mime attachment(lines("Content-Type: text/plain; charset=koi8-r|Content-Disposition: attachment||\xD1"));
     EXPECT_EQ(got(attachment, &ClsMime::GetBodyDecoded), "я");
+    Mime upload(lines("Content-Type: text/plain|Content-Disposition: form-data; name=f; filename=f.txt||K\xE4se"));
+    DataBuffer bytes;
+    EXPECT_TRUE(upload.GetBodyBinary(bytes) && bytes.equals2("K\xE4se", 4));
+    EXPECT_EQ(got(upload, &ClsMime::GetBodyDecoded), "Käse");
 }
 
 TEST(ClsMime, BodiesFromFilesComeBackAsTheyWere) {

@@ -42,7 +42,9 @@ TEST(Pem, BlocksAndWhatIsWrongWithThem) {
         {pemBlock("PRIVATE KEY", "junk") + publicKey, false, "01000"},
         {"-----BEGIN CERTIFICATE-----\n", false, "00000"},
         {kKey + "-----BEGIN CERTIFICATE-----\nAAAA", true, "10000"},
-        {replaced(kKey, "KEY-----\n", "KEY ") + publicKey, false, "00000"},
+        {replaced(kKey, "KEY-----\n", "KEY ") + publicKey, false, "01000"},
+        {publicKey + "-----BEGIN PUBLIC KEY-----\nAAAA\n" + publicKey, true, "02000"},
+        {replaced(publicKey, "END PUBLIC KEY-----", "END PUBLIC KEY") + publicKey, true, "02000"},
         {replaced(kKey, "\n", "\nDEK-Info: ROT13,0011223344556677\n\n"), false, "00000"},
     };
     ClsPem pem;
@@ -125,6 +127,11 @@ TEST(SlowPemPeer, BundlesOfPkcs7) {
     pem.put_AppendMode(true);
     ASSERT_TRUE(pem.LoadP7b(Bytes(der), nullptr) && pem.GetEncodedItem(Text("cert"), Text(), Text("hex"), 2, out));
     EXPECT_EQ(fromHex(out.str()), leaf.der());
+    for (const char* label : {"PKCS7", "CERTIFICATE"}) {
+        ClsPem other;
+        EXPECT_TRUE(other.LoadP7b(Bytes(pemBlock(label, der)), nullptr) && other.get_NumCerts() == 2);
+        EXPECT_TRUE(other.LoadPem(Text(pemBlock(label, der)), Text(), nullptr) && other.get_NumCerts() == 2);
+    }
     EXPECT_FALSE(pem.LoadP7b(Bytes(der.substr(0, der.size() - 20)), nullptr));
     EXPECT_FALSE(pem.LoadP7b(Bytes(leaf.der()), nullptr));
 }

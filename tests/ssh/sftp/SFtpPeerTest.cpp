@@ -251,6 +251,8 @@ TEST_F(SFtpPeer, WholeFiles) {
     EXPECT_FALSE(sftp->DownloadFileByName(f, here("dir"), nullptr) || !fs::is_directory(local.path("dir")));
     EXPECT_FALSE(sftp->DownloadFileByName(Text("."), here("none"), nullptr) || fs::exists(local.path("none")));
     EXPECT_FALSE(sftp->UploadFileByName(f, here(""), nullptr));
+    EXPECT_FALSE(sftp->UploadBd(*bd, Text("."), nullptr));
+    EXPECT_PRED2(has, logOf(sftp), "cause: The remote path is a directory.");
     EXPECT_WORKS(DownloadBd(f, *bd, nullptr));
     EXPECT_EQ(bd->m_data.getSize(), 5u);
 }

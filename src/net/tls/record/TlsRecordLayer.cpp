@@ -1,6 +1,7 @@
 #include "net/tls/record/TlsRecordLayer.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstdio>
 
 #include "core/base/CritSecExitor.h"
@@ -107,13 +108,22 @@ static void logHeader(const unsigned char* header, unsigned int length, LogBase&
     log.LogInfo(text);
 }
 
-// Most often a server whose port has no TLS, or only after a command.
-static void logPlainText(const unsigned char* start, LogBase& log) {
+// Most often a server whose port has no TLS, or only after a command. Some also say so why they give up.
+static void logPlainText(const unsigned char* start, unsigned int size, bool hadTls, LogBase& log) {
     auto isText = [](unsigned char c) { return (c >= ' ' && c <= '~') || c == '\r' || c == '\n'; };
     if (!std::all_of(start, start + kTlsHeaderSize, isText)) return;
-    StringBuffer text;
-    text.appendN(reinterpret_cast<const char*>(start), kTlsHeaderSize);
-    log.LogData("cause", "The peer sent plain text and no TLS. Its port may have no TLS, or only after a command.");
+    // A server's answer begins with a number or a sign. Requests begin with a word, and may hold secrets.
+    constexpr unsigned int kMost = 200;
+    size = std::isalpha(start[0]) ? kTlsHeaderSize : std::min(size, kMost);
+    const unsigned char* const end = std::find_if_not(start, start + size, isText);
+    StringBuffer text, cause;
+    text.appendN(reinterpret_cast<const char*>(start), static_cast<unsigned int>(end - start));
+    text.trim2();
+    if (hadTls)
+        cause.append2("The peer has left TLS and sent plain text: ", text.getString());
+    else
+        cause.append("The peer sent plain text and no TLS. Its port may have no TLS, or only after a command.");
+    log.LogDataSb("cause", cause);
     log.LogDataSb("receivedText", text);
 }
 
@@ -150,7 +160,7 @@ bool TlsRecordLayer::receiveRecord(TlsCall& call, TlsBytes& record) {
     const auto type = static_cast<TlsContent>(header[0]);
     if (type < TlsContent::kChangeCipherSpec || type > TlsContent::kApplicationData) {
         call.log.LogError("Invalid TLS record type.");
-        if (!m_readParams) logPlainText(header, call.log);
+        logPlainText(header, std::max(m_endpoint.numReadAhead(), kTlsHeaderSize), m_readParams != nullptr, call.log);
         return sendFatalAlert(TlsAlert::kUnexpectedMessage, call);
     }
     const unsigned int length = header[3] << 8 | header[4];
