@@ -29,6 +29,11 @@ void ClsStream::get_SourceFile(XString& out) const {
     out.copyFromX(m_sourceFile);
 }
 
+// A pump would go on in the middle of another file.
+void ClsStream::noteChange(bool isInUse) {
+    if (m_running && isInUse) m_obstacle = "The stream was given another source or sink meanwhile.";
+}
+
 // Another file is another source.
 void ClsStream::put_SourceFile(const XString& path) {
     CritSecExitor run(&m_runLock);
@@ -36,6 +41,7 @@ void ClsStream::put_SourceFile(const XString& path) {
     if (path.equalsX(m_sourceFile)) return;
     m_sourceFile.copyFromX(path);
     m_hasSourceFile = !path.isEmpty();
+    noteChange(m_openSource.isOpen() && !m_sourceEnded);
     m_openSource.close();
     m_returned.clear();
     m_sourceEnded = false;
@@ -53,6 +59,7 @@ void ClsStream::put_SinkFile(const XString& path) {
     CritSecExitor lock(this);
     if (path.equalsX(m_sinkFile)) return;
     LogNull log;
+    noteChange(m_openSink.isOpen());
     m_openSink.close(log);
     m_sinkFile.copyFromX(path);
     m_hasSinkFile = !path.isEmpty();
@@ -139,14 +146,19 @@ bool ClsStream::hasPumped() {
 }
 
 bool ClsStream::get_EndOfStream() {
-    const bool closed = m_sinkClosed;  // looked at first: what is written before the close is in the queue by then
+    bool isRunning, closed;
+    {
+        CritSecExitor lock(this);
+        isRunning = m_running;
+        closed = m_sinkClosed;  // looked at first: what is written before the close is in the queue by then
+    }
     if (m_outputDriven && hasSink()) return closed;
     if (m_leftover.getViewSize() > 0) return false;
     if (m_outputDriven) {
         LockedStreamBuf queue(m_source);
         return !queue || queue->getStreamHasEnded();
     }
-    return (m_running ? closed : m_sourceEnded.load()) && !hasPumped();
+    return (isRunning ? closed : m_sourceEnded.load()) && !hasPumped();
 }
 
 bool ClsStream::get_DataAvailable() {

@@ -182,11 +182,12 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     ClsStream();
     unsigned int chunkSize() const;
     bool hasPumped();
+    void noteChange(bool isInUse);
     bool takeReservation();
     bool begin(bool byTask, LogBase& log);
-    bool claim(bool byTask);
-    const char* findLateness(bool isFed, bool isRead, bool byTask) const;
-    bool isTooLate(LogBase& log);
+    bool claim(bool byTask, LogBase& log);
+    const char* findObstacle(bool isFed, bool isRead, bool byTask) const;
+    bool meetsObstacle(LogBase& log);
     static const void* thisThread();
     bool writesPlainly(unsigned int n);
     void reopenEnds();
@@ -275,7 +276,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     std::atomic<const void*> m_plainWriter{nullptr};
     std::atomic<const void*> m_plainReader{nullptr};
     std::atomic<int> m_plainReads{0};              // at work
-    std::atomic<const char*> m_lateness{nullptr};  // why the pump comes too late, if it does
+    std::atomic<const char*> m_obstacle{nullptr};  // why the pump can't do its work, if it can't
     std::atomic<bool> m_continuesSink{false};  // an engine has ended the sink file; the next one may go on behind it
     std::atomic<bool> m_sourceEnded{false};
     std::atomic<bool> m_sinkClosed{false};

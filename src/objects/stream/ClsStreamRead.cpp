@@ -143,7 +143,7 @@ bool ClsStream::readSource(unsigned int waitMs, DataBuffer& out, bool& eof, _zvI
 bool ClsStream::cls_readBytes(DataBuffer& out, bool useTimeout, unsigned int timeoutMs, bool& eof, _zvIoParams& params,
                               LogBase& log) {
     const unsigned int waitMs = useTimeout ? timeoutMs : m_readTimeoutMs.load();
-    if (isTooLate(log)) return false;
+    if (meetsObstacle(log)) return false;
     if (isAborted(params, log)) {
         m_readFailReason = kAborted;
         return false;

@@ -14,15 +14,13 @@ bool ClsStream::beginPump(LogBase& log) { return takeReservation() || begin(fals
 
 // The mark comes first: a writer that waits for a sink mustn't take the new queue for one of its own.
 bool ClsStream::begin(bool byTask, LogBase& log) {
-    if (m_wasAbandoned.exchange(false))
-        reopenEnds();
-    else if (!claim(byTask))
-        return false;
+    if (!m_wasAbandoned.exchange(false)) return claim(byTask, log);
+    reopenEnds();
     return cls_checkCreateSrcSnk(log);
 }
 
 // A read that another thread has begun ends first.
-bool ClsStream::claim(bool byTask) {
+bool ClsStream::claim(bool byTask, LogBase& log) {
     constexpr int kMostMs = 1000;
     bool isFed, isRead;
     {
@@ -30,15 +28,15 @@ bool ClsStream::claim(bool byTask) {
         if (m_running.exchange(true)) return false;
         isFed = !hasSource();
         isRead = !hasSink();
+        cls_checkCreateSrcSnk(log);
     }
     for (int i = 0; i < kMostMs && m_plainReads > 0; ++i) {
-        LogNull log;
         if (LockedStreamBuf queue(m_source); queue) queue->dismissReader(log);
         Psdk::sleepMs(1);
     }
     CritSecExitor lock(this);
     returnLeftover();
-    m_lateness = findLateness(isFed, isRead, byTask);
+    m_obstacle = findObstacle(isFed, isRead, byTask);
     return true;
 }
 
@@ -67,7 +65,7 @@ bool ClsStream::writesPlainly(unsigned int n) {
 
 // One thread may write a header, start a task that encrypts, and write on. Who writes in another thread than the one
 // that starts the pump can't know what the pump gets.
-const char* ClsStream::findLateness(bool isFed, bool isRead, bool byTask) const {
+const char* ClsStream::findObstacle(bool isFed, bool isRead, bool byTask) const {
     if (m_plainReads > 0) return kBeingRead;
     if (m_sourceEnded && m_numReceived > 0 && !isRead) return kUsedUp;
     const bool isInOrder = byTask && !m_isWriteClosed && m_plainWriter == thisThread();
@@ -78,15 +76,16 @@ const char* ClsStream::findLateness(bool isFed, bool isRead, bool byTask) const 
     return nullptr;
 }
 
-bool ClsStream::isTooLate(LogBase& log) {
-    const char* const lateness = m_lateness.exchange(nullptr);
-    if (!lateness) return false;
-    log.LogError(lateness);
+bool ClsStream::meetsObstacle(LogBase& log) {
+    const char* const obstacle = m_obstacle.exchange(nullptr);
+    if (!obstacle) return false;
+    log.LogError(obstacle);
     m_readFailReason = kFailed;
     return true;
 }
 
 bool ClsStream::endPump(bool succeeded, LogBase& log) {
+    if (succeeded && meetsObstacle(log)) succeeded = false;
     if (succeeded && m_hasSinkFile && !m_sinkClosed) succeeded = openSinkFile(log);
     if (LockedStreamBuf queue(m_sink); queue && !succeeded) queue->markBroken();
     if (LockedStreamBuf queue(m_source); queue && !succeeded) queue->refuseMore(log);
@@ -164,9 +163,9 @@ bool ClsStream::moveChunk(DataBuffer& chunk, unsigned int& moved, SocketParams& 
 }
 
 bool ClsStream::pump(SocketParams& params, LogBase& log) {
-    if (m_lateness != kUsedUp && m_lateness != kBeingRead)
-        m_lateness = nullptr;  // what goes past a mere copy is the same
-    if (isTooLate(log)) return false;
+    if (m_obstacle != kUsedUp && m_obstacle != kBeingRead)
+        m_obstacle = nullptr;  // what goes past a mere copy is the same
+    if (meetsObstacle(log)) return false;
     DataBuffer chunk;
     while (!m_sourceEnded) {
         if (isAborted(params, log)) {

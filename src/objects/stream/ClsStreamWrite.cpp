@@ -200,7 +200,7 @@ bool ClsStream::setupForOutputDriven(bool flowControl, LogBase& log) {
 }
 
 bool ClsStream::finalizeOutputDriven(bool succeeded, LogBase& log) {
-    if (hasSink()) {
+    if (hasSink() && !m_running) {
         const bool ok = endPump(succeeded, log);
         m_continuesSink = ok && m_hasSinkFile;
         return ok;

@@ -385,6 +385,14 @@ TEST(Stream, APumpKeepsTheStreamUntilReset) {
     ASSERT_TRUE(s->SetSourceBytes(Bytes("d")));
     EXPECT_TRUE(s->RunStream(nullptr));
     EXPECT_EQ(s.readAll(), "d");
+
+    // Two halves in two files are no success.
+    const TempDir dir;
+    s->Reset();
+    s->put_SinkFile(X(dir.path("first")));
+    ASSERT_TRUE(s->beginPump(log) && s->cls_writeBytes("half", 4, params, log));
+    s->put_SinkFile(X(dir.path("second")));
+    EXPECT_FALSE(s->endPump(true, log));
 }
 
 // Whether or not it has begun to wait for the source.
