@@ -6,6 +6,7 @@
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/strings/XString.h"
+#include "core/time/_zvDateParser.h"
 #include "json/_zvJsonDoc.h"
 #include "objects/ClsDateTime.h"
 
@@ -51,10 +52,9 @@ bool JsonHandle::IsNullAt(int index) {
 // The reader of dates takes an empty text for 0, and any number for seconds: in milliseconds, as JavaScript has them,
 // it would be a time in thousands of years.
 static bool mayBeDate(const StringBuffer& value) {
-    constexpr long long kEndOf9999 = 253402300799;
     const char* const text = value.getString();
     const bool isNumber = strspn(text, "0123456789.") == value.getSize();
-    return value.getSize() && !(isNumber && strtoll(text, nullptr, 10) > kEndOf9999);
+    return value.getSize() && !(isNumber && strtoll(text, nullptr, 10) > _zvDateParser::kLastSecond);
 }
 
 static constexpr char kNoDate[] = "The value is no date.";

@@ -92,8 +92,7 @@ void ClsDateTime::setSeconds(bool local, long long seconds) {
 
 // Whoever gives more has mostly counted milliseconds.
 bool ClsDateTime::SetFromUnixTime64(bool local, long long seconds) {
-    constexpr long long kYear1 = -62135596800, kEndOf9999 = 253402300799;
-    if (seconds < kYear1 || seconds > kEndOf9999) return false;
+    if (seconds < _zvDateParser::kFirstSecond || seconds > _zvDateParser::kLastSecond) return false;
     setSeconds(local, seconds);
     return true;
 }
@@ -162,7 +161,15 @@ bool ClsDateTime::setFromParts(const char* method, const ZelvaneSysTime& t) {
 }
 
 // What doesn't fit becomes a part that no time has.
-static uint16_t partOf(long long value) { return static_cast<uint16_t>(value == (value & 0xFFFF) ? value : 0xFFFF); }
+static void setParts(ZelvaneSysTime& t, long long year, long long month, int day, int hour, int minute, int second) {
+    const auto part = [](long long value) { return static_cast<uint16_t>(value >> 16 ? 0xFFFF : value); };
+    t.m_year = part(year);
+    t.m_month = part(month);
+    t.m_day = part(day);
+    t.m_hour = part(hour);
+    t.m_minute = part(minute);
+    t.m_second = part(second);
+}
 
 bool ClsDateTime::SetFromSystemTime(bool local, const _SYSTEMTIME& t) {
     ZelvaneSysTime parts;
@@ -179,12 +186,7 @@ bool ClsDateTime::GetAsSystemTime(bool local, _SYSTEMTIME& out) const {
 
 bool ClsDateTime::SetFromTmStruct(bool local, const tm& t) {
     ZelvaneSysTime parts;
-    parts.m_year = partOf(t.tm_year + 1900LL);
-    parts.m_month = partOf(t.tm_mon + 1LL);
-    parts.m_day = partOf(t.tm_mday);
-    parts.m_hour = partOf(t.tm_hour);
-    parts.m_minute = partOf(t.tm_min);
-    parts.m_second = partOf(t.tm_sec);
+    setParts(parts, t.tm_year + 1900LL, t.tm_mon + 1LL, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec);
     parts.m_local = local;
     parts.m_isDst = t.tm_isdst;
     return setFromParts("SetFromTmStruct", parts);
@@ -251,12 +253,7 @@ int ClsDateTime::GetDosDateLow(bool local) const {
 
 bool ClsDateTime::SetFromDtObj(const ClsDtObj& record) {
     ZelvaneSysTime parts;
-    parts.m_year = partOf(record.m_year);
-    parts.m_month = partOf(record.m_month);
-    parts.m_day = partOf(record.m_day);
-    parts.m_hour = partOf(record.m_hour);
-    parts.m_minute = partOf(record.m_minute);
-    parts.m_second = partOf(record.m_second);
+    setParts(parts, record.m_year, record.m_month, record.m_day, record.m_hour, record.m_minute, record.m_second);
     parts.m_local = !record.m_utc;
     return setFromParts("SetFromDtObj", parts);
 }

@@ -193,7 +193,7 @@ TEST(HttpRequestPeer, BodiesAndOutsideText) {
 
     TestClient refused;
     EXPECT_FALSE(refused.send("GET / X", server.url()));
-    refused.request.reqData.bodyFilePath.setString(dir.path("missing").c_str());
+    refused.request.reqData.setBodyFile(dir.path("missing").c_str());
     EXPECT_FALSE(refused.send("PUT", server.url()));
     refused.put_AuthToken(XString("t\r\nX: 1"));
     EXPECT_FALSE(refused.get(server.url()));

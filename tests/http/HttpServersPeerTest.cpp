@@ -29,7 +29,7 @@ TEST(SlowHttpPeer, NginxPlainWithTlsAndThroughAProxy) {
             client.put_ProxyPassword(XString("sesame"));
             content += url;
             ASSERT_TRUE(client.get(url + "-missing") && client.status() == 404) << client.logText();
-            client.request.reqData.bodyFilePath.setString(dir.write("up", content).c_str());
+            client.request.reqData.setBodyFile(dir.write("up", content).c_str());
             if (!viaProxy) client.request.setHeaderFieldUtf8("Expect", "100-continue", false, client.mlog());
             ASSERT_TRUE(client.send("PUT", url) && client.status() < 300) << client.logText();
             EXPECT_TRUE(client.get(url) && client.body == content);

@@ -483,14 +483,6 @@ bool XString::takeFromUtf8Db(DataBuffer& bytes) {
     return ok;
 }
 
-bool XString::takeFromAnsiDb(DataBuffer& bytes) {
-    bool ok = takeBytes(m_ansi, bytes);
-    m_utf8.weakClear();
-    dropWide();
-    changedAnsi();
-    return ok;
-}
-
 bool XString::setFromUtf16_xe(const unsigned char* p) {
     // What most arguments are takes no more than this.
     m_utf8.weakClear();

@@ -61,7 +61,6 @@ class alignas(16) XString : public ZelvaneObject {
     // These take the source's bytes over and leave it empty.
     bool takeFromUtf8Sb(StringBuffer& s);
     bool takeFromUtf8Db(DataBuffer& bytes);
-    bool takeFromAnsiDb(DataBuffer& bytes);
 
     // ---- Appending ----------------------------------------------------------------------------------------------
     bool appendUtf8(const char* s);

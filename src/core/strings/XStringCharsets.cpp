@@ -62,12 +62,6 @@ bool getWithoutZeros(const unsigned char* data, unsigned int n, DataBuffer& out)
     return ok;
 }
 
-void prepareName(const char* charsetName, StringBuffer& name) {
-    name.append(charsetName);
-    name.trim2();
-    if (name.getSize() == 0) name.append("utf-8");
-}
-
 }  // namespace
 
 // ---- Bytes to text ----
@@ -96,25 +90,10 @@ bool XString::setFromDb(const char* charsetName, const DataBuffer& bytes, LogBas
 }
 
 bool XString::takeFromEncodingDb(DataBuffer& bytes, const char* charsetName) {
-    if (bytes.empty()) {
-        weakClear();
-        return true;
-    }
-    StringBuffer name;
-    prepareName(charsetName, name);
-    const int ansi = name.equals("ansi") ? ansiCodePageOf(bytes.getData2(), bytes.getSize()) : 0;
-    const bool isUtf8 = ansi == kUtf8 || name.equals("utf-8");
-    if (isUtf8 || ansi == Psdk::getAnsiCodePage()) {
-        bytes.removeByteValue(0);
-        return isUtf8 ? takeFromUtf8Db(bytes) : takeFromAnsiDb(bytes);
-    }
-    DataBuffer utf8;
-    utf8.m_secure = m_secure;
-    const int codePage = ansi ? ansi : codePageOf(name.getString(), kUtf8);
-    convert(codePage, kUtf8, bytes.getData2(), bytes.getSize(), utf8, nullptr);
-    bytes.clear();
-    utf8.removeByteValue(0);
-    return !utf8.isIncomplete() && takeFromUtf8Db(utf8);
+    weakClear();
+    const bool ok = appendFromEncodingN(bytes.getData2(), bytes.getSize(), charsetName);
+    bytes.secureClear();
+    return ok;
 }
 
 bool XString::appendFromEncoding(const char* text, const char* charsetName) {
@@ -129,8 +108,9 @@ bool XString::appendFromEncodingDb(const DataBuffer& bytes, const char* charsetN
 
 bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, const char* charsetName) {
     if (!data || n == 0) return true;
-    StringBuffer name;
-    prepareName(charsetName, name);
+    StringBuffer name(charsetName);
+    name.trim2();
+    if (name.getSize() == 0) name.append("utf-8");
     const int ansi = name.equalsIgnoreCase("ansi") ? ansiCodePageOf(data, n) : 0;
     const bool isUtf8 = ansi == kUtf8 || name.equalsIgnoreCase("utf-8");
     if (isUtf8 || ansi == Psdk::getAnsiCodePage()) {

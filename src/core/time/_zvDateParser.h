@@ -43,6 +43,8 @@ class _zvDateParser {
     // ---- The calendar
     static int DayOfWeek(int year, int month, int day);
     static int daysInMonth(int year, int month);
+    // The years are 1 to 9999. In seconds since 1970:
+    static constexpr long long kFirstSecond = -62135596800, kLastSecond = 253402300799;
     // Whether there is such a day and time of day, which may be a leap second.
     static bool exists(int year, int month, int day, int hour, int minute, int second);
     static long long daysSince1970(int year, int month, int day);

@@ -382,9 +382,9 @@ bool ClsHttp::isLargeUpload(_zvHttpRequest& request) {
     const HttpRequestData& data = request.reqData;
     bool known = false;
     int64_t size = data.altBody.getSize();
-    if (data.bodyFilePath.getSize() > 0)
+    if (data.bodyFile.filename.getSize() > 0)
         size += data.fileChunkSize > 0 ? std::min<int64_t>(data.fileChunkSize, UINT32_MAX)
-                                       : FileSys::fileSizeUtf8_64(data.bodyFilePath.getString(), nullptr, known);
+                                       : FileSys::fileSizeUtf8_64(data.bodyFile.filename.getString(), nullptr, known);
     for (int i = 0; i < data.getNumParams(); ++i) size += data.getHttpRequestItem(i)->getDataSize64(known);
     if (m_log.m_verboseLogging) m_log.LogDataInt64("approxRequestSize", size);
     return size > kSmallBody;

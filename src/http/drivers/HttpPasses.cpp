@@ -17,11 +17,7 @@
 #include "net/proxy/ProxyDigest.h"
 #include "net/url/UrlObject.h"
 
-namespace {
-
-constexpr int kMostPasses = 20;
-
-}  // namespace
+static constexpr int kMostPasses = 20;
 
 HttpPasses::~HttpPasses() {
     if (m_connection) m_connection->decRefCount();

@@ -21,7 +21,7 @@ void HttpRequestData::copyFrom(const HttpRequestData& other) {
     if (&other == this) return;
     altBody.copy(other.altBody);
     altBodyCharset = other.altBodyCharset;
-    bodyFilePath = other.bodyFilePath;
+    bodyFile.filename = other.bodyFile.filename;
     encodedBody = other.encodedBody;
     multipartSize = other.multipartSize;
     fileOffset = other.fileOffset;
@@ -232,10 +232,8 @@ void HttpRequestData::getNameValueData(StringBuffer& out, const char* charsetNam
 // ---- Sizes and bodies ----
 
 bool HttpRequestData::measureBodyFile(int64_t& size, LogBase& log) {
-    if (!m_bodyFile.filename.equals(bodyFilePath.getString())) m_bodyFile.forgetFile();
-    m_bodyFile.filename = bodyFilePath;
-    const bool ok = m_bodyFile.measureFile(log);
-    const int64_t fileSize = m_bodyFile.countedSize;
+    const bool ok = bodyFile.measureFile(log);
+    const int64_t fileSize = bodyFile.countedSize;
     size = fileChunkSize != 0 ? fileChunkSize : fileSize;
     const char* problem = nullptr;
     if (!ok) {
@@ -244,24 +242,26 @@ bool HttpRequestData::measureBodyFile(int64_t& size, LogBase& log) {
         problem = "The file of the request body lacks the range that is to be sent.";
     }
     m_measuredFileSize = problem ? -1 : size;
-    if (problem) log.LogDataSb("filePath", bodyFilePath);
+    if (problem) log.LogDataSb("filePath", bodyFile.filename);
     return !problem || failWith(log, problem);
 }
 
 bool HttpRequestData::writeBodyFile(_zvOutput& output, _zvIoParams& params, LogBase& log) {
     int64_t size = m_measuredFileSize;
-    return (size >= 0 || measureBodyFile(size, log)) && m_bodyFile.sendFile(output, fileOffset, size, params, log);
+    return (size >= 0 || measureBodyFile(size, log)) && bodyFile.sendFile(output, fileOffset, size, params, log);
 }
 
 void HttpRequestData::takeBody(DataBuffer& bytes, const char* textCharset) {
     altBody.takeData(bytes);
     altBodyCharset.setString(textCharset);
-    bodyFilePath.clear();
+    bodyFile.forgetFile();
+    bodyFile.filename.clear();
 }
 
 void HttpRequestData::setBodyFile(const char* path, int64_t offset, int64_t size) {
     altBody.clear();
-    bodyFilePath.setString(path);
+    bodyFile.forgetFile();
+    bodyFile.filename.setString(path);
     fileOffset = offset;
     fileChunkSize = size;
 }
@@ -276,7 +276,7 @@ void HttpRequestData::dropBody() {
 }
 
 void HttpRequestData::forgetFiles() {
-    m_bodyFile.forgetFile();
+    bodyFile.forgetFile();
     m_measuredFileSize = -1;
     for (int i = 0; i < getNumParams(); ++i) getHttpRequestItem(i)->forgetFile();
 }

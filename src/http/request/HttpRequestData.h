@@ -80,7 +80,7 @@ class HttpRequestData {
 
     DataBuffer altBody;
     StringBuffer altBodyCharset;  // empty unless it was made from a text
-    StringBuffer bodyFilePath;
+    HttpRequestItem bodyFile;     // without a file name: none
     int64_t fileOffset = 0;
     int64_t fileChunkSize = 0;       // 0, with offset 0: the whole file
     BodyWatcher* watcher = nullptr;  // not owned
@@ -101,7 +101,6 @@ class HttpRequestData {
 
     mutable ExtPtrArray m_items;
     mutable ItemIndex* m_index = nullptr;  // from the first search on
-    HttpRequestItem m_bodyFile;
     int64_t m_measuredFileSize = -1;
     bool m_partsNameCharset = false;  // of a multipart form that is in another charset than was asked for
 };
