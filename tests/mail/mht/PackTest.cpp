@@ -73,21 +73,19 @@ TEST(MhtPack, PicturesOfAllAttributesAndDeclarations) {
         const Packed packed = fetchMht(mht, server.url("/"));
         EXPECT_EQ(packed.parts.size(), 9u);
         ASSERT_TRUE(mht.UnpackMHTString(X(packed.mime), X(dir.dir()), X("page"), X("x")));
-        const string d = server.url("/d/");
-        EXPECT_TRUE(
-            has(TempDir::read(dir.path("page")),
-                "<img src=\"x/a.png\" srcset='x/b.png 1x,data:,x 2x, x/w_1%2Ch_2.png 3x'><picture><source "
-                "srcset=\"x/c.png\">"
-                "</picture><video poster=\"x/e.png\" src=\"" +
-                    d +
-                    "no.mp4\"></video>"
-                    "<p style=\"background-image:url(&quot;x/f.png&quot;)\"><p style='cursor:url(x/g.png)'>"
-                    "<style>/* url(no) @import 'no'; */li{/**/list-style-image:url(x/h.png)}@font-face{src:url(" +
-                    d +
-                    "no.woff)}"
-                    "@media print{\r\ni{mask:url(x/i.png)}\r\n}\r\n@namespace url(no-picture);</style>"))
-            << TempDir::read(dir.path("page"));
-        EXPECT_FALSE(has(TempDir::read(dir.path("page")), "<base"));
+        string page = TempDir::read(dir.path("page"));
+        const string folder = server.url("/d/");
+        for (size_t at; (at = page.find(folder)) != page.npos;) page.replace(at, folder.size(), "~/");
+        EXPECT_TRUE(has(page,
+                        R"(<img src="x/a.png" srcset='x/b.png 1x,data:,x 2x, x/w_1%2Ch_2.png 3x'>)"
+                        R"(<picture><source srcset="x/c.png"></picture>)"
+                        R"(<video poster="x/e.png" src="~/no.mp4"></video>)"
+                        R"-(<p style="background-image:url(&quot;x/f.png&quot;)"><p style='cursor:url(x/g.png)'>)-"
+                        "<style>/* url(no) @import 'no'; */li{/**/list-style-image:url(x/h.png)}"
+                        "@font-face{src:url(~/no.woff)}@media print{\r\ni{mask:url(x/i.png)}\r\n}\r\n"
+                        "@namespace url(no-picture);</style>"))
+            << page;
+        EXPECT_FALSE(has(page, "<base"));
     }
 }
 

@@ -166,14 +166,10 @@ bool ClsEmail::Saver::saveAttachment(Email2& attachment) {
     m_log.LogDataSb("filenameUtf8", name);
     cleanFilename(name, false);
     if (isNoName(name)) name.setString("attachment.dat");
-    if (!name.equals(given)) {
-        m_log.LogDataSb("modifiedFilenameUtf8", name);
-        rename(attachment, name);
-    }
-    const StringBuffer wanted(name);
-    if (!saveUnlessThere(name, *bytes)) return false;
-    if (!name.equals(wanted)) rename(attachment, name);
-    return true;
+    if (!name.equals(given)) m_log.LogDataSb("modifiedFilenameUtf8", name);
+    const bool ok = saveUnlessThere(name, *bytes);
+    if (!name.equals(given)) rename(attachment, name);
+    return ok;
 }
 
 bool ClsEmail::Saver::saveRelatedItem(Email2& item, int index) {
@@ -185,14 +181,10 @@ bool ClsEmail::Saver::saveRelatedItem(Email2& item, int index) {
     cleanFilename(name, true);
     if (name.getSize() == 0) name.append_d("relatedItem%d", index);
     if (isNoName(name)) name.setString("attachment.dat");
-    if (!name.equals(given)) {
-        m_log.LogDataSb("modifiedFilename", name);
-        rename(item, name);
-    }
-    const StringBuffer wanted(name);
-    if (!save(name, item.getNonMultipartBody3())) return false;
-    if (!name.equals(wanted)) rename(item, name);
-    return true;
+    if (!name.equals(given)) m_log.LogDataSb("modifiedFilename", name);
+    const bool ok = save(name, item.getNonMultipartBody3());
+    if (!name.equals(given)) rename(item, name);
+    return ok;
 }
 
 // ---- The object's members ----

@@ -107,7 +107,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
         m_common.m_receivedState += getHeaderState() - before;
     }
     void safeguardBodies();  // here and below: a transfer encoding for what wouldn't survive without one
-    void avoidEightBit();    // the same only where it must be, and never in signed parts: their signature would break
+    void avoidEightBit();    // the same for 8-bit text alone, and not in signed parts: their signature would break
     bool getEmailXml(bool withDeclaration, StringBuffer& out, LogBase& log);
     unsigned int getEmailSize() const;  // an estimate of the MIME; of a mere header, what the server said
     unsigned int getSendCost() const;   // for progress
@@ -393,6 +393,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     int chooseFirstCharset(const DataBuffer& utf8, LogBase& log) const;
     void prepHtmlBody(DataBuffer& body, LogBase& log);
     void safeguardBody();
+    void reshapeToAnswer(bool isReply);
     void convertToAnswer(bool isReply, LogBase& log);
     void joinThread(bool isReply);
     void dropSignatures();

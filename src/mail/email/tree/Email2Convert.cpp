@@ -97,8 +97,8 @@ static void keepOnlyTextsToAnswer(Email2& alternative) {
     }
 }
 
-void Email2::convertToAnswer(bool isReply, LogBase& log) {
-    LogContextExitor context(log, isReply ? "convertToReply" : "convertToForward");
+// With the letter in front, and as nothing but a letter.
+void Email2::reshapeToAnswer(bool isReply) {
     dropSignatures();
     for (Email2* node = this; node && !node->isMultipartAlternative(); node = node->getPart(0)) node->putTextFirst();
     // A multipart without parts is one that couldn't be read, so people see it as it is.
@@ -106,6 +106,11 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
         first.setContentTypeUtf8("text/plain", {});
     if (isMultipartReport()) setContentTypeUtf8("multipart/mixed", {});  // programs would take the answer for a report
     if (Email2* const forms = isReply ? findMultipartEnclosure(kAlternative) : nullptr) keepOnlyTextsToAnswer(*forms);
+}
+
+void Email2::convertToAnswer(bool isReply, LogBase& log) {
+    LogContextExitor context(log, isReply ? "convertToReply" : "convertToForward");
+    reshapeToAnswer(isReply);
     StringBuffer lacking;
     getHeaderFieldUtf8(kLacksField, lacking);
     if (hasHeaderField(kHeaderOnlyField)) lacking.setString("body");
