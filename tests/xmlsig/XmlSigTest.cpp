@@ -319,6 +319,14 @@ TEST(XmlVerifying, RefusesAlgorithmsThatItDoesNotKnow) {
         EXPECT_FALSE(verifier.accepts());
         EXPECT_TRUE(has(lastErrorText(verifier), cause)) << lastErrorText(verifier);
     }
+    const std::string onSecp112 =
+        "<ds:KeyInfo><ds:X509Data><ds:X509Certificate>"
+        "MIHHMIGTAhQFGLfq/7gk122vguojJly8xQPM/DAJBgcqhkjOPQQBMAwxCjAIBgNVBAMMAXgwIBcNMjYxMjI4MDU1MjQ2WhgPMjA1MTA4MTkw"
+        "NTUyNDZaMAwxCjAIBgNVBAMMAXgwMjAQBgcqhkjOPQIBBgUrgQQABgMeAAQqeztkLiqMUsUHYkvvfgvF+RXTsxsXBGe6xb+xMAkGByqGSM49"
+        "BAEDJAAwIQIOU6Ch98Wv1aAABJq3ZC0CDwCb9uASM6sz6tTcznAN8A==</ds:X509Certificate></ds:X509Data></ds:KeyInfo>";
+    Verifier unknownCurve(replaced(doc, piece(doc, "<ds:KeyInfo>", "</ds:KeyInfo>"), onSecp112));
+    EXPECT_FALSE(unknownCurve.accepts());
+    EXPECT_TRUE(has(lastErrorText(unknownCurve), "cause: The signer's key is of a kind, or on a curve"));
     XString out;
     EXPECT_TRUE(ClsXmlDSig().CanonicalizeXml(X("<r a=''/>"), X("c14n_11"), false, out));
     EXPECT_FALSE(ClsXmlDSig().CanonicalizeXml(X("<r a=''/>"), X("C14M"), false, out));

@@ -201,6 +201,10 @@ bool ClsXmlDSig::verifySignatureValue(const SignatureValue& signature) {
     for (const _zvPublicKey* key : keys) {
         if (signature.isMadeWith(*key, m_log)) return true;
     }
+    if (std::any_of(keys.begin(), keys.end(), [](const _zvPublicKey* key) { return key->isEmpty(); })) {
+        m_log.LogData("cause", "The signer's key is of a kind, or on a curve, that isn't supported.");
+        return false;
+    }
     signature.logFailure(m_log);
     return false;
 }
