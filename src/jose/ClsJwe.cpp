@@ -221,7 +221,7 @@ bool ClsJwe::createJwe(const DataBuffer& plain, StringBuffer& out) {
 
     const bool compact = draft.form == Form::kCompact;
     if (compact && !m_aad.empty())
-        m_log.LogError("Warning: AAD is ignored because the compact serialization is being used.");
+        m_log.LogData("warning", "AAD is ignored because the compact serialization is being used.");
     DataBuffer aad;
     JweContent content;
     if (!buildAad(draft.protectedHeader, !compact, aad) ||

@@ -184,7 +184,8 @@ bool _zvJsonDoc::makeString(const char* p, unsigned int n, _zvJsonValue& out) {
 }
 
 void _zvJsonDoc::logProblems(ParseResult result, LogBase& log) const {
-    if (result == kParsed && m_hasPassedOver) log.LogError("Some of the text is no JSON, and was passed over.");
+    if (result == kParsed && m_hasPassedOver)
+        log.LogData("warning", "Some of the text is no JSON, and was passed over.");
     if (result == kParsed && m_isCutOff)
         log.LogError("The JSON ends before its last brace or bracket: what follows is missing.");
     if (result == kTooDeep) log.LogError("The JSON is nested too deeply.");

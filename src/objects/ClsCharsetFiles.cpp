@@ -80,6 +80,7 @@ bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, boo
     const unsigned int mark = takeMark(in, codePage);
     EncodingConvert converter;
     setUp(converter);
+    converter.m_keepsZeros = true;
     const bool ok =
         converter.EncConvert(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, text, m_log);
     if (!ok || converter.m_hadLoss) {
@@ -100,6 +101,7 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
     LogNull noLog;
     EncodingConvert converter;
     setUp(converter);
+    converter.m_keepsZeros = true;
     DataBuffer text, converted;
     int codePage = m_from.m_codePage;
     long long left = in.fileSize64(&m_log);

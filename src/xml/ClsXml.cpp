@@ -162,10 +162,11 @@ bool ClsXml::loadWhole(const StringBuffer& text, bool trim, LogBase& log) {
 // Programs rely on such texts being loaded.
 void ClsXml::warnOfLosses(LogBase& log) const {
     const TreeInfo& document = *m_tree->getInfo();
-    if (document.m_isMadeUp) log.LogError("There is no XML element in what was loaded. The document has an empty one.");
+    if (document.m_isMadeUp)
+        log.LogData("warning", "There is no XML element in what was loaded. The document has an empty one.");
     if (document.m_isCutOff)
-        log.LogError("What was loaded ends within its root element. The document has what stands before.");
-    if (document.m_hasRest) log.LogError("What stands behind the root element was left out.");
+        log.LogData("warning", "What was loaded ends within its root element. The document has what stands before.");
+    if (document.m_hasRest) log.LogData("warning", "What stands behind the root element was left out.");
 }
 
 bool ClsXml::LoadBd(const ClsBinData& bytes, bool trim) {

@@ -165,6 +165,9 @@ TEST(Charset, ConvertsFiles) {
          "a\0"s,
          true},
         {"utf-16be", "utf-32", "\0a"s, "\xFF\xFE\0\0a\0\0\0"s, true},
+        {"windows-1252", "utf-8", "a\0\0\xE9\0"s, "a\0\0\xC3\xA9\0"s, false},
+        {"us-ascii", "utf-8", "a\0b"s, "a\0b"s, false},
+        {"utf-32", "utf-16", "a\0\0\0\0\0\0\0b\0\0\0"s, "a\0\0\0b\0"s, false},
     };
     TempDir dir;
     X in, out(dir.path("out").c_str());

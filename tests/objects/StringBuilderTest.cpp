@@ -72,8 +72,9 @@ TEST(StringBuilder, ChangesItsText) {
          [](Sb& s) { return s.ReplaceWord(X("cat"), X("dog")); }, 2,
          "dog \xD0\xB6 dog, concat \xC3\xA9"
          "cat cat\xD0\xB6"},
-        {"ReplaceWord absent", "concat",
-         [](Sb& s) { return s.ReplaceWord(X("cat"), X("dog")) + s.ReplaceWord(X(""), X("dog")); }, 0, "concat"},
+        {"ReplaceWord absent", "concat cat_ cat\xCC\x88",
+         [](Sb& s) { return s.ReplaceWord(X("cat"), X("dog")) + s.ReplaceWord(X(""), X("dog")); }, 0,
+         "concat cat_ cat\xCC\x88"},
         {"ReplaceBetween", "x<x x>x<x>x<x", [](Sb& s) { return s.ReplaceBetween(X("<"), X(">"), X("x"), X("yy")); }, 2,
          "x<yy yy>x<yy>x<x"},
         {"ReplaceAllBetween", "<a><b>", [](Sb& s) { return s.ReplaceAllBetween(X("<"), X(">"), X("-"), false); }, 1,

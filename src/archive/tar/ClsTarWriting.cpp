@@ -161,7 +161,7 @@ bool ClsTar::Writing::walk(const Source& root, Visit visit) {
             if (entry.isDirectory())
                 ok = pending.appendString(path.getUtf8());
             else if (path.equalsX(m_archivePath))  // it doesn't hold itself
-                m_log.LogDataX("skippedArchiveItself", path);
+                m_log.LogDataX("leftOutTheArchiveItself", path);
             else
                 ok = path.equalsX(m_pathMeanwhile) || visit(path, below(path), false);
         }

@@ -103,6 +103,7 @@ bool ClsZip::Writing::prepare(Ending& ending) {
 // ---- Entries and directory ----
 
 void ClsZip::Writing::noteFailure(ZipEntryBase::Outcome outcome, const char* name) {
+    if (outcome != ZipEntryBase::kFailed) m_log.LogData("skippedFile", name);
     if (outcome == ZipEntryBase::kAccessDenied) {
         m_allIncluded &= m_system.ignoreAccessDenied;
         raiseInfo(m_event, "fileAccessDenied", name);

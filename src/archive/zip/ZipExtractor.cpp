@@ -112,7 +112,7 @@ ZipExtractor::Result ZipExtractor::notCreated(const ZipEntryBase& entry, const s
     m_params.m_progressMonitor->consumeProgressNoAbort(entry._get_UncompressedLength64(), m_log);
     const bool isTolerated =
         StringBuffer(name.c_str()).endsWith("Thumbs.db") || (m_dir.refused() && m_options.ignoreAccessDenied);
-    m_log.LogData(isTolerated ? "notExtracted" : "failedPath", name.c_str());
+    m_log.LogData(isTolerated ? "skippedFile" : "failedPath", name.c_str());
     return isTolerated ? kLeftOut : kFailed;
 }
 
@@ -134,6 +134,8 @@ ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::s
             m_dir.setRights(name.c_str(), rights, m_log);
         setTime(entry, name.c_str());
         hideIfHidden(entry, name);
+        if (entry.info() && entry.info()->record.isLink())
+            m_log.LogData("warning", ("This link became a file that holds its target: " + name).c_str());
         return kFile;
     }
     m_dir.discard(draft.getString(), m_log);

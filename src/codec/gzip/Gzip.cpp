@@ -9,8 +9,8 @@
 #include "codec/SourceReader.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogContextExitor.h"
-#include "core/platform/SystemFiles.h"
 #include "core/streams/_zvIoParams.h"
+#include "core/streams/ReplacingOutput.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "crypto/ByteOrder.h"
 
@@ -159,11 +159,8 @@ bool Gzip::inPlaceUnGzipFile(const char* path, long long gzBeginIndex, LogBase& 
     LogContextExitor context(log, "inPlaceUnGzipFile");
     _zvFileDataSource source;
     if (!source.openDataSourceFileUtf8(path, log)) return false;
-    StringBuffer tmpPath(path);
-    tmpPath.append(".tmp");
-    log.LogDataSb("ungzipTempFile", tmpPath);
-    OutputFile output;
-    if (!output.createFileUtf8_CAREFUL(tmpPath.getString(), log)) {
+    ReplacingOutput output;
+    if (!output.create(path, log)) {
         log.LogError("Failed to open temp file for ungzip.");
         return false;
     }
@@ -173,15 +170,7 @@ bool Gzip::inPlaceUnGzipFile(const char* path, long long gzBeginIndex, LogBase& 
     const bool copied = gzBeginIndex == 0 || source.copyNToOutput(output, gzBeginIndex, params, 0, log);
     const bool unpacked = copied && unGzipSource(source, output, params, log, 0);
     source.closeFileDataSource();
-    if (!output.closeHandle(&log) || !unpacked) {
-        log.LogError("Failed to unGzip output file");
-        FileSys::deleteFileUtf8(tmpPath.getString(), &log);
-        return false;
-    }
-    SystemFiles::imitate(path, tmpPath.getString());
-    if (FileSys::moveFileUtf8(tmpPath.getString(), path, &log)) return true;
-    log.LogError("Failed to move temp file to destination");
-    log.LogDataSb("tmpFile", tmpPath);
-    log.LogData("destFile", path);
+    if (output.close(unpacked, log)) return true;
+    log.LogError("Failed to unGzip output file");
     return false;
 }

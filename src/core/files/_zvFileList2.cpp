@@ -3,6 +3,7 @@
 #include "core/containers/ExtPtrArrayXs.h"
 #include "core/containers/FileMatchingSpec.h"
 #include "core/files/_zvFilePath.h"
+#include "core/files/_zvFindFile.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
@@ -67,9 +68,12 @@ bool _zvFileList2::addDirectory(const char* dir, FileMatchingSpec& spec, ExtPtrA
         if ((entry.isHidden() && !m_includeHidden) || (entry.isSystem() && !m_includeSystem)) continue;
         const bool isDir = entry.type() == FileStatus::kDirectory;
         if (!isDir && entry.isArchived() && m_archiveOnly) continue;
-        if (!isDir && entry.type() != FileStatus::kFile) continue;
         if (m_directoriesOnly ? !isDir : isDir && !m_recurse) continue;
         if (!isDir && (!wildcardMatch(name, m_pattern.getUtf8(), false) || spec.skipFile(StringBuffer(name)))) continue;
+        if (!isDir && entry.type() != FileStatus::kFile) {
+            _zvFindFile::logPassedOver(dir, name, log);
+            continue;
+        }
 
         StringBuffer path, item(isDir ? "d" : "r");
         _zvFilePath::join(dir, name, path);

@@ -11,7 +11,7 @@
 #include "core/strings/StringBuffer.h"
 #include "core/time/ZelvaneFileTime.h"
 
-static void logPassedOver(const char* dir, const char* name, LogBase& log) {
+void _zvFindFile::logPassedOver(const char* dir, const char* name, LogBase& log) {
     StringBuffer path;
     _zvFilePath::join(dir, name, path);
     log.LogDataSb("skippedLinkOrDevice", path);

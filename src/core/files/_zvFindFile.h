@@ -26,6 +26,8 @@ class _zvFindFile : public NonRefCountedObj {
     void getLastWriteTime(ZelvaneFileTime& out) const;
     void getCreateTime(ZelvaneFileTime& out) const;
 
+    static void logPassedOver(const char* dir, const char* name, LogBase& log);
+
     bool m_hasEntry = false;
     bool m_logsPassedOver = false;
 

@@ -131,7 +131,7 @@ _zvErrorLog::Cause _zvErrorLog::cause() const {
         return entry && entry->kind == kText && !strcmp(entry->value(), text);
     };
     const Entry *cause = nullptr, *addition = nullptr;  // the latter stands further out
-    const Entry *overcome = nullptr, *last = nullptr, *warning = nullptr;
+    const Entry *overcome = nullptr, *last = nullptr, *warning = nullptr, *skipped = nullptr;
     const char *path = nullptr, *overcomePath = nullptr;
     for (size_t i = m_current; i < m_size; i += at(i)->size) {
         const Entry& entry = *at(i);
@@ -147,6 +147,7 @@ _zvErrorLog::Cause _zvErrorLog::cause() const {
         }
         last = &entry;
         if (entry.kind == kData && !strcmp(entry.name(), kWarning)) warning = &entry;
+        if (entry.kind == kData && !strncmp(entry.name(), kSkipped, sizeof kSkipped - 1)) skipped = &entry;
         if (cause && !path && entry.kind == kData && !strcmp(entry.name(), kFailedPath)) path = entry.value();
         if (!isNamed && !isError) continue;
         const bool isNearer = !cause || (isInside && entry.parent != cause->parent);
@@ -162,7 +163,10 @@ _zvErrorLog::Cause _zvErrorLog::cause() const {
         cause = overcome;
         path = overcomePath;
     }
-    if (isText(last, "Success.")) return {kWarning, warning ? warning->value() : nullptr, nullptr};
+    if (isText(last, "Success.")) {
+        if (warning || !skipped) return {kWarning, warning ? warning->value() : nullptr, nullptr};
+        return {kWarning, "This was left out, with all else that the log names as skipped.", skipped->value()};
+    }
     if (!cause || (cause == last && last->parent == m_current)) return {};
     return {kCause, cause->value(), path};
 }

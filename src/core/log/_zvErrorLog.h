@@ -36,10 +36,12 @@ class _zvErrorLog : public ZelvaneObject {
 
     // Why the call couldn't go on: its data entry "cause", or else the first error of the step that failed. Behind it
     // "failedPath" may tell with which of many files. No text when nothing tells, and when that is the last line
-    // anyway. After "Success." the last data entry "warning", of what the call could do without. Only the open context
-    // counts, since a log may hold several calls. Valid until the next entry.
+    // anyway. After "Success." the last data entry "warning", of what the call could do without, or else the last one
+    // whose name begins with "skipped". Only the open context counts, since a log may hold several calls. Valid until
+    // the next entry.
     static constexpr char kCause[] = "cause";
     static constexpr char kWarning[] = "warning";
+    static constexpr char kSkipped[] = "skipped";
     struct Cause {
         const char* name = kCause;
         const char* text = nullptr;

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "core/codings/_clsEncode.h"
@@ -62,6 +63,21 @@ bool getWithoutZeros(const unsigned char* data, unsigned int n, DataBuffer& out)
     return ok;
 }
 
+bool hasZeros(int codePage, const DataBuffer& text) {
+    const unsigned int size = codeUnitSize(codePage);
+    const unsigned char* const data = text.getData2();
+    if (size == 1) return text.getSize() && memchr(data, 0, text.getSize());
+    for (unsigned int i = 0; text.getSize() - i >= size; i += size) {
+        if (std::all_of(data + i, data + i + size, [](unsigned char b) { return b == 0; })) return true;
+    }
+    return false;
+}
+
+void warnOfZeros(int codePage, const DataBuffer& text, LogBase* log) {
+    if (log && !log->isDiscarding() && hasZeros(codePage, text))
+        log->LogData("warning", "Zero bytes were left out of the text.");
+}
+
 }  // namespace
 
 // ---- Bytes to text ----
@@ -70,10 +86,9 @@ bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) 
     if (codePage == kUtf8) {
         int detected = bytes.detectObviousCodePage();
         if (detected <= 0 || detected == kUtf8) {
-            const bool hasZeros = bytes.getSize() && memchr(bytes.getData2(), 0, bytes.getSize());
             if (!setUtf8(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize())) return false;
-            if (hasZeros) m_utf8.removeCharOccurances(0);  // as in every other charset
-            if (hasZeros && log) log->LogInfo("Zero bytes were left out of the text.");
+            if (hasZeros(kUtf8, bytes)) m_utf8.removeCharOccurances(0);  // as in every other charset
+            warnOfZeros(kUtf8, bytes, log);
             return true;
         }
         codePage = detected;
@@ -81,6 +96,7 @@ bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) 
     DataBuffer utf8;
     utf8.m_secure = m_secure;
     bool ok = convert(codePage, kUtf8, bytes.getData2(), bytes.getSize(), utf8, log);
+    warnOfZeros(codePage, bytes, log);
     return takeFromUtf8Db(utf8) && ok;
 }
 

@@ -94,9 +94,10 @@ int XString::replaceAllOccurancesBetweenUtf8(const char* begin, const char* end,
     return changed(m_utf8, m_utf8.replaceAllOccurancesBetween(begin, end, from, to));
 }
 
-// Letters and digits of the code page make words, and all letters that have another case. Whatever else is in the text
-// ends them.
+// Letters and digits of the code page make words, with "_", all letters that have another case, and the accents that
+// stand behind their letter. Whatever else is in the text ends them.
 const char* XString::findWord(const char* text, const char* from, const char* word, int codePage) {
+    constexpr unsigned short kFirstAccent = 0x300, kLastAccent = 0x36F;
     const size_t n = zvStrLen(word);
     auto isLetter = [codePage](const char* p) {
         unsigned int length = 1;
@@ -104,6 +105,7 @@ const char* XString::findWord(const char* text, const char* from, const char* wo
         DataBuffer letter;
         if (isAsciiChar(*p)) return StringBuffer::isAlphaNumeric(*p);
         const unsigned short unit = firstUnit(kUtf8, p, length);
+        if (unit >= kFirstAccent && unit <= kLastAccent) return true;
         if (CaseMapping::upperToLower(unit) != unit || CaseMapping::lowerToUpper(unit) != unit) return true;
         return convertText(kUtf8, codePage, p, length, letter) &&
                StringBuffer::isAlphaNumeric(static_cast<char>(letter.firstByte()));

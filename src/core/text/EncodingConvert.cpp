@@ -237,7 +237,7 @@ bool EncodingConvert::convertAscii(int to, const unsigned char* data, unsigned i
     unsigned char* end = out.getAppendPtr(n);
     if (!end) return false;
     unsigned char* const start = end;
-    end = std::copy_if(data, data + n, end, [](unsigned char b) { return b && b < 0x80; });
+    end = std::copy_if(data, data + n, end, [this](unsigned char b) { return (b || m_keepsZeros) && b < 0x80; });
     const unsigned int kept = static_cast<unsigned int>(end - start);
     out.addToSize(kept);
     if (kept < n) m_hadErrors = m_hadLoss = true;

@@ -41,6 +41,8 @@ class EncodingConvert {
     // Off: half a surrogate pair counts as bytes that are none, also between forms of Unicode. Otherwise it goes into
     // UTF-16 as it is, and becomes U+FFFD in UTF-8.
     bool m_allowHalfPairs = true;
+    // On: a zero character goes into UTF-8, too. Otherwise it vanishes there, as befits texts that end with one.
+    bool m_keepsZeros = false;
     // On: input that starts as a PDF file is copied as it is, whatever the code pages. Strings that convert between
     // their own forms switch it off, since a form must be what it says.
     bool m_copyPdf = true;

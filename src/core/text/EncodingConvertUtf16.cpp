@@ -166,6 +166,20 @@ static unsigned char* swapUnits(const unsigned char*& in, const unsigned char* l
     return out;
 }
 
+// The loop of utf16ToUtf8, with the zeros that it leaves out.
+static unsigned char* utf16ToUtf8WithZeros(const unsigned char*& in, const unsigned char* limit,
+                                           const unsigned char* end, unsigned char* out, bool allow4Byte) {
+    while (limit - in >= 2) {
+        const unsigned char* zero = in;
+        while (limit - zero >= 2 && loadUnit(zero)) zero += 2;
+        out = utf16ToUtf8(in, zero, end, out, allow4Byte);
+        if (limit - zero < 2) break;
+        *out++ = 0;
+        in = zero + 2;
+    }
+    return out;
+}
+
 // To anything but UTF-16LE, which gets its units as they are.
 bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end,
                                  DataBuffer& out) {
@@ -191,6 +205,7 @@ bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigne
         unsigned char* stop = to.table              ? utf16ToCodePage(*to.table, in, limit, start)
                               : to.codePage == 1201 ? swapUnits(in, limit, start)
                               : to.codePage == 1200 ? copyUnits(in, limit, start)
+                              : m_keepsZeros        ? utf16ToUtf8WithZeros(in, limit, end, start, allow4Byte)
                                                     : utf16ToUtf8(in, limit, end, start, allow4Byte);
         out.addToSize(static_cast<unsigned int>(stop - start));
         if (in >= limit && (in != half || end - in < 2)) continue;

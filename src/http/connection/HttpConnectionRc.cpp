@@ -167,6 +167,12 @@ void HttpConnectionRc::noteLoss(const SocketParams& params) {
         !m_heardFromPeer && !params.m_timedOut && !params.m_aborted && (params.m_connectionClosed || wasReset);
 }
 
+void HttpConnectionRc::warnOfRepeat(const char* verb, LogBase& log) {
+    const StringBuffer sent(verb);
+    if (sent.equalsIgnoreCase("POST") || sent.equalsIgnoreCase("PATCH"))
+        log.LogData("warning", "The request was sent twice, since the server closed the connection without an answer.");
+}
+
 // ---- Events ----
 
 static ProgressEvent* eventsOf(ProgressMonitor* monitor) { return monitor ? monitor->getProgEvent_CAREFUL() : nullptr; }

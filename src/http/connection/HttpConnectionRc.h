@@ -182,6 +182,8 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     bool sendHeaderFailed = false;
     bool readHeaderFailed = false;
     bool lostBeforeResponse = false;  // the peer closed or reset, and not a byte had come
+    // Whoever sends the request again after that says so, where it may then be carried out twice.
+    static void warnOfRepeat(const char* verb, LogBase& log);
 
   private:
     static constexpr uint32_t kAlive = 0x99B4002D;

@@ -87,7 +87,7 @@ void _zvCookie::getCookies(const MimeHeader& header, ExtPtrArray& out, const cha
         const bool isVersion1 = field.nameEquals("Set-Cookie2");
         if (!isVersion1 && !field.nameEquals("Set-Cookie")) continue;
         if (out.getSize() >= InputLimits::kCookies) {
-            log.LogError("The answer has more cookies than any honest one.  The rest is left out.");
+            log.LogData("warning", "The answer has more cookies than any honest one.  The rest is left out.");
             return;
         }
         _zvCookie* const cookie = createNewObject();

@@ -54,6 +54,7 @@ bool HttpPasses::exchangeOrRetry() {
     bool ok = exchange(connection, m_login == kHandshakeBegun);
     if (!ok && connection.lostBeforeResponse && !connection.openedNow && m_rules.retryContext) {
         LogContextExitor context(m_call.log, m_rules.retryContext);
+        HttpConnectionRc::warnOfRepeat(verb(), m_call.log);
         ok = exchange(connection, m_login == kHandshakeBegun);
     }
     connection.lastUsedMs = Psdk::getTickCount();

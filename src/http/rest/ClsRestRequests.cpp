@@ -191,6 +191,7 @@ bool ClsRest::sendAndReadHeader(const Outgoing& outgoing, SocketParams& params, 
     bool ok = exchange();
     if (!ok && m_mayRepeat && m_connection->lostBeforeResponse) {
         LogContextExitor context(log, "retryAfterLostConnection");
+        HttpConnectionRc::warnOfRepeat(outgoing.verb.getUtf8(), log);
         ok = exchange();
     }
     if (!ok || m_result.getStatusCode() != kProxyLoginNeeded || !answerProxy(params, log)) return ok;

@@ -232,7 +232,7 @@ bool MimeHeader::Loader::completeField() {
     if (m_pending.getSize() == 0) return true;
     const uint64_t mostFields = InputLimits::kHeaderFields + m_header.size() / InputLimits::kBytesOfFurtherField;
     if (static_cast<uint64_t>(m_target.getNumFields()) >= mostFields) {
-        m_log.LogError("There are too many header fields for the size.  The rest is left out.");
+        m_log.LogData("warning", "There are too many header fields for the size.  The rest is left out.");
         m_pending.weakClear();
         return false;
     }

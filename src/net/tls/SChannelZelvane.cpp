@@ -26,20 +26,22 @@ static bool failToStart(TlsFailReason reason, const char* error, SocketParams& p
     return false;
 }
 
-// One sentence, because few read more of a log.
+// The reason is what is found at the log's end, so it stands alone.
 static void explainRefusal(const StringBuffer& host, const StringBuffer& fault, LogBase& log) {
     const bool isForeign = fault.containsSubstring(" root");
     StringBuffer text("The server's certificate is refused for ");
     text.append(host.getSize() ? host.getString() : "a host without a name");
-    text.append3(" because ", fault.getString(), ": ");
-    if (fault.containsSubstring("server sends")) text.append("have the server send its whole chain, or ");
-    text.append("trust ");
-    if (isForeign) text.append("a private CA by activating its root with ZvTrustedRootsU, or ");
-    text.append(
+    text.append3(" because ", fault.getString(), ".");
+    log.LogError(text.getString());
+
+    StringBuffer advice(fault.containsSubstring("server sends") ? "Have the server send its whole chain, or trust "
+                                                                : "Trust ");
+    if (isForeign) advice.append("a private CA by activating its root with ZvTrustedRootsU, or ");
+    advice.append(
         "this server by its key with TlsPinSet, or go without this check by setting RequireSslCertVerify to "
         "false (where there is no such property, put \"");
-    text.append2(_clsTls::kNoVerifyOption, "\" into UncommonOptions, also of a ZvGlobalU).");
-    log.LogError(text.getString());
+    advice.append2(_clsTls::kNoVerifyOption, "\" into UncommonOptions, also of a ZvGlobalU).");
+    log.LogInfo(advice.getString());
 }
 
 static void logNumbered(const char* error, int way, LogBase& log) {

@@ -149,7 +149,8 @@ TEST_F(TarReading, Entries) {
 
 TEST_F(TarReading, WhatIsPassedOverIsLogged) {
     EXPECT_EQ(untar(entry("../up", "1") + entry("soft", "", '2', "f") + end()), 1);
-    for (const char* line : {"skippedNameThatLeadsUp: ../up", "skippedLinkOrDevice: soft"})
+    for (const char* line :
+         {"skippedNameThatLeadsUp: ../up", "skippedLinkOrDevice: soft", "warning: soft: This was left out"})
         EXPECT_NE(lastError().find(line), std::string::npos) << lastError();
 }
 

@@ -229,7 +229,7 @@ TEST_F(TarWriting, AnArchiveInItsOwnDirectory) {
     EXPECT_TRUE(write());
     EXPECT_EQ(shell("tar tf a.tar"), "f\n");
     EXPECT_NE(lastError().find("skippedLinkOrDevice: " + temp.path("link")), std::string::npos) << lastError();
-    EXPECT_NE(lastError().find("skippedArchiveItself"), std::string::npos);
+    EXPECT_NE(lastError().find("leftOutTheArchiveItself"), std::string::npos);
 }
 
 TEST_F(TarWriting, DebianPackages) {

@@ -249,6 +249,15 @@ TEST_F(SlowZips, NamesAndRightsSurviveEveryProgram) {
     }
 }
 
+TEST_F(Zips, LostLinksAreAWarning) {
+    shell("mkdir d && ln -s nowhere d/soft && zip -qry a.zip d");
+    EXPECT_TRUE(zip->AppendFiles(x(temp.path("d/*")), true, nullptr));
+    EXPECT_NE(log().find("warning: " + temp.path("d/soft") + ": This was left out"), std::string::npos) << log();
+    ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+    EXPECT_EQ(zip->Unzip(x(out), nullptr), 1);
+    EXPECT_NE(log().find("Success.\n    warning: This link became a file"), std::string::npos) << log();
+}
+
 TEST_F(Zips, TimesHoldInOtherTimeZones) {
     const auto times = [&](const char* dir) { return shell(std::string("cd ") + dir + " && stat -c %Y d d/f | uniq"); };
     shell("mkdir d && echo >d/f && touch -d @1577880001 d/f d && TZ=Asia/Tokyo zip -qr a.zip d");

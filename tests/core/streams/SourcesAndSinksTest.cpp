@@ -250,8 +250,25 @@ TEST_F(Streams, APartGetsItsNameWhenItIsWhole) {
         EXPECT_TRUE(write(path, PartOutput::kGoOn, "c", true));  // nothing was left beside it
         EXPECT_EQ(TempDir::read(path), "abc");
     }
-    EXPECT_TRUE(write(temp.path("new"), PartOutput::kGoOn, "all", true));
-    EXPECT_EQ(TempDir::read(temp.path("new")), "all");
+    const std::string path = temp.path("new");
+    EXPECT_TRUE(write(path, PartOutput::kGoOn, "all", true));
+    EXPECT_EQ(TempDir::read(path), "all");
+
+    // Two at a time would mix what they write.
+    PartOutput first;
+    ASSERT_TRUE(first.open(XString(path.c_str()), PartOutput::kAnew, log) && first.writeString("1", params, log));
+    EXPECT_FALSE(write(temp.path("./new"), PartOutput::kAnew, "2", true));
+    EXPECT_FALSE(write(path, PartOutput::kGoOn, "2", true));
+    EXPECT_TRUE(first.finish(true, log));
+    EXPECT_EQ(TempDir::read(path), "1");
+    EXPECT_TRUE(write(path, PartOutput::kAnew, "2", true));
+#ifndef _WIN32
+    // Another program knows nothing of ours.
+    ASSERT_TRUE(first.open(XString(path.c_str()), PartOutput::kAnew, log) && first.writeString("1", params, log));
+    ASSERT_EQ(std::system(("cd " + temp.dir() + " && echo 3 > 3 && mv 3 new.part").c_str()), 0);
+    EXPECT_FALSE(first.finish(true, log));
+    EXPECT_EQ(TempDir::read(path), "2");
+#endif
 }
 
 TEST_F(Streams, FileSinkReportsAFullDisk) {

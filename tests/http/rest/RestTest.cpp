@@ -132,6 +132,7 @@ TEST(RestPeer, RepeatsOnlyWhatTheServerCannotHaveAnswered) {
         RestClient rest(server.port(), test.autoReconnect);
         EXPECT_EQ(rest.get(), "");
         EXPECT_EQ(has(rest.post("order"), "order"), test.isRepeated) << test.lastWords;
+        EXPECT_EQ(has(rest.log(), "Success.\n    warning: The request was sent twice"), test.isRepeated) << rest.log();
         EXPECT_EQ(server.connectionCount(), 1 + test.isRepeated);
         EXPECT_EQ(has(rest.get("/next"), "/next"), test.autoReconnect);
     }

@@ -439,6 +439,7 @@ TEST(Email, ReplyAndForward) {
 
     const Ref<E> bodiless(mail("From: jo@x.test|To: me@x.test|" + multi("alternative", {kHtml}))->CreateReply());
     EXPECT_EQ(got(bodiless, &E::GetTo, 0), "jo@x.test");
+    EXPECT_EQ(Ref<E>(mail("From: MAILER-DAEMON <>||x")->CreateReply())->get_NumTo(), 0);
     const Ref<E> untyped = mail(multi("mixed", {"|old text", attached("a")}));
     EXPECT_TRUE(has(got(Ref<E>(untyped->CreateReply()), &E::get_Body), "\r\nold text"));
     untyped->put_Body(Text("new text"));

@@ -97,6 +97,7 @@ struct ZVZ_DirectoryEntry2 : ZVZ_FileHeader2 {
     }
     // The rights of a file, as on Unix; 0 when the archive doesn't have them.
     uint32_t unixRights() const { return isMadeOnUnix() ? externalAttributes >> 16 & 0777 : 0; }
+    bool isLink() const { return isMadeOnUnix() && (externalAttributes >> 16 & 0170000) == 0120000; }
 
     uint16_t versionMadeBy = 0, commentLength = 0, internalAttributes = 0;
     uint32_t externalAttributes = 0;

@@ -130,8 +130,12 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
     setHeaderField("Subject", subject.getString());
 
     for (RecipientKind kind : {kTo, kCc, kBcc}) clearRecipients(kind);
-    StringBuffer replyTo;
-    if (isReply && !(getHeaderFieldUtf8("Reply-To", replyTo) && addMultipleRecip(kTo, replyTo.getString())))
+    StringBuffer replyTo, from;
+    const bool goesElsewhere =
+        isReply && getHeaderFieldUtf8("Reply-To", replyTo) && addMultipleRecip(kTo, replyTo.getString());
+    getHeaderFieldUtf8("From", from);
+    from.trim2();
+    if (isReply && !goesElsewhere && m_from.m_address.getSize() && !from.endsWith("<>"))  // as of MAILER-DAEMON
         addRecipient(kTo, m_from.m_friendlyName.getString(), m_from.m_address.getString());
     for (const char* name : {"Status", "Received", "Return-Path", "From", "Reply-To"}) removeHeaderField(name);
     joinThread(isReply);

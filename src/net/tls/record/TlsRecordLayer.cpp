@@ -140,7 +140,12 @@ bool TlsRecordLayer::noteReadFailure(const char* error, const TlsCall& call) {
         if (reason.getSize() > 0) call.log.LogError(reason.getString());
         call.log.LogError(error);
         call.log.LogDataUint32("idleTimeoutMs", call.idleTimeoutMs);
-        if (!m_readParams) ZelvaneSocket::logWhyNothingCame(call.params, call.idleTimeoutMs, call.log);
+        if (!m_readParams && reason.getSize() > 0) {
+            StringBuffer cause(reason);
+            cause.shorten(1);
+            cause.append(" during the TLS handshake.");
+            call.log.LogDataSb("cause", cause);
+        }
     }
     if (call.params.m_connectionClosed && (m_endpoint.numReadAhead() || hasHandshakeBytes())) {
         refuse(TlsAlert::kNone, "The connection was closed in the middle of a TLS record.", call);
