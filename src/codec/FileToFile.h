@@ -9,6 +9,8 @@ class ProgressMonitor;
 // since that would destroy it.
 class FileToFile {
   public:
+    explicit FileToFile(StandIn::Kind output = StandIn::kNewFile) : m_output(output) {}
+
     // The output replaces a file of its name, if all goes well. The monitor, if any, measures the input's size.
     bool open(const char* inPath, const char* outPath, ProgressMonitor* monitor, LogBase& log);
     // The input alone, for when the output takes care of itself.

@@ -181,7 +181,8 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
     const long long size = knowsCharsets() ? FileSys::fileSizeX_64(inPath, &m_log, ok) : 0;
     if (ok) {
         m_log.LogDataInt64("FileSize", size);
-        ok = size > kMaxInMemory ? convertLarge(inPath, outPath, withMark) : convertWhole(inPath, outPath, withMark);
+        const bool inPieces = size > kMaxInMemory && !StandIn::emptiesInput(inPath.getUtf8(), outPath.getUtf8());
+        ok = inPieces ? convertLarge(inPath, outPath, withMark) : convertWhole(inPath, outPath, withMark);
     } else if (m_from.m_isKnown && m_to.m_isKnown) {
         m_log.LogError("Failed to get file size.");
     }

@@ -15,6 +15,8 @@
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 
+static constexpr int kOwnerOnly = 0600;
+
 void StandIn::appendWithRoom(const XString& path, unsigned int longest, StringBuffer& out) {
     constexpr unsigned char kContinues = 0x80, kMask = 0xC0;
     out.append(path.getUtf8());
@@ -91,6 +93,14 @@ bool StandIn::isReplaced(const XString& path) {
     return Psdk::zv_stat(path.getUtf8(), &status) == 0 && status.type == FileStatus::kFile && followLinks(behind);
 }
 
+bool StandIn::emptiesInput(const char* input, const char* output) {
+    if (!FileSys::isSameFile(input, output)) return false;
+    XString behind(output), created;
+    const DraftRemover remover(created);
+    if (!followLinks(behind)) return true;
+    return !std::unique_ptr<ZelvaneHandle>(createBeside(behind, kOwnerOnly, created, nullptr));
+}
+
 bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {
     constexpr unsigned int kAnybodyWrites = 0222;
     int code;
@@ -126,7 +136,6 @@ bool StandIn::findPlace(FileStatus& old) {
 }
 
 int StandIn::rightsOfNew() const {
-    constexpr int kOwnerOnly = 0600;
     return m_isNew && (m_kind == kSameFile || m_kind == kSuccessor) ? m_rights : kOwnerOnly;
 }
 

@@ -46,6 +46,8 @@ class StandIn {
     // Whether a new file takes the place of what has the path. Devices, pipes and /dev/stdout stay, and are written to;
     // a directory can't be opened.
     static bool isReplaced(const XString& path);
+    // Whether both are one file, and nothing new can take its place: to open the output would empty the input.
+    static bool emptiesInput(const char* input, const char* output);
     // Appends the path for an ending to follow, with no more than `longest` bytes of its last part.
     static void appendWithRoom(const XString& path, unsigned int longest, StringBuffer& out);
     // Of a file that exists. A new one would get past the protection of one that nobody may write.

@@ -4,9 +4,10 @@
 #include "core/streams/OutputFile.h"
 
 // A new file for its owner alone, or with the rights of an old one of its name. Until all has gone well, that stays
-// whole; a failure leaves it, or nothing.
+// whole; a failure leaves it, or nothing. StandIn tells what else there is than a new file.
 class ReplacingOutput : public OutputFile {
   public:
+    explicit ReplacingOutput(StandIn::Kind kind = StandIn::kNewFile) : m_standIn(kind) {}
     ~ReplacingOutput() override { closeHandle(); }
 
     bool create(const char* path, LogBase& log) {
@@ -18,5 +19,5 @@ class ReplacingOutput : public OutputFile {
     bool close(bool ok, LogBase& log) { return closeHandle(&log) && ok && !m_failed && m_standIn.finish(&log); }
 
   private:
-    StandIn m_standIn{StandIn::kNewFile};
+    StandIn m_standIn;
 };

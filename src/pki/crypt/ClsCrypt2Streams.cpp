@@ -140,7 +140,7 @@ bool ClsCrypt2::DecryptStream(ClsStream& stream, ProgressEvent* event) {
 
 // By "pki" or PBES. The output may replace the input.
 bool ClsCrypt2::cryptMessageFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor) {
-    FileToFile files;
+    FileToFile files(StandIn::kSameFile);
     _zvIoParams params(monitor);
     if (!files.openSource(inPath, monitor, m_log) || !files.m_output.create(outPath, m_log)) return false;
     DataBuffer message;
@@ -159,7 +159,8 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
     FileStatus status;
     const bool isFile = Psdk::zv_stat(inPath, &status) == 0 && status.type == FileStatus::kFile;
     const bool isEmptyFile = isFile && status.size == 0;  // no device, which may never end
-    if (needsWholeMessage() ? !isFile || isEmptyFile : encrypt && isEmptyFile) {
+    const auto mustBeReadFirst = [&] { return !isFile || isEmptyFile || StandIn::emptiesInput(inPath, outPath); };
+    if (needsWholeMessage() ? mustBeReadFirst() : encrypt && isEmptyFile) {
         SecretBytes in, out;
         return in.loadFileUtf8(inPath, &m_log) && crypt(encrypt, {true, true}, in, out) &&
                out.saveToFileUtf8(outPath, &m_log);

@@ -1,3 +1,9 @@
+#ifndef _WIN32
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#endif
+
 #include "objects/ClsBinData.h"
 #include "objects/ClsSecureString.h"
 #include "objects/ClsStringBuilder.h"
@@ -268,6 +274,33 @@ TEST(CryptPasswords, PbesAndMySqlAgreeWithThePeer) {
     EXPECT_FALSE(crypt->MySqlAesDecrypt("xyz"_x, password, text));
     EXPECT_FALSE(crypt->MySqlAesDecrypt(hex, "another"_x, text));
 }
+
+#ifndef _WIN32
+TEST(CryptPasswords, AFileKeepsItsPlaceLinksAndRights) {
+    const TempDir dir;
+    const string plain = sample(1000);
+    const Text path(dir.write("file", plain)), link(dir.path("link"));
+    Crypt crypt;
+    crypt->put_CryptAlgorithm("pbes2"_x);
+    crypt->put_PbesPassword("password"_x);
+    crypt->put_Salt(Bytes("salt"));
+    chmod(path.getUtf8(), 0666);
+    ASSERT_EQ(symlink("file", link.getUtf8()), 0);
+    for (const int rights : {0777, 0555}) {  // without a right to make files, only the old one can be written
+        SCOPED_TRACE(rights);
+        chmod(dir.dir().c_str(), rights);
+        setfsuid(65534);  // for this thread's files only; root may write all
+        EXPECT_TRUE(crypt->ZvEncryptFile(path, link, nullptr));
+        EXPECT_EQ(TempDir::read(path.getUtf8()).size(), 1008u);
+        EXPECT_TRUE(crypt->ZvDecryptFile(link, path, nullptr));
+        setfsuid(geteuid());
+        EXPECT_TRUE(TempDir::read(path.getUtf8()) == plain);
+    }
+    struct stat status;
+    EXPECT_TRUE(lstat(link.getUtf8(), &status) == 0 && S_ISLNK(status.st_mode));
+    chmod(dir.dir().c_str(), 0700);
+}
+#endif
 
 TEST(CryptPasswords, WhatTheCharsetLacksStillCounts) {
     const AnsiCodePage western(1252);
