@@ -184,7 +184,7 @@ bool _zvJsonDoc::makeString(const char* p, unsigned int n, _zvJsonValue& out) {
 }
 
 void _zvJsonDoc::logProblems(ParseResult result, LogBase& log) const {
-    if (result == kParsed && m_hasPassedOver)
+    if (result == kParsed && (m_hasPassedOver || m_hasComments))
         log.LogData("warning", "Some of the text is no JSON, and was passed over.");
     if (result == kParsed && m_isCutOff)
         log.LogError("The JSON ends before its last brace or bracket: what follows is missing.");

@@ -164,7 +164,7 @@ class _zvJsonDoc : public RefCountedObject {
     void dropIndex(_zvJsonNode* node) const;
 
     DataBuffer m_text;
-    bool m_isCutOff = false, m_hasPassedOver = false;  // of the last text
+    bool m_isCutOff = false, m_hasPassedOver = false, m_hasComments = false;  // of the last text
     bool m_hasLosses = false;
     unsigned int m_parsedSize = 0;  // of the text that it comes from
     mutable _zvJsonPool m_pool;

@@ -13,6 +13,8 @@
 #include "json/_zvJsonStack.h"
 #include "json/JsonSyntax.h"
 
+static bool separatesMembers(char c) { return static_cast<unsigned char>(c) <= ' ' || c == ','; }
+
 // Builds a document's tree in one pass. Values of containers that are still open lie on a stack; when a container ends,
 // they move to memory of exactly their size.
 class _zvJsonParser {
@@ -47,6 +49,7 @@ class _zvJsonParser {
 #ifdef __x86_64__
     __attribute__((target("bmi,bmi2"))) _zvJsonDoc::ParseResult walkBmi2(_zvJsonNode* target);
 #endif
+    const char* skipNothing(const char* p, const char* end, bool (&separates)(char) = separatesMembers);
     void passOver(const char* p, const char* end);  // notes whether something is lost
     const char* nextMember(const char* p);
     const char* nextColon(const char* p);
@@ -75,7 +78,6 @@ bool isBlank(char c) {
     return static_cast<unsigned char>(c) <= ' ' && (c == ' ' || c == '\t' || c == '\n' || c == '\r');
 }
 bool endsBareText(char c) { return isBlank(c) || c == ',' || c == ']' || c == '}'; }
-bool separatesMembers(char c) { return static_cast<unsigned char>(c) <= ' ' || c == ','; }
 
 #ifdef __SSE2__
 
@@ -121,8 +123,10 @@ const char* findByte(const char* p, const char* end, char c) {
     return static_cast<const char*>(memchr(p, c, static_cast<size_t>(end - p)));
 }
 
+}  // namespace
+
 // The next byte that neither separates nor is in a comment, which configuration files have; or the end.
-const char* skipNothing(const char* p, const char* end, bool (&separates)(char) = separatesMembers) {
+const char* _zvJsonParser::skipNothing(const char* p, const char* end, bool (&separates)(char)) {
     while (p < end) {
         if (separates(*p)) {
             ++p;
@@ -133,13 +137,12 @@ const char* skipNothing(const char* p, const char* end, bool (&separates)(char) 
         const void* const last = isLine    ? memchr(p, '\n', static_cast<size_t>(end - p))
                                  : isBlock ? findBytes(p, static_cast<size_t>(end - p), "*/", 2)
                                            : nullptr;
+        m_doc.m_hasComments |= isLine || last;
         if (!last) return isLine ? end : p;
         p = static_cast<const char*>(last) + (isLine ? 1 : 2);
     }
     return p;
 }
-
-}  // namespace
 
 void _zvJsonParser::passOver(const char* p, const char* end) {
     if (!m_doc.m_hasPassedOver && skipNothing(p, end) < end) m_doc.m_hasPassedOver = m_doc.m_hasLosses = true;
@@ -283,6 +286,7 @@ const char* _zvJsonParser::readVariable(const char* p, const uint64_t& name, uin
 __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::walk(_zvJsonNode* target) {
     const char *const end = m_end, *const roomyEnd = m_roomyEnd;
     const bool hasMark = end - m_text >= 3 && !memcmp(m_text, "\xef\xbb\xbf", 3);
+    m_doc.m_hasComments = false;
     const char* const first = skipNothing(m_text + (hasMark ? 3 : 0), end);
     const char* p = findByte(first, end, '{');
     if (!p) return _zvJsonDoc::kNoObject;

@@ -80,11 +80,15 @@ TEST(JsonParser, GivesNoMemberTheValueOfAnother) {
         EXPECT_EQ(emitted(json), "{}");
         EXPECT_FALSE(jsonArray("")->Load(XString(("[" + std::string(text) + "]").c_str())));
     }
+    JsonObject whole = jsonObject("");
+    EXPECT_TRUE(whole->Load(XString(R"({"url":"http://x/*"})")));
+    EXPECT_EQ(errorText(whole).find("passed over"), std::string::npos);
     const char* const lossy = R"({"price":1,50,"c":3})";
     for (const char* text : {lossy, R"({"price":1,/* 50 */"c":3})"}) {
         JsonObject json = jsonObject("");
         EXPECT_TRUE(json->Load(XString(text)));
-        EXPECT_EQ(errorText(json).find("passed over") != std::string::npos, text == lossy);
+        EXPECT_NE(errorText(json).find("passed over"), std::string::npos);
+        EXPECT_EQ(json->hasLosses(), text == lossy);  // settings may have comments
         EXPECT_EQ(emitted(json), R"({"price":1,"c":3})");
     }
 }

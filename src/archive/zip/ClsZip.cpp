@@ -89,7 +89,9 @@ int ClsZip::get_Encryption() const {
 
 void ClsZip::put_PasswordProtect(bool on) {
     CritSecExitor lock(m_system);
-    if (on || get_PasswordProtect()) m_system->encryption = on ? Zip::kTraditional : Zip::kNoEncryption;
+    if (!on && !get_PasswordProtect()) return;
+    m_system->encryption = on ? Zip::kTraditional : Zip::kNoEncryption;
+    m_system->isEncryptionChosen = true;
 }
 
 int ClsZip::get_NumEntries() const {
@@ -166,6 +168,7 @@ bool ClsZip::openFromMemData(std::unique_ptr<ZipArchive> archive, LogBase& log) 
     m_system->addArchive(std::move(archive));
     if (!ok) return false;
     m_system->initializeEncryptionProp();
+    m_system->isEncryptionChosen = false;
     if (m_system->encryption == Zip::kNoEncryption) return true;
     log.LogDataLong("encryption", m_system->encryption);
     log.LogDataLong("keyLength", m_system->keyLength);

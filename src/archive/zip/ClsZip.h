@@ -68,6 +68,7 @@ class ClsZip : public ClsBase {
     int get_Encryption() const;
     void put_Encryption(int kind) {
         write(m_system->encryption, kind);
+        write(m_system->isEncryptionChosen, true);
         setExeNumber("Encryption", kind != 0);
     }
     bool get_PasswordProtect() const { return read(m_system->encryption) == Zip::kTraditional; }

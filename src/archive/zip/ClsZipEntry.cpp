@@ -148,7 +148,7 @@ int ClsZipEntry::get_EncryptionKeyLen() const {
 
 bool ClsZipEntry::get_TextFlag() const {
     const Found entry(this);
-    return entry && entry->m_textFlag.value_or(false);
+    return entry && entry->textFlag().value_or(false);
 }
 
 void ClsZipEntry::put_TextFlag(bool on) {
@@ -271,6 +271,7 @@ bool ClsZipEntry::Call::unzipToStream(ClsStream& stream) {
 
 bool ClsZipEntry::Call::replaceData(DataBuffer& data) {
     if (!m_entry || data.isIncomplete()) return false;
+    if (m_entry->_get_IsDirectory()) return failWith(m_log, "A directory has no content.");
     m_log.LogData("filePath", m_entry->_get_FileNameUtf8().c_str());
     ZipSystem& system = *m_handle.m_system;
     return system.replaceEntry(m_handle.m_index, std::make_unique<ZipEntryData>(system, "", data), m_log);

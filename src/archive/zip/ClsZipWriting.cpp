@@ -63,20 +63,21 @@ class ClsZip::Writing {
 bool ClsZip::Writing::checkEncryption() {
     m_log.LogDataLong("encryption", m_zip.get_Encryption());
     m_log.LogDataLong("passwordProtected", m_zip.get_PasswordProtect());
-    if (m_system.encryption == Zip::kNoEncryption) {
-        if (!m_system.encryptPassword.isEmpty())
-            m_log.LogInfo("A password is set, but Encryption is 0: new entries are NOT encrypted.");
-        return true;
-    }
-    if (m_system.encryption != Zip::kAes && m_system.encryption != Zip::kTraditional)
+    if (m_system.encryption == Zip::kNoEncryption && !m_system.encryptPassword.isEmpty())
+        m_log.LogInfo("A password is set, but Encryption is 0: new entries are NOT encrypted.");
+    Zip::Protection wanted{m_system.encryption, m_system.keyLength};
+    for (unsigned int i = 0; wanted.kind == Zip::kNoEncryption && i < m_system.numZipEntries(); ++i)
+        wanted = m_system.zipEntryAt(i)->protection();
+    if (wanted.kind == Zip::kNoEncryption) return true;
+    if (wanted.kind != Zip::kAes && wanted.kind != Zip::kTraditional)
         return failWith(m_log, "This encryption kind cannot be written.");
-    const int bits = m_system.keyLength;
-    if (m_system.encryption == Zip::kAes && bits != 0 && bits != 128 && bits != 192 && bits != 256)
+    const int bits = wanted.keyLength;
+    if (wanted.kind == Zip::kAes && bits != 0 && bits != 128 && bits != 192 && bits != 256)
         return failWith(m_log, "AES has keys of 128, 192 or 256 bits. EncryptKeyLength is something else.");
     if (m_system.encryptPassword.isEmpty() && !takeDecryptPassword()) return false;
     DataBuffer password;
-    m_system.getPasswordForWriting(password);
-    return m_system.encryption != Zip::kAes || password.getSize() <= ZipAesCipher::kLongestPassword ||
+    m_system.getPasswordForWriting(wanted.kind, password);
+    return wanted.kind != Zip::kAes || password.getSize() <= ZipAesCipher::kLongestPassword ||
            failWith(m_log, "Password too long");
 }
 
@@ -238,7 +239,9 @@ bool ClsZip::Writing::replaceFile(const XString& path, const Ending& ending) {
     const DraftRemover remover(temp);
     handle->useLargeBuffer();
     OutputFile file(temp.getUtf8(), *handle);
-    if (!closeWhole(file, cut(file, writeWithEvents(file, ending)), m_log) || !moveFromTempPathToTarget(temp, path))
+    const std::vector<ZipArchive*> opened = m_system.archivesOf(path.getUtf8());
+    if (!(opened.empty() || opened[0]->copyStub(file, m_params, m_log)) ||
+        !closeWhole(file, cut(file, writeWithEvents(file, ending)), m_log) || !moveFromTempPathToTarget(temp, path))
         return false;
     temp.clear();
     return true;
@@ -274,7 +277,8 @@ bool ClsZip::Writing::appendTo(const XString& path) {
         ZipArchive old;
         if (!old.openFile(path.getUtf8(), m_log) || !old.readDirectory(m_log)) return false;
         if (!old.isDirectoryInPlace())
-            return failWith(m_log, "The central directory is not in front of the end record.");
+            return failWith(m_log,
+                            "The archive's offsets are wrong, as with other data in front. WriteZip corrects them.");
         start = old.end().directoryOffset;
         if (!old.read(start, old.bytes().getSize64() - start, oldEnd, m_log)) return false;
         ending = {std::string(old.directory()), old.comment(), old.entries().size(), old.end().isZip64};
@@ -307,11 +311,13 @@ bool ClsZip::writeToMemory(DataBuffer& out, ProgressEvent* event, LogBase& log) 
 bool ClsZip::WriteZip(ProgressEvent* event) {
     Call call(*this, "WriteZip");
     const int encryption = m_system->encryption, keyLength = m_system->keyLength;
+    const bool isEncryptionChosen = m_system->isEncryptionChosen;
     const bool ok = writeZip(event, m_log) && openZip(m_fileName, false, m_log);
     if (encryption != Zip::kNoEncryption) {  // later entries are encrypted too, whatever the first one is
         m_system->encryption = encryption;
         m_system->keyLength = keyLength;
     }
+    m_system->isEncryptionChosen = isEncryptionChosen;
     return call.result(ok);
 }
 

@@ -27,7 +27,7 @@ static std::string charsetOf(int codePage) {
     return charset.getName();
 }
 
-void ZipSettings::getPasswordForWriting(DataBuffer& out) const {
+void ZipSettings::getPasswordForWriting(int encryption, DataBuffer& out) const {
     const std::string charset = encryption == Zip::kAes ? "ansi"
                                 : isPwdProtCharsetSet   ? pwdProtCharset.getUtf8()
                                                         : charsetOf(oemCodePage);

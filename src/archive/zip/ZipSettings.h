@@ -17,7 +17,7 @@ struct ZipSettings {
     }
 
     // The bytes of the password: UTF-8 where the usual charset would lose characters.
-    void getPasswordForWriting(DataBuffer& out) const;
+    void getPasswordForWriting(int encryption, DataBuffer& out) const;
     // All the bytes that a writer may have made of the password, the likeliest first.
     std::vector<DataBuffer> getPasswordsForReading(bool aes) const;
 
@@ -25,6 +25,7 @@ struct ZipSettings {
     bool caseSensitive = false, clearArchiveAttribute = false, clearReadOnlyAttr = false, discardPaths = false;
     bool zipx = false, textFlag = false, isPwdProtCharsetSet = false;
     int encryption = Zip::kNoEncryption;
+    bool isEncryptionChosen = false;  // by the application, since the archive was opened
     int keyLength = 128;
     int oemCodePage = Psdk::getOemCodePage();
     int level = kDefaultLevel;

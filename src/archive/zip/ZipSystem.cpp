@@ -118,10 +118,7 @@ bool ZipSystem::clearZipSystem(LogBase& log) {
 void ZipSystem::initializeEncryptionProp() {
     const ZipEntryBase* const first = firstFile();
     const ZipEntryInfo* const info = first ? first->info() : nullptr;
-    encryption = !info                                    ? Zip::kNoEncryption
-                 : info->record.method == Zip::kAesMethod ? Zip::kAes
-                 : info->isTraditional()                  ? Zip::kTraditional
-                                                          : Zip::kNoEncryption;
+    encryption = info ? info->protection().kind : Zip::kNoEncryption;
     if (info && info->isAes()) keyLength = info->keyBits;
 }
 

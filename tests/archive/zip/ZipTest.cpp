@@ -258,6 +258,47 @@ TEST_F(Zips, LostLinksAreAWarning) {
     EXPECT_NE(log().find("Success.\n    warning: This link became a file"), std::string::npos) << log();
 }
 
+TEST_F(Zips, NewContentChangesNothingElse) {
+    shell(
+        "echo 1 >open; echo 2 >run; echo 3 >key; chmod 644 open; chmod 755 run; chmod 600 key;"
+        "zip -q a.zip open run && zip -qP pw a.zip key");
+    const auto entries = [&] {  // their rights, in a capital letter whether they are encrypted, and the method
+        return shell("unzip -Z a.zip | sed -nE 's/ .*unx.* ([bBtT]).+ (stor|def.) .* / \\1 \\2 /p'");
+    };
+    const std::string all = "-rw-r--r-- t stor open\n-rwxr-xr-x t stor run\n-rw------- T stor key\n";
+    ASSERT_EQ(entries(), all);
+    ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+    find("run")->put_Comment(x("why"));
+    zip->SetPassword(x("pw"));
+    for (const char* name : {"run", "key"}) EXPECT_TRUE(find(name)->ReplaceData(bytes("new")));
+    ASSERT_TRUE(zip->WriteZip(nullptr)) << log();
+    EXPECT_EQ(entries(), all);
+    EXPECT_TRUE(find("run")->ReplaceString(x("newer"), x("utf-8")));
+    XString comment;
+    find("run")->get_Comment(comment);
+    EXPECT_STREQ(comment.getUtf8(), "why");
+    EXPECT_EQ(shell("unzip -p -P pw a.zip key"), "new");
+
+    zip->put_Encryption(0);  // who says so has it in the clear
+    EXPECT_TRUE(find("key")->ReplaceData(bytes("new")) && zip->WriteZipAndClose(nullptr));
+    EXPECT_EQ(shell("unzip -p a.zip key"), "new");
+}
+
+TEST_F(Zips, NamesOfDosAreReadAndCanBeChanged) {
+    zip->put_OemCodePage(437);
+    for (const char* name : {"__", "b"}) add(name, name);
+    std::string dos = image();
+    for (size_t at; (at = dos.find("__")) != dos.npos;) dos.replace(at, 2, "\x94\xE1");
+    for (size_t at = 0; (at = dos.find("PK\1\2", at)) != dos.npos; ++at) dos[at + 5] = 0;  // made there
+    renew();
+    ASSERT_TRUE(zip->OpenFromMemory(bytes(dos)));
+    EXPECT_EQ(names(), "b \u00F6\u00DF ");
+    find("b")->put_FileName(x("\u00FC"));
+    EXPECT_TRUE(find("\u00F6\u00DF")->ReplaceData(bytes("new")));
+    temp.write("a.zip", image());
+    EXPECT_EQ(shell("LC_ALL=C.UTF-8 unzip -Z1 a.zip"), "\u00F6\u00DF\n\u00FC\n");
+}
+
 TEST_F(Zips, TimesHoldInOtherTimeZones) {
     const auto times = [&](const char* dir) { return shell(std::string("cd ") + dir + " && stat -c %Y d d/f | uniq"); };
     shell("mkdir d && echo >d/f && touch -d @1577880001 d/f d && TZ=Asia/Tokyo zip -qr a.zip d");
@@ -348,6 +389,34 @@ TEST_F(Zips, AFalseEndRecordInTheCommentIsPassedOver) {
     zip->put_Comment(x("PK\5\6 and then some more bytes"));
     ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
     EXPECT_EQ(content("A"), "data");
+}
+
+TEST_F(Zips, WhatStandsInFrontOfAnArchiveStays) {
+    const std::string stub = "#!/bin/sh\nexit\n";
+    for (const char* options : {"", "ForceZip64"}) {
+        renew();
+        zip->put_UncommonOptions(x(options));
+        add("f", text(1000));
+        temp.write("a.zip", stub + image());  // whose offsets don't count the stub
+        EXPECT_FALSE(zip->QuickAppend(x(path), nullptr));
+        for (const char* name : {"g", "h"}) {
+            ASSERT_TRUE(zip->OpenZip(x(path), nullptr)) << log();
+            add(name, name);
+            ASSERT_TRUE(zip->WriteZip(nullptr)) << log();
+            EXPECT_EQ(TempDir::read(path).compare(0, stub.size() + 2, stub + "PK"), 0);
+            EXPECT_EQ(content("f") + content(name), text(1000) + name);
+        }
+    }
+}
+
+TEST_F(Zips, OnlyArchivesWithoutTheirOtherPartsAreSplit) {
+    add("f", "data");
+    std::string part = image();
+    part[part.rfind("PK\5\6") + 4] = 1;
+    EXPECT_TRUE(zip->OpenFromMemory(bytes(part)));
+    part[part.rfind("PK\1\2") + 42] = 4;
+    EXPECT_FALSE(zip->OpenFromMemory(bytes(part)));
+    EXPECT_NE(log().find("cause: The archive is split"), std::string::npos) << log();
 }
 
 TEST_F(Zips, PasswordsAndNamesBeyondAscii) {

@@ -38,10 +38,24 @@ ZipEntryBase::ZipEntryBase(ZipSystem& system, Kind kind)
 void ZipEntryBase::copyFrom(const ZipEntryBase& other) {
     m_id = other.m_id;
     m_name = other.m_name ? *other.m_name : other._get_FileNameUtf8();
-    m_comment = other.m_comment;
+    if (const std::string comment = other._get_Comment(); !comment.empty()) m_comment = comment;
     m_time = other.m_time;
-    m_textFlag = other.m_textFlag;
+    m_textFlag = other.textFlag();
     m_level = other.m_level;
+    m_madeBy = other.m_madeBy;
+    m_attributes = other.m_attributes;
+    m_owner = other.info() ? Zip::block(other.info()->extra, Zip::kUnixOwnerBlock) : other.m_owner;
+    m_formerProtection = other.info() ? other.info()->protection() : other.m_formerProtection;
+    const int method = other._get_CompressionMethod();
+    const bool isWritten =
+        method == Zip::kStored || method == Zip::kBzip2 || method == Zip::kLzma || method == Zip::kPpmd;
+    if (!m_system.zipx && isWritten && (!other.info() || other.info()->record.size > 0)) m_method = method;
+}
+
+Zip::Protection ZipEntryBase::protection() const {
+    return m_system.encryption != Zip::kNoEncryption || m_system.isEncryptionChosen
+               ? Zip::Protection{m_system.encryption, m_system.keyLength}
+               : m_formerProtection;
 }
 
 bool ZipEntryBase::getPathWithin(bool isFlat, std::string& within) const {
@@ -62,6 +76,10 @@ uint64_t ZipEntryBase::_get_CompressedLength64() const {
 
 int ZipEntryBase::_get_CompressionLevel() const {
     return !info() ? m_level : info()->actualMethod == Zip::kStored ? 0 : ZipSettings::kDefaultLevel;
+}
+
+std::optional<bool> ZipEntryBase::textFlag() const {
+    return m_textFlag || !info() || !(info()->record.internalAttributes & Zip::kText) ? m_textFlag : true;
 }
 
 int ZipEntryBase::_get_CompressionMethod() const { return info() ? info()->actualMethod : m_method; }

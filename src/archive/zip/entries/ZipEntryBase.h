@@ -4,6 +4,7 @@
 #include <string>
 
 #include "archive/zip/format/ZipRecords.h"
+#include "core/platform/Portable.h"
 
 class DataBuffer;
 class LogBase;
@@ -31,7 +32,7 @@ class ZipEntryBase {
 
     Kind kind() const { return m_kind; }
     unsigned int getEntryId() const { return m_id; }
-    void copyFrom(const ZipEntryBase& other);  // its id, its name, and what the application has set
+    void copyFrom(const ZipEntryBase& other);  // all but the content, its time and what follows from it
 
     std::string _get_FileNameUtf8() const { return path(); }
     // The name below the directory that it is extracted to, without "." and "..". False when it climbs out.
@@ -47,12 +48,12 @@ class ZipEntryBase {
     virtual DataBuffer* getEntryDataBuffer() { return nullptr; }
     virtual bool isReadFrom(const char* /*path*/) const { return false; }  // when it is written
     virtual bool _get_IsDirectory() const { return false; }
-    virtual uint32_t _get_FileAttr() const { return 128; }
-    virtual uint32_t unixMode() const { return Zip::kUnixFile | 0644; }
+    Zip::Protection protection() const;  // of an entry that is written anew
     virtual uint64_t _get_UncompressedLength64() const = 0;
     uint64_t _get_CompressedLength64() const;
     int _get_CompressionLevel() const;
     int _get_CompressionMethod() const;
+    std::optional<bool> textFlag() const;
 
     // Writes the content. After a failure the output may have had bytes, also wrong ones.
     virtual bool _inflateToOutput(_zvOutput& output, _zvIoParams& params, LogBase& log) = 0;
@@ -64,15 +65,21 @@ class ZipEntryBase {
     int m_level = 6;
     int m_method = Zip::kDeflated;
     std::optional<bool> m_textFlag;
+    // As the central record has them: whose attributes they are, and in the upper half the rights of Unix.
+    uint16_t m_madeBy = kIsWindows ? 0 : Zip::kMadeByUnix;
+    uint32_t m_attributes = attributes(128, Zip::kUnixFile | 0644);
+    std::string m_owner;  // a block for the extra fields
 
   protected:
     ZipEntryBase(ZipSystem& system, Kind kind);
+    static uint32_t attributes(uint32_t dos, uint32_t unixMode) { return dos | (kIsWindows ? 0 : unixMode << 16); }
     virtual std::string path() const { return rawName(); }
     virtual DosTime ownTime() const { return DosTime::now(); }
 
     ZipSystem& m_system;
     std::optional<std::string> m_name, m_comment;
     std::optional<DosTime> m_time;
+    Zip::Protection m_formerProtection;  // of the entry whose content this one replaces
 
   private:
     const Kind m_kind;

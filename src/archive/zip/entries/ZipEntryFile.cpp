@@ -12,6 +12,8 @@
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/time/ZelvaneSysTime.h"
 
+static constexpr uint32_t kNewDirectory = Zip::kUnixDirectory | 0755;
+
 ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name, const char* path, bool isDirectory)
     : ZipEntryBase(system, kFile), m_path(path) {
     constexpr uint32_t kKept = Zip::kReadOnlyAttribute | Zip::kHiddenAttribute | Zip::kSystemAttribute |
@@ -25,15 +27,20 @@ ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name, const char* path
         time.toDosDateTime(true, m_fileTime.date, m_fileTime.time);
         isDirectory |= isNow;
     }
-    m_attributes = (status.attributes & kKept) | (isDirectory ? Zip::kDirectoryAttribute : 0);
-    if (isDirectory) m_attributes &= ~Zip::kReadOnlyAttribute;  // on Windows that only marks a special folder
+    const uint32_t dos = status.attributes & kKept;
+    if (isDirectory) {  // which on Windows is read-only only to mark a special folder
+        m_attributes = attributes((dos & ~Zip::kReadOnlyAttribute) | Zip::kDirectoryAttribute,
+                                  status.mode ? status.mode : kNewDirectory);
+    } else {
+        m_attributes = attributes(dos, status.mode);
+    }
     m_size = isDirectory ? 0 : status.size;
-    if (status.mode != 0 || !isDirectory) m_mode = status.mode;
 }
 
 ZipEntryFile::ZipEntryFile(ZipSystem& system, const char* name)
     : ZipEntryBase(system, kDirectory), m_fileTime(DosTime::now()) {
     m_name = Zip::withSlashes(name);
+    m_attributes = attributes(Zip::kDirectoryAttribute, kNewDirectory);
 }
 
 bool ZipEntryFile::isReadFrom(const char* path) const { return FileSys::isSameFile(m_path.c_str(), path); }

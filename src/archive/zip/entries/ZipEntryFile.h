@@ -11,8 +11,6 @@ class ZipEntryFile : public ZipEntryBase {
     bool isReadFrom(const char* path) const override;
     const char* localPath() const { return m_path.c_str(); }
     bool _get_IsDirectory() const override { return m_attributes & Zip::kDirectoryAttribute; }
-    uint32_t _get_FileAttr() const override { return m_attributes; }
-    uint32_t unixMode() const override { return m_mode; }
     uint64_t _get_UncompressedLength64() const override { return m_size; }
     bool _inflateToOutput(_zvOutput& output, _zvIoParams& params, LogBase& log) override;
     Outcome _zipFileHeaderAndData(ZipEntryWriter& writer, LogBase& log) override;
@@ -22,6 +20,5 @@ class ZipEntryFile : public ZipEntryBase {
 
     std::string m_path;
     uint64_t m_size = 0;
-    uint32_t m_attributes = Zip::kDirectoryAttribute, m_mode = Zip::kUnixDirectory | 0755;
     DosTime m_fileTime;
 };

@@ -14,8 +14,12 @@ std::string ZipEntryMapped::path() const {
     return m_info.record.isMadeOnUnix() ? path : withSlashes(path);  // there '\\' is a letter like others
 }
 
+std::string ZipEntryMapped::_get_Comment() const {
+    return m_comment ? *m_comment : m_info.getCommentUtf8(m_system.oemCodePage);
+}
+
 bool ZipEntryMapped::_get_IsDirectory() const {
-    if (m_info.record.externalAttributes & kDirectoryAttribute) return true;
+    if (m_attributes & kDirectoryAttribute) return true;
     if (m_info.record.size != 0) return false;
     const std::string name = _get_FileNameUtf8();
     return !name.empty() && name.back() == '/';
@@ -50,13 +54,14 @@ ZipEntryBase::Outcome ZipEntryMapped::_zipFileHeaderAndData(ZipEntryWriter& writ
     ZipWriteInfo copy;
     copy.record = m_info.record;
     copy.name = m_name ? *m_name : rawName();
-    copy.comment = _get_Comment();
+    copy.comment = m_comment || m_name ? _get_Comment() : std::string(m_info.comment);
     copy.extra = withoutBlock(m_info.extra, kZip64Block);
     copy.localExtra = withoutBlock(localExtra, kZip64Block);
     copy.hasLocalZip64 = copy.record.needsZip64();
     // With traditional encryption the descriptor's flag says that the time checks the password, so both must stay.
     const bool checksByTime = m_info.isTraditional() && (copy.record.flags & kHasDescriptor);
     if (!checksByTime) copy.record.flags &= ~kHasDescriptor;
+    if (m_textFlag) copy.record.internalAttributes = (copy.record.internalAttributes & ~kText) | *m_textFlag;
     if (m_time) copy.record.date = m_time->date;
     if (m_time && !checksByTime) copy.record.time = m_time->time;
     // Readers would prefer what these blocks say.
@@ -69,6 +74,7 @@ ZipEntryBase::Outcome ZipEntryMapped::_zipFileHeaderAndData(ZipEntryWriter& writ
     if (m_name) {
         copy.record.flags |= kUtf8;
         drop(kUnicodePathBlock);
+        copy.addUnicodePath(copy.name);
     }
     const bool isUnchanged = !m_name && !m_time && !((local.fields.flags | m_info.record.flags) & kHasDescriptor);
     MemDataObjSource data;

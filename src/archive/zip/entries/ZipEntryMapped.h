@@ -7,11 +7,14 @@
 class ZipEntryMapped : public ZipEntryBase {
   public:
     ZipEntryMapped(ZipSystem& system, ZipArchive& archive, const ZipEntryInfo& info)
-        : ZipEntryBase(system, kMapped), m_archive(archive), m_info(info) {}
+        : ZipEntryBase(system, kMapped), m_archive(archive), m_info(info) {
+        m_madeBy = info.record.versionMadeBy & 0xFF00;
+        m_attributes = info.record.externalAttributes;
+    }
 
     const ZipEntryInfo* info() const override { return &m_info; }
     std::string rawName() const override { return std::string(m_info.rawName); }
-    std::string _get_Comment() const override { return m_comment ? *m_comment : std::string(m_info.comment); }
+    std::string _get_Comment() const override;
     bool _get_IsDirectory() const override;
     uint64_t _get_UncompressedLength64() const override { return m_info.record.size; }
     bool _inflateToOutput(_zvOutput& output, _zvIoParams& params, LogBase& log) override;

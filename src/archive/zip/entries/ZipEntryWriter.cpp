@@ -43,6 +43,13 @@ bool ZipWriteInfo::packCentralRecord(std::string& out) const {
     return true;
 }
 
+void ZipWriteInfo::addUnicodePath(const std::string& path) {
+    if (std::none_of(path.begin(), path.end(), [](char c) { return c & 0x80; })) return;
+    std::string block = "\1";
+    append(block, ZipCRC::getCRC(name.data(), name.size()), 4);
+    for (std::string* blocks : {&extra, &localExtra}) appendBlock(*blocks, kUnicodePathBlock, block + path);
+}
+
 // ---- Records ----
 
 static constexpr char kTooLong[] = "The entry's name, extra field or comment is too long.";
@@ -84,7 +91,8 @@ bool ZipEntryWriter::copyEntry(ZipWriteInfo& info, std::string_view localHeader,
 struct ZipEntryWriter::Job : ZipWriteInfo {
     explicit Job(_zvDataSource& from) : source(from) {}
     _zvDataSource& source;
-    int encryption = kNoEncryption, method = kStored, level = 0;
+    Protection protection;
+    int method = kStored, level = 0;
 };
 
 static bool hasTextExtension(const char* name) {
@@ -100,19 +108,18 @@ static void setName(std::string name, int codePage, ZipWriteInfo& info) {
         codePage = kUtf8CodePage;
         info.name = name;
     }
-    if (codePage == kUtf8CodePage) {
-        if (isUtf8(name)) info.record.flags |= kUtf8;  // else other programs refuse all of the archive
-    } else if (std::any_of(name.begin(), name.end(), [](char c) { return c & 0x80; })) {
-        std::string block = "\1";
-        append(block, ZipCRC::getCRC(info.name.data(), info.name.size()), 4);
-        appendBlock(info.extra, kUnicodePathBlock, block + name);
-    }
+    if (codePage == kUtf8CodePage && isUtf8(name)) info.record.flags |= kUtf8;  // else others refuse the archive
+    // Of names that weren't made on Unix, unzip believes no flag without an extra field.
+    if (codePage != kUtf8CodePage || ((info.record.flags & kUtf8) && !info.record.isMadeOnUnix()))
+        info.addUnicodePath(name);
 }
 
 void ZipEntryWriter::describe(const ZipEntryBase& entry, Job& job) const {
     constexpr uint64_t kMayOutgrow32Bits = 0xE0000000;
     ZVZ_DirectoryEntry2& record = job.record;
     const bool isDirectory = entry._get_IsDirectory();
+    record.versionMadeBy = entry.m_madeBy;
+    if (!entry.m_owner.empty()) appendBlock(job.extra, kUnixOwnerBlock, entry.m_owner);
     std::string name = entry.rawName();
     if (isDirectory && name.back() != '/') name += '/';
     setName(name, m_settings.oemCodePage, job);
@@ -121,7 +128,7 @@ void ZipEntryWriter::describe(const ZipEntryBase& entry, Job& job) const {
     if (record.size > 0 && !(extension && m_settings.isNoCompressExtension(extension)))
         job.method = entry.m_method == kDeflated64 ? kDeflated : entry.m_method;
     job.level = entry.m_level == ZipSettings::kDefaultLevel ? m_settings.level : entry.m_level;
-    job.encryption = isDirectory ? kNoEncryption : m_settings.encryption;
+    if (!isDirectory) job.protection = entry.protection();
     job.hasLocalZip64 = m_forceZip64 || record.size >= kMayOutgrow32Bits;
     job.comment = entry._get_Comment();
 
@@ -130,18 +137,18 @@ void ZipEntryWriter::describe(const ZipEntryBase& entry, Job& job) const {
                            : job.hasLocalZip64    ? kZip64Version
                            : isDirectory          ? 10
                                                   : 20;
-    record.versionMadeBy = record.versionNeeded | (kIsWindows ? 0 : kMadeByUnix);
-    record.method = job.encryption == kAes ? kAesMethod : job.method;
+    record.versionMadeBy |= record.versionNeeded;
+    record.method = job.protection.kind == kAes ? kAesMethod : job.method;
     const ZipEntryBase::DosTime time = entry.dosTime();
     record.date = time.date;
     record.time = time.time;
-    record.internalAttributes = hasTextExtension(name.c_str()) || entry.m_textFlag.value_or(m_settings.textFlag);
-    record.externalAttributes = entry._get_FileAttr() | (kIsWindows ? 0 : entry.unixMode() << 16);
+    record.internalAttributes = hasTextExtension(name.c_str()) || entry.textFlag().value_or(m_settings.textFlag);
+    record.externalAttributes = entry.m_attributes;
     record.localHeaderOffset = m_output.ftell64();
-    if (job.encryption != kNoEncryption) record.flags |= kEncrypted;
-    if (job.encryption == kAes) {
+    if (job.protection.kind != kNoEncryption) record.flags |= kEncrypted;
+    if (job.protection.kind == kAes) {
         std::string block("\2\0AE", 4);
-        append(block, ZipAesCipher(m_settings.keyLength).strength(), 1);
+        append(block, ZipAesCipher(job.protection.keyLength).strength(), 1);
         append(block, job.method, 2);
         appendBlock(job.extra, kAesBlock, block);
     }
@@ -155,8 +162,8 @@ bool ZipEntryWriter::zipSourceEntry64(const ZipEntryBase& entry, _zvDataSource& 
     job.record.size = size;
     describe(entry, job);
     // An event may have changed the settings since the write began.
-    if (job.encryption != kNoEncryption &&
-        ((job.encryption != kAes && job.encryption != kTraditional) || m_settings.encryptPassword.isEmpty()))
+    if (job.protection.kind != kNoEncryption &&
+        ((job.protection.kind != kAes && job.protection.kind != kTraditional) || m_settings.encryptPassword.isEmpty()))
         return failWith(m_log, "This encryption kind cannot be written, or has no password.");
     m_totals.version = std::max(m_totals.version, job.record.versionNeeded);
     if (size <= kMostInMemory) {
@@ -173,11 +180,11 @@ bool ZipEntryWriter::zipSourceEntry64(const ZipEntryBase& entry, _zvDataSource& 
 
 bool ZipEntryWriter::writeData(Job& job, _zvOutput& output) {
     const long long start = output.ftell64();
-    const bool ok = job.encryption == kAes           ? writeAes(job, output)
-                    : job.encryption == kTraditional ? writeTraditional(job, output)
-                                                     : compress(job, output);
+    const bool ok = job.protection.kind == kAes           ? writeAes(job, output)
+                    : job.protection.kind == kTraditional ? writeTraditional(job, output)
+                                                          : compress(job, output);
     if (!ok) return false;
-    job.record.crc = job.encryption == kAes ? 0 : job.source.getFinalCrc();
+    job.record.crc = job.protection.kind == kAes ? 0 : job.source.getFinalCrc();
     job.record.size = job.source.getByteCount64();
     job.record.compressedSize = output.ftell64() - start;
     return job.hasLocalZip64 || !job.record.needsZip64() ||
@@ -191,7 +198,7 @@ bool ZipEntryWriter::writeTraditional(Job& job, _zvOutput& output) {
         return failWith(m_log, "Failed to scan for source's CRC.");
     job.source.rewindDataSource();
     DataBuffer password, header;
-    m_settings.getPasswordForWriting(password);
+    m_settings.getPasswordForWriting(kTraditional, password);
     ZipTraditionalCipher cipher(password);
     if (!cipher.makeHeader(crc, header, m_log) || !output.writeDb(header, m_params, m_log))
         return failWith(m_log, "Failed to write password protection 12-byte header.");
@@ -203,8 +210,8 @@ bool ZipEntryWriter::writeTraditional(Job& job, _zvOutput& output) {
 
 bool ZipEntryWriter::writeAes(Job& job, _zvOutput& output) {
     DataBuffer password, header;
-    m_settings.getPasswordForWriting(password);
-    ZipAesCipher cipher(m_settings.keyLength);
+    m_settings.getPasswordForWriting(kAes, password);
+    ZipAesCipher cipher(job.protection.keyLength);
     if (!cipher.makeHeader(password, header, m_log) || !output.writeDb(header, m_params, m_log))
         return failWith(m_log, "Failed to write WZ AES salt and pwd verification value.");
     output.setEncoder(&cipher);

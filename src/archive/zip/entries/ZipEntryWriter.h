@@ -11,6 +11,7 @@ struct ZipWriteInfo {
     // False when a text is too long for its field.
     bool packLocalHeader(std::string& out) const;
     bool packCentralRecord(std::string& out) const;
+    void addUnicodePath(const std::string& path);  // for names beyond ASCII, to both records
 
     ZVZ_DirectoryEntry2 record;
     std::string name, extra, localExtra, comment;

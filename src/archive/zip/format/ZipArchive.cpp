@@ -5,8 +5,11 @@
 #include "codec/KnownFormat.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "core/streams/MemDataObjSource.h"
 
 using namespace Zip;
+
+static constexpr char kSplitMark[] = "PK\7\10";  // in front of the first entry
 
 bool ZipArchive::openCopyOf(const void* data, unsigned int n, LogBase& log) {
     if (!m_copy.append(data, n)) return failWith(log, "Failed to copy zip in-memory zip image.");
@@ -44,11 +47,16 @@ bool ZipArchive::readEnd(uint64_t offset, const unsigned char* record, LogBase& 
     if (number(locator.getData2(), 4) != m_end.kLocatorSignature) return true;
     log.LogInfo("Found Zip64 end-of-central-dir-locator.");
     m_end.isZip64 = true;
-    if (!read(number(locator.getData2() + 8, 8), m_end.kZip64Size, zip64, log))
+    uint64_t at = number(locator.getData2() + 8, 8);
+    // With other data in front of the archive it is elsewhere, but still in front of its locator.
+    const uint64_t usual = offset - std::min<uint64_t>(offset, m_end.kLocatorSize + m_end.kZip64Size);
+    if (!isAt(at, "PK\6\6") && isAt(usual, "PK\6\6")) at = usual;
+    if (!read(at, m_end.kZip64Size, zip64, log))
         return failWith(log, "Failed to read the Zip64 end-of-central-dir-record.");
     if (number(zip64.getData2(), 4) != m_end.kZip64Signature) return true;
     log.LogInfo("Found Zip64 end-of-central-dir-record.");
     m_end.takeZip64(zip64.getData2());
+    m_endOffset = at;
     return true;
 }
 
@@ -57,8 +65,10 @@ void ZipArchive::logWhatItIs(LogBase& log) {
     constexpr uint64_t kTelling = 512;
     DataBuffer start;
     if (!read(0, std::min<uint64_t>(std::max(m_bytes.getSize64(), 0LL), kTelling), start, log)) return;
-    if (start.beginsWith(reinterpret_cast<const unsigned char*>("PK\3\4"), 4)) {
-        log.LogError("The end of the archive is missing. The file is cut off, or still being written.");
+    if (isAt(0, "PK\3\4") || isAt(0, kSplitMark)) {
+        log.LogError(
+            "The end of the archive is missing. The file is cut off, still being written, or the first of several "
+            "parts.");
         return;
     }
     log.LogError("The data don't begin like a ZIP archive.");
@@ -92,10 +102,6 @@ bool ZipArchive::getCentralDirLocations(LogBase& log) {
     if (!readEnd(start + found, tail + found, log)) return false;
     if (found + m_end.kSize + m_end.commentLength > window.getSize())
         return failWith(log, "Failed to read the zip file comment.");
-    constexpr int kPartAt = 4;
-    const uint64_t part = number(tail + found + kPartAt, 2);
-    if (part != 0 && part != kAllOnes16)
-        log.LogError("This is the last part of an archive that is split into several files. Only this part is read.");
     m_comment.assign(reinterpret_cast<const char*>(tail) + found + m_end.kSize, m_end.commentLength);
     log.LogDataInt64("numCentralDirEntries", m_end.numEntries);
     log.LogDataInt64("szCentralDir", m_end.directorySize);
@@ -105,18 +111,55 @@ bool ZipArchive::getCentralDirLocations(LogBase& log) {
 
 // ---- The entries ----
 
-// Writers without zip64 let the count wrap, so the walk goes on while there are records.
+bool ZipArchive::isAt(uint64_t offset, std::string_view signature) {
+    LogNull quiet;
+    DataBuffer found;
+    return read(offset, signature.size(), found, quiet) && found.equals2(signature.data(), signature.size());
+}
+
 bool ZipArchive::readDirectory(LogBase& log) {
     if (!getCentralDirLocations(log)) return failWith(log, "Failed to get central dir locations.");
-    if (!read(m_end.directoryOffset, m_end.directorySize, m_directory, log))
+    // The directory stands in front of the end records. Where its offset says less, other data came in front of all.
+    const uint64_t ahead = isDirectoryInPlace() ? m_endOffset - m_end.directoryOffset - m_end.directorySize : 0;
+    if (ahead > 0 && isAt(m_end.directoryOffset + ahead, "PK\1\2")) m_numAhead = ahead;
+    m_end.directoryOffset += m_numAhead;
+    const bool isRead = readEntries(log);
+    if (!isSplit()) return isRead;
+    return failWith(log,
+                    "The archive is split into several files, and the others are needed. Split archives aren't read.");
+}
+
+// Whether entries are in other files. Some archives that are whole claim to be a later part.
+bool ZipArchive::isSplit() {
+    return m_end.part != 0 && m_end.part != kAllOnes16 &&
+           (m_entries.empty() || std::any_of(m_entries.begin(), m_entries.end(), [this](const ZipEntryInfo& entry) {
+                return !isAt(entry.record.localHeaderOffset, "PK\3\4");
+            }));
+}
+
+bool ZipArchive::copyStub(_zvOutput& output, _zvIoParams& params, LogBase& log) {
+    uint64_t size = isAt(0, "PK") ? 0 : m_end.directoryOffset;  // an entry that some program has removed is none
+    for (const ZipEntryInfo& entry : m_entries)
+        size = std::min(size, entry.isSound ? entry.record.localHeaderOffset : 0);
+    MemDataObjSource source;
+    source.setSource64(m_bytes, 0, size);
+    return size == 0 || source.copyNToOutput(output, size, params, 0, log);
+}
+
+// Writers without zip64 let the count wrap, so the walk goes on while there are records.
+bool ZipArchive::readEntries(LogBase& log) {
+    if (!read(m_end.directoryOffset, m_end.directorySize, m_directory, log)) {
+        log.LogError("The beginning of the archive is missing, as in the last of several parts.");
         return failWith(log, "Failed to access Nth central directory header.");
+    }
     const std::string_view all(reinterpret_cast<const char*>(m_directory.getData2()), m_directory.getSize());
     std::string_view rest = all;
-    for (ZipEntryInfo entry; entry.loadCentralDirInfo(rest); entry = {}) m_entries.push_back(entry);
+    for (ZipEntryInfo entry; entry.loadCentralDirInfo(rest); entry = {}) {
+        entry.record.localHeaderOffset += m_numAhead;
+        m_entries.push_back(entry);
+    }
     m_records = all.substr(0, all.size() - rest.size());
     if (m_entries.size() >= m_end.numEntries) return true;
-    if (m_entries.empty() && !m_end.isZip64 && m_end.directoryOffset + m_end.directorySize < m_endOffset)
-        log.LogError("Other data stand in front of the archive, and its offsets weren't adjusted to them.");
     log.LogInfo("Did not find central file header signature.");
     log.LogDataInt64("index", m_entries.size());
     log.LogDataInt64("filePos", m_end.directoryOffset + m_records.size());

@@ -1,10 +1,14 @@
 #pragma once
 
+#include <string_view>
 #include <vector>
 
 #include "archive/zip/format/ZipEntryInfo.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/streams/MemoryData.h"
+
+class _zvIoParams;
+class _zvOutput;
 
 // An opened archive: its bytes, which stay where they are, and its central directory, which is read once.
 class ZipArchive {
@@ -18,7 +22,9 @@ class ZipArchive {
     const ZVZ_EndOfDir2& end() const { return m_end; }
     const std::string& comment() const { return m_comment; }
     std::string_view directory() const { return m_records; }
-    bool isDirectoryInPlace() const { return fits(m_end, m_endOffset); }
+    bool isDirectoryInPlace() const { return m_numAhead == 0 && fits(m_end, m_endOffset); }
+    // What stands in front of the entries, such as a program that extracts them.
+    bool copyStub(_zvOutput& output, _zvIoParams& params, LogBase& log);
     MemoryData& bytes() { return m_bytes; }
     bool read(uint64_t offset, uint64_t n, DataBuffer& out, LogBase& log);  // appends
 
@@ -32,6 +38,9 @@ class ZipArchive {
   private:
     static bool fits(const ZVZ_EndOfDir2& end, uint64_t endOffset);
     bool getCentralDirLocations(LogBase& log);
+    bool readEntries(LogBase& log);
+    bool isAt(uint64_t offset, std::string_view signature);
+    bool isSplit();
     void logWhatItIs(LogBase& log);
     bool readEnd(uint64_t offset, const unsigned char* record, LogBase& log);
     uint64_t limitOf(uint64_t localHeaderOffset);
@@ -39,7 +48,8 @@ class ZipArchive {
     DataBuffer m_copy;
     MemoryData m_bytes;
     ZVZ_EndOfDir2 m_end;
-    uint64_t m_endOffset = 0;
+    uint64_t m_endOffset = 0;  // of the first of the records that end the archive
+    uint64_t m_numAhead = 0;   // bytes in front that its offsets don't count
     std::string m_comment;
     DataBuffer m_directory;
     std::string_view m_records;

@@ -44,10 +44,16 @@ void ZipEntryInfo::parseExtraCentralDirFields() {
 }
 
 std::string ZipEntryInfo::getPathUtf8(int codePage) const {
-    if (!unicodePath.empty()) return std::string(unicodePath);
-    if (record.flags & kUtf8) return std::string(rawName);
-    const std::string path = convert(rawName, checkFixPathCodePage(codePage, rawName), kUtf8CodePage);
-    return path.empty() ? convert(rawName, 437, kUtf8CodePage) : path;
+    return unicodePath.empty() ? toUtf8(rawName, codePage) : std::string(unicodePath);
+}
+
+std::string ZipEntryInfo::toUtf8(std::string_view text, int codePage) const {
+    constexpr int kDosCodePage = 437;
+    if (record.flags & kUtf8) return std::string(text);
+    // On Unix a name is any bytes, and keeps them. Elsewhere what isn't UTF-8 has the format's own code page.
+    if (codePage == kUtf8CodePage && !record.isMadeOnUnix() && !isUtf8(text)) codePage = kDosCodePage;
+    const std::string converted = convert(text, checkFixPathCodePage(codePage, text), kUtf8CodePage);
+    return converted.empty() ? convert(text, kDosCodePage, kUtf8CodePage) : converted;
 }
 
 // Archives that should have DOS names often have others: bytes that are letters in one code page are lines in another.

@@ -9,12 +9,20 @@ struct ZipEntryInfo {
     // Takes the first record off the bytes. False when they don't begin with a whole one.
     bool loadCentralDirInfo(std::string_view& directory);
     std::string getPathUtf8(int codePage) const;
+    std::string getCommentUtf8(int codePage) const { return toUtf8(comment, codePage); }
     static int checkFixPathCodePage(int codePage, std::string_view name);
 
     bool isAes() const { return keyBits != 0; }
     bool isTraditional() const {
         return (record.flags & (Zip::kEncrypted | Zip::kStrongEncryption)) == Zip::kEncrypted &&
                record.method != Zip::kAesMethod;
+    }
+
+    Zip::Protection protection() const {
+        return {record.method == Zip::kAesMethod ? Zip::kAes
+                : isTraditional()                ? Zip::kTraditional
+                                                 : Zip::kNoEncryption,
+                isAes() ? keyBits : Zip::Protection().keyLength};
     }
 
     ZVZ_DirectoryEntry2 record;
@@ -27,4 +35,5 @@ struct ZipEntryInfo {
 
   private:
     void parseExtraCentralDirFields();
+    std::string toUtf8(std::string_view text, int codePage) const;
 };

@@ -37,6 +37,13 @@ bool Zip::nextBlock(std::string_view& extra, uint16_t& id, std::string_view& dat
     return true;
 }
 
+std::string Zip::block(std::string_view extra, uint16_t wanted) {
+    std::string_view data;
+    for (uint16_t id; nextBlock(extra, id, data);)
+        if (id == wanted) return std::string(data);
+    return "";
+}
+
 std::string Zip::withoutBlock(std::string_view extra, uint16_t unwanted) {
     std::string kept;
     std::string_view data;
@@ -154,6 +161,7 @@ bool Zip::appendResolved(std::string_view path, std::string& out) {
 
 void ZVZ_EndOfDir2::UnpackFromMemory(const void* record) {
     const auto* const at = static_cast<const unsigned char*>(record);
+    part = number(at + 4, 2);
     numEntries = number(at + 8, 2);
     if (numEntries == 0) numEntries = number(at + 10, 2);
     directorySize = number(at + 12, 4);

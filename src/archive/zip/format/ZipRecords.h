@@ -36,9 +36,14 @@ enum BlockId : uint16_t {
     kUtcBlock = 0x5455,
     kOldUnixBlock = 0x5855,
     kUnicodePathBlock = 0x7075,
+    kUnixOwnerBlock = 0x7875,
     kAesBlock = 0x9901
 };
 enum Encryption { kNoEncryption = 0, kAes = 4, kTraditional = 5 };
+struct Protection {
+    int kind = kNoEncryption, keyLength = 128;
+};
+constexpr uint16_t kText = 1;  // of the internal attributes
 constexpr uint32_t kReadOnlyAttribute = 0x01, kHiddenAttribute = 0x02, kSystemAttribute = 0x04;
 constexpr uint32_t kDirectoryAttribute = 0x10, kArchiveAttribute = 0x20;
 constexpr uint32_t kUnixFile = 0100000,
@@ -54,6 +59,7 @@ void append(std::string& out, uint64_t value, int size);
 void appendBlock(std::string& extra, uint16_t id, std::string_view data);
 // Takes the first block off an extra field. False at the end, and at a block that is cut off.
 bool nextBlock(std::string_view& extra, uint16_t& id, std::string_view& data);
+std::string block(std::string_view extra, uint16_t id);  // its data; empty when there is none
 std::string withoutBlock(std::string_view extra, uint16_t id);
 
 // Leaves out what the other code page lacks.
@@ -115,5 +121,6 @@ struct ZVZ_EndOfDir2 {
 
     uint64_t numEntries = 0, directorySize = 0, directoryOffset = 0;
     uint16_t commentLength = 0, version = Zip::kZip64Version;
+    uint16_t part = 0;  // of an archive that is split into several files
     bool isZip64 = false;
 };
