@@ -154,6 +154,12 @@ void ProgressMonitor::setAmountConsumed(int64_t n, bool& abort, LogBase& log) {
 
 // ---- Requests to stop ----
 
+// Says so once: the step that stops would name a callback as the cause.
+void ProgressMonitor::obeyRequest(LogBase& log) {
+    if (!m_saidWhy) log.LogData("cause", "The application has stopped the call, by AbortCurrent or Cancel.");
+    m_aborted = m_saidWhy = true;
+}
+
 // Looks for those that others have left: the end of the worker pool, the object's AbortCurrent, which is used up by it,
 // and a cancelled task.
 bool ProgressMonitor::stopRequested(LogBase& log) {
@@ -161,11 +167,7 @@ bool ProgressMonitor::stopRequested(LogBase& log) {
         log.LogInfo("Aborting async method call because the thread pool is being finalized.");
         m_aborted = true;
     }
-    if (log.takeAbortRequest() || (m_event && m_event->isEventAlive() && m_event->m_abortRequested)) {
-        // Whoever stops then blames a callback.
-        if (!m_saidWhy) log.LogData("cause", "The application has stopped the call, by AbortCurrent or Cancel.");
-        m_aborted = m_saidWhy = true;
-    }
+    if (log.takeAbortRequest() || (m_event && m_event->isEventAlive() && m_event->m_abortRequested)) obeyRequest(log);
     return m_aborted;
 }
 
@@ -181,7 +183,7 @@ bool ProgressMonitor::get_Aborted(LogBase& log) {
         log.LogError("Invalid ProgressMonitor Object!");
         return true;
     }
-    if (log.takeAbortRequest()) m_aborted = true;
+    if (log.takeAbortRequest()) obeyRequest(log);
     return m_aborted;
 }
 

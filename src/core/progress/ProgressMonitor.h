@@ -59,6 +59,7 @@ class ProgressMonitor : public ZelvaneObject {
     bool advanceTo(int64_t consumed, const char* logName, LogBase& log);
     void reportPercent(unsigned int percent, const char* logName, LogBase& log);
     bool stopRequested(LogBase& log);
+    void obeyRequest(LogBase& log);
 
     AsyncProgressEvent m_ownEvent;
     ProgressEvent* m_event;  // not owned

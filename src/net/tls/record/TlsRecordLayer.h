@@ -78,8 +78,8 @@ class TlsRecordLayer {
     bool installOutgoingSecret(const Tls13Secret& secret, const TlsCall& call);
     bool processKeyUpdate(TlsBytes body, const TlsCall& call);
     void setVersion(unsigned int version) { m_version = version; }
-    // For what an alert means to a client: the text for one about the version, a literal, and what became of his own
-    // certificate.
+    // For what a client's log says of alerts: why the server refuses the version, a literal, and whether it wanted a
+    // certificate and got one.
     enum class ClientCert { kNotAskedFor, kMissing, kPresented };
     void explainAlerts(const char* versionRefusal) {
         m_versionRefusal = versionRefusal;
