@@ -32,6 +32,7 @@ class ClsZip::Adding {
     enum Target { kPattern, kMissing, kOneFile, kWholeDirectory };
     void parseFilePattern(const XString& pattern, bool saveExtraPath);
     bool isExcluded(const XString& relativeName) const;
+    bool isArchiveItself(const XString& path) const;
     bool add(const XString& relativeName, const XString& path, bool isDirectory, int64_t size);
 
     ClsZip& m_zip;
@@ -96,6 +97,16 @@ bool ClsZip::Adding::isExcluded(const XString& relativeName) const {
     });
 }
 
+// An archive that is kept in the directory that it packs would grow by its old copy each time.
+bool ClsZip::Adding::isArchiveItself(const XString& path) const {
+    const char *const found = path.getUtf8(), *const archive = m_zip.m_fileName.getUtf8();
+    if (strcasecmp(_zvFilePath::finalPart(found), _zvFilePath::finalPart(archive)) != 0 ||
+        !FileSys::isSameFile(found, archive))
+        return false;
+    m_log.LogDataX("leftOutTheArchiveItself", path);
+    return true;
+}
+
 // False when the application wants no more.
 bool ClsZip::Adding::add(const XString& relativeName, const XString& path, bool isDirectory, int64_t size) {
     bool skip = false, abort = false;
@@ -151,7 +162,7 @@ bool ClsZip::Adding::appendFilesEx3(bool recurse, bool archiveOnly, bool include
         XString name, path;
         list.getRelativeFilenameUtf8(name);
         list.getFullFilenameUtf8(path);
-        if (isExcluded(name)) continue;
+        if (isExcluded(name) || isArchiveItself(path)) continue;
         if (list.isDirectory() && (m_system.discardPaths || list.isDirExcluded(m_zip.m_excludedDirs, all, path)))
             continue;
         const XString inZip(m_system.discardPaths ? _zvFilePath::finalPart(name.getUtf8()) : name.getUtf8());

@@ -103,13 +103,21 @@ bool ClsZip::Writing::prepare(Ending& ending) {
 
 // ---- Entries and directory ----
 
+static void warnOfMissing(const char* what, const char* name, LogBase& log) {
+    StringBuffer warning(what);
+    warning.append(name);
+    log.LogDataSb("warning", warning);
+}
+
 void ClsZip::Writing::noteFailure(ZipEntryBase::Outcome outcome, const char* name) {
     if (outcome != ZipEntryBase::kFailed) m_log.LogData("skippedFile", name);
     if (outcome == ZipEntryBase::kAccessDenied) {
         m_allIncluded &= m_system.ignoreAccessDenied;
+        warnOfMissing("A file that may not be read is left out: ", name, m_log);
         raiseInfo(m_event, "fileAccessDenied", name);
     } else if (outcome == ZipEntryBase::kNotFound) {
         m_allIncluded &= strstr(m_zip.m_log.uncommonOptions(), "ZipAllowFileNotFound") != nullptr;
+        warnOfMissing("A file that has vanished is left out: ", name, m_log);
         raiseInfo(m_event, "fileNotFound", name);
     } else {
         m_log.LogData("failedEntry", name);

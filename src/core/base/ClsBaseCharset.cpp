@@ -60,15 +60,14 @@ bool ClsBase::prepInputString(const _zvCharset& charset, const XString& in, Data
                               bool logCharsetHint, bool leaveContextOnFailure, LogBase& log) {
     out.m_secure = true;
     const_cast<XString&>(in).setSecureX(true);  // changes only what becomes of its memory
-    if (charset.isKnown(log) && convert(charset.getCodePage(), wantsBom(charset, bomRequested), in, out)) return true;
+    const bool isKnown = charset.isKnown(log);
+    if (isKnown && convert(charset.getCodePage(), wantsBom(charset, bomRequested), in, out)) return true;
 
-    log.LogError("Character encoding conversion failed.");
-    log.LogData("Charset", charset.getName());
-    log.LogDataUint32("ConvertedToNumBytes", out.getSize());
-    if (logCharsetHint) {
-        log.LogInfo(
-            "Set the Charset property to a character encoding that has all characters of the text, such as utf-8. See "
-            "the documentation of the Charset property.");
+    if (isKnown) {
+        StringBuffer cause("The charset \"");
+        cause.append2(charset.getName(), "\" lacks a character of the text");
+        cause.append(logCharsetHint ? ": set Charset to one that has it, such as \"utf-8\"." : ".");
+        log.LogError(cause.getString());
     }
     if (leaveContextOnFailure) {
         logSuccessFailure2(false, log);

@@ -43,7 +43,7 @@ bool OutputDataBuffer::grow(unsigned int n, LogBase& log) {
     if (m_target->empty()) m_target->clearWithDeallocate();
     if (need <= kLargest && m_target->expandBuffer(static_cast<unsigned int>(need) - m_target->getSize())) return true;
 
-    log.LogError("Failed to allocate memory for output data buffer.");
+    log.LogError("The data are too large for memory: write them to a file.");
     log.LogDataInt64("ensureSz0", static_cast<long long>(need));
     log.LogDataUint32("m_idx", m_index);
     log.LogDataUint32("size", n);

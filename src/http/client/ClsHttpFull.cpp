@@ -6,6 +6,8 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
+#include "core/text/_zvCharset.h"
+#include "core/text/CharsetNaming.h"
 #include "http/client/ClsHttp.h"
 #include "http/client/ClsHttpRequest.h"
 #include "http/client/ClsHttpResponse.h"
@@ -29,6 +31,16 @@ bool convertBody(const XString& text, const XString& charset, DataBuffer& out, L
 
 void getDeclaredEncoding(const XString& xml, XString& out) {
     if (!DataBuffer::getXmlCharset2(xml.getUtf8(), out.getUtf8Sb_rw()) || out.isEmpty()) out.setFromUtf8("utf-8");
+}
+
+// A receiver believes the declaration inside the XML, unless the header names the charset.
+void nameOtherCharset(const XString& xml, const XString& charset, StringBuffer& contentType) {
+    XString declared;
+    getDeclaredEncoding(xml, declared);
+    _zvCharset used, expected;
+    if (used.setByName(charset.getUtf8()) && expected.setByName(declared.getUtf8()) &&
+        used.getCodePage() != expected.getCodePage())
+        contentType.append2("; charset=", CharsetNaming::nameOf(used.getCodePage()));
 }
 
 }  // namespace
@@ -282,6 +294,7 @@ ClsHttpResponse* ClsHttp::PostXml(const XString& given, const XString& xml, cons
     DataBuffer body;
     _zvHttpRequest request;
     request.contentType.setString("application/xml");
+    nameOtherCharset(xml, charset, request.contentType);
     const bool ready = loadUrl(given, kFixSlashes, url, m_log) && convertBody(xml, charset, body, m_log);
     return call.ends(ready ? post(url, body, request, progress, m_log) : nullptr);
 }

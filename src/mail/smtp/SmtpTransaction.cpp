@@ -6,10 +6,10 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/OutputFile.h"
-#include "core/text/_zvPunyCode.h"
 #include "mail/email/tree/Email2.h"
 #include "mail/smtp/SmtpConnImpl.h"
 #include "mail/smtp/SmtpDataWriter.h"
+#include "mime/header/_zvEmailAddress.h"
 #include "mime/header/MimeText.h"
 #include "net/tcp/SocketDataReceiver.h"
 
@@ -41,22 +41,9 @@ Text withoutBrackets(Text address) {
     return address;
 }
 
-// The domain in its ASCII form; the local part has none.
-void appendPath(Text address, StringBuffer& out, LogBase& log) {
-    constexpr size_t kLongestLabel = 63 * 4;  // in UTF-8; what is longer is none
+void appendPath(Text address, StringBuffer& out) {
     out.appendChar('<');
-    const size_t at = address.rfind('@');
-    append(out, address.substr(0, at == npos ? npos : at + 1));
-    for (Text rest = at == npos ? Text() : address.substr(at + 1); !rest.empty();) {
-        const Text label = rest.substr(0, rest.find('.'));
-        XString unicode, encoded;
-        const bool encodes = label.size() <= kLongestLabel && !is7bit(label) &&
-                             unicode.appendUtf8N(label.data(), sizeOf(label)) && unicode.toLowerCase() &&
-                             _zvPunyCode::punyEncode(unicode, encoded, log);
-        encodes ? out.append2("xn--", encoded.getUtf8()) : append(out, label);
-        append(out, rest.substr(label.size(), 1));
-        rest.remove_prefix(std::min(label.size() + 1, rest.size()));
-    }
+    _zvEmailAddress::appendAsciiForm(address.data(), sizeOf(address), out);
     out.appendChar('>');
 }
 
@@ -177,12 +164,12 @@ void SmtpConnImpl::Transaction::appendCommand(size_t index, StringBuffer& out) c
     const bool withDsn = m_engine.offers(kDsn);
     if (index == 0) {
         out.append("MAIL FROM:");
-        appendPath(withoutBrackets(textOf(m_send.reversePath)), out, m_log);
+        appendPath(withoutBrackets(textOf(m_send.reversePath)), out);
         if (withDsn) appendKeywords(" RET=", m_engine.m_dsnRet, out);
         if (withDsn) appendEnvelopeId(trimmed(textOf(m_engine.m_dsnEnvid)), out);
     } else if (index < dataIndex()) {
         out.append("RCPT TO:");
-        appendPath(m_addresses[index - 1], out, m_log);
+        appendPath(m_addresses[index - 1], out);
         if (withDsn) appendKeywords(" NOTIFY=", m_engine.m_dsnNotify, out);
     } else {
         out.append("DATA");
@@ -334,6 +321,13 @@ bool SmtpConnImpl::Transaction::converse() {
     if (m_dataReply.statusCode != 354) {
         m_dataReply.logAsCause("The server has refused the message: ", m_log);
         return giveUp("DataFailure", "Non-success DATA response.");
+    }
+    if (m_anyRefused) {
+        XString addresses;
+        m_send.badAddresses.toDelimitedString(", ", addresses);
+        StringBuffer warning("These recipients don't get the message: ");
+        warning.append(addresses.getUtf8());
+        m_log.LogDataSb("warning", warning);
     }
     m_send.retryAdvised = false;  // from here on the server may have the message
     return sendMessage() && readFinalReply();

@@ -1,5 +1,6 @@
 #include "mime/header/_zvEmailAddress.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 
@@ -7,6 +8,9 @@
 #include "core/codings/ContentCoding.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
+#include "core/strings/XString.h"
+#include "core/text/_zvPunyCode.h"
 #include "core/text/CharsetNaming.h"
 #include "mime/header/MimeText.h"
 
@@ -94,6 +98,24 @@ static void appendQuotedName(Text name, StringBuffer& out) {
     out.appendChar('"');
 }
 
+void _zvEmailAddress::appendAsciiForm(const char* text, unsigned int n, StringBuffer& out) {
+    constexpr size_t kLongestLabel = 63 * 4;  // in UTF-8; what is longer is none
+    const Text address(text, n);
+    const size_t at = address.rfind('@');
+    append(out, address.substr(0, at == npos ? npos : at + 1));
+    LogNull log;
+    for (Text rest = at == npos ? Text() : address.substr(at + 1); !rest.empty();) {
+        const Text label = rest.substr(0, rest.find('.'));
+        XString unicode, encoded;
+        const bool encodes = label.size() <= kLongestLabel && !is7bit(label) &&
+                             unicode.appendUtf8N(label.data(), sizeOf(label)) && unicode.toLowerCase() &&
+                             _zvPunyCode::punyEncode(unicode, encoded, log);
+        encodes ? out.append2("xn--", encoded.getUtf8()) : append(out, label);
+        append(out, rest.substr(label.size(), 1));
+        rest.remove_prefix(std::min(label.size() + 1, rest.size()));
+    }
+}
+
 // 8-bit names stay bare unless that changes what the list means. So does an encoded word, but not the start of one.
 static bool needsQuotes(const StringBuffer& name) {
     if (name.containsAnyOf(kSeparators) || (name.containsSubstring("=?") && !name.endsWith("?="))) return true;
@@ -103,7 +125,9 @@ static bool needsQuotes(const StringBuffer& name) {
 bool _zvEmailAddress::emitSelfAsMimeField(int codePage, bool quoteSpecials, bool encodeNames, bool useQ,
                                           StringBuffer& out) const {
     const StringBuffer name(m_friendlyName.getString());
-    const Text address = textOf(m_address);
+    StringBuffer asciiForm;
+    if (encodeNames) appendAsciiForm(m_address.getString(), sizeOf(textOf(m_address)), asciiForm);
+    const Text address = encodeNames ? textOf(asciiForm) : textOf(m_address);
     constexpr size_t kLongestEncodedLine = 76;
     const bool encodes = encodeNames && (!name.is7bit(0) || name.containsAnyOf("\t\r\n"));
     if (encodes) {

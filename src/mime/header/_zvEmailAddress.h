@@ -30,12 +30,16 @@ class _zvEmailAddress : public ZelvaneObject {
     // Appends an entry for each mailbox. Commas separate them, and so does ";" behind an address.
     static bool parseAndLoadList(const char* text, ExtPtrArray& list, int depth, LogBase& log);
 
-    // ---- Writing; both append. quoteSpecials: a name that could be misread goes into quotes. encodeNames: an 8-bit
-    // name becomes an encoded word in the code page (0: UTF-8), in Q form with useQ and else in B form. ----
+    // ---- Writing; all append. quoteSpecials: a name that could be misread goes into quotes. encodeNames: an 8-bit
+    // name becomes an encoded word in the code page (0: UTF-8), in Q form with useQ and else in B form, and a domain
+    // gets its ASCII form. ----
     bool emitSelfAsMimeField(int codePage, bool quoteSpecials, bool encodeNames, bool useQ, StringBuffer& out) const;
     // Separated by commas, and folded.
     static void emitAsMimeField(const ExtPtrArray& list, int codePage, bool quoteSpecials, bool encodeNames, bool useQ,
                                 StringBuffer& out, LogBase& log);
+    // With the domain as all servers and readers know it, "xn--mnchen-3ya.example". What stands before the "@" has no
+    // such form.
+    static void appendAsciiForm(const char* address, unsigned int n, StringBuffer& out);
     static bool hasSpecials(const char* name);  // what has a meaning in an address list, spaces and dots included
 
     bool toAddrXml(ClsXml& parent) const;                                      // adds the element "address"

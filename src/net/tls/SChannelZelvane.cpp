@@ -185,8 +185,9 @@ bool SChannelZelvane::checkServerCert(const StringBuffer& host, const TlsCertifi
             certMatchesHost(cert, name.getString(), log) ||
             (settings.serverNameIsOfOptions && certMatchesHost(cert, settings.serverName.getString(), log));
         if (!m_serverCertVerified) {
-            fault.setString("it is for other names");
-            logCertNames(cert, log);
+            fault.setString("it is for other names (");
+            appendCertNames(cert, fault, log);
+            fault.appendChar(')');
         }
     }
     if (!m_serverCertVerified) {

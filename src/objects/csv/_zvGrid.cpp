@@ -129,6 +129,13 @@ bool _zvGrid::splitIntoRows(LogBase& log) {
     return ok && completeLastRow(log);
 }
 
+void _zvGrid::warnOfOpenQuote(const Row& row, LogBase& log) const {
+    StringBuffer warning("The last cell, in a row that begins in line ");
+    warning.appendInt64(1 + std::count(m_text.getString(), textOf(row), '\n'));
+    warning.append(", begins with a quote that isn't closed, and so it has all that follows.");
+    log.LogDataSb("warning", warning);
+}
+
 // A quote that nobody closes, or a backslash at the end, would take in whatever comes to stand behind the row.
 bool _zvGrid::completeLastRow(LogBase& log) {
     const Row& row = m_rows[m_numRows - 1];
@@ -142,7 +149,7 @@ bool _zvGrid::completeLastRow(LogBase& log) {
     }
     if (reader.mayEnd()) return true;
     const bool isQuoted = reader.state() == FieldQuotes::kQuoted;
-    if (isQuoted) log.LogError("The last cell begins with a quote that isn't closed, and so it has all that follows.");
+    if (isQuoted) warnOfOpenQuote(row, log);
     StringBuffer* complete = edit(m_numRows - 1);
     if (complete && reader.isEscaped()) complete->shorten(1);
     return complete && (!isQuoted || complete->appendChar('"'));

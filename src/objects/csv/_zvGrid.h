@@ -88,6 +88,7 @@ class _zvGrid {
     CsvSyntax syntax() const;
     bool splitIntoRows(LogBase& log);
     bool completeLastRow(LogBase& log);
+    void warnOfOpenQuote(const Row& row, LogBase& log) const;
     void dropRows();
     StringBuffer* edit(int row);
     bool findCells(int row);

@@ -538,6 +538,12 @@ TEST_F(Zips, WhatIsExcludedAndTheArchiveItselfStayOut) {
     ASSERT_TRUE(zip->AppendFiles(x(temp.dir()), true, nullptr) && zip->QuickAppend(x(path), nullptr)) << log();
 
     renew();
+    zip->NewZip(x(path));
+    ASSERT_TRUE(zip->AppendFiles(x(temp.path("a.*")), false, nullptr)) << log();
+    EXPECT_EQ(names(), "");
+    EXPECT_TRUE(zip->AppendOneFileOrDir(x(path), false, nullptr) && zip->get_NumEntries() == 1);
+
+    renew();
     add("own", "o");
     EXPECT_FALSE(zip->AppendZip(x(temp.path("kept"))));
     ASSERT_TRUE(zip->AppendZip(x(path)) && zip->OpenFromMemory(bytes(image())));

@@ -192,6 +192,17 @@ TEST(Email, AnAddressMayComeWithItsName) {
     EXPECT_EQ(got(email, &E::GetToAddr, 1), "jo@x.test");
 }
 
+TEST(Email, DomainsOfAddressesAreSentInAscii) {
+    const Ref<E> email = newEmail();
+    email->put_From(Text("Jörg <me@münchen.test>"));
+    EXPECT_TRUE(email->AddTo(Text(""), Text("info@Bücher.münchen.test")));
+    const std::string mime = mimeOf(email);
+    EXPECT_TRUE(has(mime, " <me@xn--mnchen-3ya.test>\r\n") &&
+                has(mime, "To: info@xn--bcher-kva.xn--mnchen-3ya.test\r\n"))
+        << mime;
+    EXPECT_EQ(got(email, &E::GetToAddr, 0), "info@Bücher.münchen.test");
+}
+
 TEST(Email, NoMergedValueAddsARecipientOrAPart) {
     const Ref<E> pattern =
         mail("To: USER@x.test, b@x.test|Reply-To: NAME <r@x.test>|Content-Type: multipart/mixed; boundary=B||--B|" +

@@ -191,6 +191,7 @@ TEST(Smtp, NoSettingOrAddressBecomesACommand) {
     const std::string list = dir.write("list", Text("c@x.test> X=<y\nb@Bücher.test\n").getAnsi());
     EXPECT_TRUE(manager->SendMimeToList(Text("a@x.test"), Text(list), Text("hi"), nullptr));
     EXPECT_EQ(joined(manager->GetBadEmailAddrs()), "c@x.test> X=<y,");
+    EXPECT_TRUE(has(allLogsOf(manager), "warning: These recipients don't get the message: c@x.test> X=<y"));
     EXPECT_EQ(server.received(), lines("EHLO me|MAIL FROM:<a@x.test> RET=HDRSX ENVID=a+20b+0D+0A+3D|"
                                        "RCPT TO:<b@xn--bcher-kva.test> NOTIFY=FAILURE,DELAY|DATA|hi|.|"));
 }

@@ -324,7 +324,7 @@ TEST(TlsClientPeer, SaysWhatIsWrongWithTheServer) {
         bool presents = false;
     } rows[] = {
         {mail.port(), "localhost", "receivedText: 220 m"},
-        {usual.port(), "other.test", "certificateNames: localhost"},
+        {usual.port(), "other.test", "for other names (localhost"},
         {strict.port(), "localhost", "asked for a client certificate"},
         {modern.port(), "localhost", "wants TLS 1.3, which isn't possible here with a client certificate", true},
         {lone.port(), "localhost", "Test Intermediate\" is neither a trusted root nor among the certificates"}};

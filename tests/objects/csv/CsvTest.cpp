@@ -151,7 +151,8 @@ TEST(Csv, WhatTheTextLeavesOpenTakesInNoNewRow) {
         ClsCsv csv;
         csv.put_EscapeBackslash(true);
         EXPECT_TRUE(csv.LoadFromString(X(text)));
-        EXPECT_EQ(logOf(csv).find("isn't closed") != std::string::npos, strchr(text, '"') != nullptr);
+        EXPECT_EQ(logOf(csv).find("warning: The last cell, in a row that begins in line 1") != std::string::npos,
+                  strchr(text, '"') != nullptr);
         const std::string cells = cellsOf(csv) + "new\n";
         EXPECT_TRUE(csv.SetCell(1, 0, X("new")));
         EXPECT_TRUE(csv.LoadFromString(X(textOf(csv).c_str())));

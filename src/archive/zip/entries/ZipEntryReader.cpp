@@ -160,7 +160,7 @@ ZipEntryReader::Result ZipEntryReader::decryptAes(const DataBuffer& password, _z
     unsigned char code[ZipAesCipher::kCodeSize];
     cipher.finish(code);
     if (equalInConstantTime(code, stored.getData2(), sizeof code)) return kDone;
-    m_log.LogError("WZ AES authentication code mismatch.");
+    m_log.LogError("The entry is damaged, or the password is wrong: the WZ AES authentication code differs.");
     return kFailed;
 }
 

@@ -29,7 +29,7 @@ bool certMatchesHost(const ZelvaneX509& cert, const char* host, LogBase& log) {
                    [&](unsigned char kind, Name name) { return kind == kDnsName && matchesName(name, wanted); });
 }
 
-void logCertNames(const ZelvaneX509& cert, LogBase& log) {
+void appendCertNames(const ZelvaneX509& cert, StringBuffer& out, LogBase& log) {
     constexpr unsigned int kMostText = 500;
     ExtPtrArraySb names;
     names.m_ownsObjects = true;
@@ -39,5 +39,7 @@ void logCertNames(const ZelvaneX509& cert, LogBase& log) {
     } else {
         cert.get_SubjectCN(joined, log);
     }
-    log.LogStringMax("certificateNames", joined, kMostText);
+    const bool isLong = joined.getNumChars() > kMostText;
+    if (isLong) joined.shortenNumChars(static_cast<int>(joined.getNumChars() - kMostText));
+    out.append2(joined.getUtf8(), isLong ? "..." : "");
 }

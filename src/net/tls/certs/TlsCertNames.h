@@ -3,6 +3,7 @@
 // The host names and addresses that a certificate is good for.
 
 class LogBase;
+class StringBuffer;
 class ZelvaneX509;
 struct NetAddress;
 
@@ -14,4 +15,4 @@ bool parseHostAddress(const char* host, NetAddress& address);
 bool certMatchesHost(const ZelvaneX509& cert, const char* host, LogBase& log);
 
 // For an application whose host isn't among them.
-void logCertNames(const ZelvaneX509& cert, LogBase& log);
+void appendCertNames(const ZelvaneX509& cert, StringBuffer& out, LogBase& log);
