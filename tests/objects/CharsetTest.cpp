@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
+#ifndef _WIN32
+#include <sys/fsuid.h>
+#endif
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <functional>
 #include <string>
@@ -267,6 +271,16 @@ TEST(SlowCharset, CopiesLargeFilesThatNeedNoConversion) {
         setCharsets(c, t.from, t.to);
         EXPECT_TRUE(c.ConvertFileNoPreamble(path, path));
         EXPECT_TRUE(TempDir::read(dir.path("x")) == bytes) << t.from;
+#ifndef _WIN32
+        // Where the directory takes no new files, this one itself is overwritten.
+        chmod(path.getUtf8(), 0666);
+        chmod(dir.dir().c_str(), 0555);
+        setfsuid(65534);  // for this thread's files only; root may write all
+        EXPECT_TRUE(c.ConvertFileNoPreamble(path, path));
+        setfsuid(geteuid());
+        chmod(dir.dir().c_str(), 0700);
+        EXPECT_TRUE(TempDir::read(dir.path("x")) == bytes) << t.from;
+#endif
     }
 }
 
