@@ -71,7 +71,7 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
     if (!doc) return false;
     bool loaded = false;
     const _zvJsonDoc::ParseResult result = doc->parse(text, true, doc->root(), _zvJsonDoc::ParseOptions());
-    doc->logProblems(result, log);
+    doc->logProblems(result, log, sizeof kBefore - 1);
     if (result == _zvJsonDoc::kParsed) {
         _zvJsonValue& value = doc->root()->valueAt(0);
         if (value.kind() == _zvJsonValue::kArray) {

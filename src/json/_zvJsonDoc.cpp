@@ -183,11 +183,20 @@ bool _zvJsonDoc::makeString(const char* p, unsigned int n, _zvJsonValue& out) {
     return storeEscaped(m_pool, p, n, out);
 }
 
-void _zvJsonDoc::logProblems(ParseResult result, LogBase& log) const {
+static void warnOf(const char* fault, unsigned int place, LogBase& log) {
+    StringBuffer warning(fault);
+    if (place) warning.append_d(" This begins behind byte %d.", static_cast<int>(place));
+    log.LogDataSb("warning", warning);
+}
+
+void _zvJsonDoc::logProblems(ParseResult result, LogBase& log, unsigned int numBefore) const {
+    if (result == kParsed && m_oddValueAt)
+        warnOf("A value lacks its quotes, or the comma behind it.", m_oddValueAt - numBefore, log);
     if (result == kParsed && (m_hasPassedOver || m_hasComments))
-        log.LogData("warning", "Some of the text is no JSON, and was passed over.");
+        warnOf("Some of the text is no JSON, and was passed over.", m_passedOverAt ? m_passedOverAt - numBefore : 0,
+               log);
     if (result == kParsed && m_isCutOff)
-        log.LogError("The JSON ends before its last brace or bracket: what follows is missing.");
+        log.LogData("warning", "The JSON ends before its last brace or bracket: what follows is missing.");
     if (result == kTooDeep) log.LogError("The JSON is nested too deeply.");
     if (result == kNoColon) log.LogError("The JSON has a name without a colon behind it.");
     if (result != kNoObject) return;

@@ -52,7 +52,8 @@ class _zvJsonDoc : public RefCountedObject {
     // Fills an object without members from the first object in the text. Syntax errors are skipped, but for a
     // missing colon. With `takeText` the root takes the buffer's bytes over.
     ParseResult parse(DataBuffer& text, bool takeText, _zvJsonNode* target, const ParseOptions& options);
-    void logProblems(ParseResult result, LogBase& log) const;  // of the text that was parsed last
+    // Of the text that was parsed last; numBefore: of its bytes, those that the application hasn't given.
+    void logProblems(ParseResult result, LogBase& log, unsigned int numBefore = 0) const;
     // Whether the parser has passed over anything since the root was empty, such as a name without quotes.
     bool hasLosses() const { return m_hasLosses; }
     void noteLosses() { m_hasLosses = true; }
@@ -130,7 +131,7 @@ class _zvJsonDoc : public RefCountedObject {
   private:
     friend class _zvJsonParser;
 
-    static constexpr size_t kFirstSize = 624;
+    static constexpr size_t kFirstSize = 616;
 
     void setSecure();
     _zvJsonAnchor* anchor(_zvJsonNode* node) const;
@@ -166,7 +167,8 @@ class _zvJsonDoc : public RefCountedObject {
     DataBuffer m_text;
     bool m_isCutOff = false, m_hasPassedOver = false, m_hasComments = false;  // of the last text
     bool m_hasLosses = false;
-    unsigned int m_parsedSize = 0;  // of the text that it comes from
+    unsigned int m_passedOverAt = 0, m_oddValueAt = 0;  // the first of each in the last text; 0 for none
+    unsigned int m_parsedSize = 0;                      // of the text that it comes from
     mutable _zvJsonPool m_pool;
     _zvJsonNode m_root;
     _zvJsonAnchor m_rootAnchor{};

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <climits>
+#include <cstring>
 
 #ifdef __SSE2__
 #include <emmintrin.h>
@@ -51,6 +53,7 @@ class _zvJsonParser {
 #endif
     const char* skipNothing(const char* p, const char* end, bool (&separates)(char) = separatesMembers);
     void passOver(const char* p, const char* end);  // notes whether something is lost
+    void noteOddValue(const char* p, const char* end);
     const char* nextMember(const char* p);
     const char* nextColon(const char* p);
     bool store(const char* p, const char* end, bool isString, uint64_t& out);
@@ -119,6 +122,16 @@ bool isWholeValue(const char* p, const char* end) {
     return value.appendN(p, static_cast<unsigned int>(end - p)) && isStrictJson(value.getString());
 }
 
+// Most bare values: decimal numbers, short whole ones, and the three words.
+inline bool isUsual(const _zvJsonValue& value) {
+    constexpr uint64_t kEach = 0x0101010101010101, kTrue = 0x65757274, kNull = 0x6C6C756E, kFalse = 0x65736C6166;
+    if (value.isDecimal()) return true;
+    if (value.kind() != _zvJsonValue::kShort || value.shortLength() == 0) return false;
+    const uint64_t text = value.m_bits >> 8, length = ~(~uint64_t{0} << 8 * value.shortLength());
+    const uint64_t digits = (text ^ '0' * kEach) & length;
+    return !(((digits + 0x76 * kEach) | digits) & 0x80 * kEach) || text == kTrue || text == kFalse || text == kNull;
+}
+
 const char* findByte(const char* p, const char* end, char c) {
     return static_cast<const char*>(memchr(p, c, static_cast<size_t>(end - p)));
 }
@@ -145,7 +158,16 @@ const char* _zvJsonParser::skipNothing(const char* p, const char* end, bool (&se
 }
 
 void _zvJsonParser::passOver(const char* p, const char* end) {
-    if (!m_doc.m_hasPassedOver && skipNothing(p, end) < end) m_doc.m_hasPassedOver = m_doc.m_hasLosses = true;
+    if (m_doc.m_hasPassedOver || (p = skipNothing(p, end)) == end) return;
+    m_doc.m_hasPassedOver = m_doc.m_hasLosses = true;
+    m_doc.m_passedOverAt = static_cast<unsigned int>(p - m_text);
+}
+
+// Such as 1;"b":2, which is kept as a text.
+void _zvJsonParser::noteOddValue(const char* p, const char* end) {
+    if (m_doc.m_oddValueAt) return;
+    if (p == end || std::any_of(p, end, [](char c) { return !strchr("0123456789.-+eE", c); }))
+        m_doc.m_oddValueAt = static_cast<unsigned int>(p - m_text);
 }
 
 // From something that can't stand between members to the next name's quote, to the closing brace, or to the end. What a
@@ -291,6 +313,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
     const char* p = findByte(first, end, '{');
     if (!p) return _zvJsonDoc::kNoObject;
     m_doc.m_hasPassedOver = false;
+    m_doc.m_passedOverAt = m_doc.m_oddValueAt = 0;
     passOver(first, p);
     ++p;
 
@@ -397,6 +420,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
             p = bareTextEnd(p, end);
             if (p == end && !isWholeValue(start, end)) break;
             stored = store(start, p, false, *place);
+            if (!isUsual({*place})) noteOddValue(start, p);
         }
         if (!stored) return _zvJsonDoc::kNoMemory;
         top = place + 1;

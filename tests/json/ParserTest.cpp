@@ -72,6 +72,21 @@ TEST(JsonParser, TellsOfATextThatWasCutOff) {
     }
 }
 
+TEST(JsonParser, TellsOfValuesThatAreNone) {
+    for (const char* value : {"1;\"b\":2", "30s", "hello", "", "0x10", "1;\"longname\":2"}) {
+        JsonObject json = jsonObject("");
+        EXPECT_TRUE(json->Load(XString(("{\"a\":" + std::string(value) + ",\"c\":3}").c_str())));
+        EXPECT_NE(errorText(json).find("warning: A value lacks its quotes, or the comma behind it. This begins behind "
+                                       "byte 5."),
+                  std::string::npos)
+            << value << errorText(json);
+    }
+    JsonObject json = jsonObject("");
+    EXPECT_TRUE(
+        json->Load(XString("{\"a\":[true,false,null,0,-1,1.5,1e5,-1.5E+3,1234567,123456789,12345678901234567890]}")));
+    EXPECT_EQ(errorText(json).find("warning"), std::string::npos);
+}
+
 TEST(JsonParser, GivesNoMemberTheValueOfAnother) {
     for (const char* text : {R"({"a":1,"b" 2,"c":3})", R"({"a":1,"b","c":2})", R"({"a":"x"y","c":3})", R"({"a" 2})"}) {
         JsonObject json = jsonObject("");

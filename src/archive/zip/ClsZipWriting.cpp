@@ -64,7 +64,7 @@ bool ClsZip::Writing::checkEncryption() {
     m_log.LogDataLong("encryption", m_zip.get_Encryption());
     m_log.LogDataLong("passwordProtected", m_zip.get_PasswordProtect());
     if (m_system.encryption == Zip::kNoEncryption && !m_system.encryptPassword.isEmpty())
-        m_log.LogInfo("A password is set, but Encryption is 0: new entries are NOT encrypted.");
+        m_log.LogData("warning", "A password is set, but Encryption is 0: new entries are NOT encrypted.");
     Zip::Protection wanted{m_system.encryption, m_system.keyLength};
     for (unsigned int i = 0; wanted.kind == Zip::kNoEncryption && i < m_system.numZipEntries(); ++i)
         wanted = m_system.zipEntryAt(i)->protection();
