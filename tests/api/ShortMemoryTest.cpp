@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <iterator>
+#include <memory>
 #include <string>
 
 #include "support/ShortMemory.h"
@@ -104,7 +105,8 @@ TEST(ShortMemory, LeavesAnArchiveThatWasToGrow) {
     ASSERT_TRUE(old.WriteToMemory(bytes));
     ZvZipU added;
     ASSERT_TRUE(added.NewZip(zvText(u"added")));
-    delete added.AppendString(zvText(u"b"), zvText(kText.c_str()));
+    const std::unique_ptr<ZvZipEntryU> entry(added.AppendString(zvText(u"b"), zvText(kText.c_str())));
+    entry->put_FileDateTimeStr(zvText(u"Mon, 28 Dec 2026 12:00:00 +0000"));  // not the time of each call
     expectWholeOrOld("QuickAppend", std::string(reinterpret_cast<const char*>(bytes.getData()), bytes.getSize()),
                      [&](const uint16_t* path) { return added.QuickAppend(path); });
 }
