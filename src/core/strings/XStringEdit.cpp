@@ -201,36 +201,36 @@ int XString::decodeXMLSpecial() {
     return changed(text, text.decodeXMLSpecial());
 }
 
+// Names are those of Windows-1252, whatever the ANSI code page is. What it lacks becomes a numeric reference.
 void XString::entityEncode_A() {
-    if (makeAnsi()) {
-        m_ansi.encodeAllXmlSpecial();
-        changedAnsi();
-        return;
-    }
-    // The code page lacks some of the characters: those become numeric references.
-    const int ansi = Psdk::getAnsiCodePage();
+    constexpr int kNamedCodePage = 1252;
+    DataBuffer bytes;
     StringBuffer encoded, run;
     encoded.setSecureBuf(m_secure);
     run.setSecureBuf(m_secure);
-    if (!makeWide(false)) return;
-    for (unsigned int i = 0; i < wideTextSize(); i += 4) {
-        const unsigned char* character = m_wide.getData2() + i;
-        DataBuffer byte;
-        if (convertText(kUtf32, ansi, character, 4, byte) && !byte.empty()) {
-            run.append(byte);
-            continue;
+    if (getConverted_cp(kNamedCodePage, bytes)) {
+        run.append(bytes);
+    } else {
+        if (!makeWide(false)) return;
+        for (unsigned int i = 0; i < wideTextSize(); i += 4) {
+            const unsigned char* character = m_wide.getData2() + i;
+            DataBuffer byte;
+            if (convertText(kUtf32, kNamedCodePage, character, 4, byte) && !byte.empty()) {
+                run.append(byte);
+                continue;
+            }
+            run.encodeAllXmlSpecial();
+            encoded.append(run);
+            run.weakClear();
+            encoded.append("&#");
+            encoded.append(zvGetUnaligned32(zvIsLittleEndian(), character));
+            encoded.appendChar(';');
         }
-        run.encodeAllXmlSpecial();
-        encoded.append(run);
-        run.weakClear();
-        encoded.append("&#");
-        encoded.append(zvGetUnaligned32(zvIsLittleEndian(), character));
-        encoded.appendChar(';');
     }
     run.encodeAllXmlSpecial();
     encoded.append(run);
-    m_ansi.takeSb(encoded);
-    changedAnsi();
+    bytes.takeString(encoded);
+    setFromDb_cp(kNamedCodePage, bytes);
 }
 
 bool XString::toLowerCase() {

@@ -16,8 +16,9 @@ class ClsFtp2::Walk : public FtpWalk {
 
 void ClsFtp2::get_SyncedFiles(XString& out) const {
     CritSecExitor lock(this);
-    out.setFromSbUtf8(m_syncedFiles);
-    out.trim2();
+    StringBuffer paths(m_syncedFiles);
+    paths.trimTrailingCRLFs();
+    out.setFromSbUtf8(paths);
 }
 
 void ClsFtp2::put_SyncedFiles(const XString& paths) {

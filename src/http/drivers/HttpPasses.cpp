@@ -195,7 +195,7 @@ void HttpPasses::explainRefusal() {
     } else if (password.isEmpty() && control.hop.away && !control.Login.isEmpty()) {
         result.reason.append3("The login was for another server than ", m_origin.host.getString(),
                               ", to which a redirect has led.");
-    } else {
+    } else if (offered.getSize() > 0 || !password.isEmpty()) {  // else the answer may tell
         offered.explainFailure("The server", !password.isEmpty(), control.AuthMethod.getString(), result.reason);
     }
 }

@@ -12,6 +12,7 @@ void HttpResult::clearHttpResult() {
     wasCacheHit = complete = false;
     responseHeader.clearResponseHeader();
     reason.clear();
+    said.clear();
 }
 
 void HttpResult::clearHttpResultAll() {
@@ -30,26 +31,31 @@ void HttpResult::copyHttpResultFrom(const HttpResult& other) {
     wasCacheHit = other.wasCacheHit;
     complete = other.complete;
     reason = other.reason;
+    said = other.said;
 }
 
 // Storage services answer <Error><Code>AccessDenied</Code><Message>Why in words</Message>…</Error>. Others send a page,
-// whose title may say more than the status.
+// whose title may say more than the status, or a little JSON.
 void HttpResult::takeReason(const StringBuffer& body) {
     constexpr unsigned int kMostShown = 300;
-    if (getStatusCode() < 400 || reason.getSize() > 0) return;
+    said.clear();
+    if (getStatusCode() < 400) return;
     StringBuffer code, message, status;
     if (body.containsSubstring("<Error>") && body.getBetween("<Code>", "</Code>", code)) {
         body.getBetween("<Message>", "</Message>", message);
-        reason.append3(code.getString(), message.getSize() > 0 ? ": " : "", message.getString());
-    } else if (body.getBetween("<title>", "</title>", reason)) {
+        said.append3(code.getString(), message.getSize() > 0 ? ": " : "", message.getString());
+    } else if (body.getBetween("<title>", "</title>", said)) {
         status.append_d("%d ", getStatusCode());
-        reason.trim2();
-        if (reason.beginsWith(status.getString())) reason.removeChunk(0, status.getSize());
+        said.trim2();
+        if (said.beginsWith(status.getString())) said.removeChunk(0, status.getSize());
         responseHeader.getStatusText(status);
-        if (status.endsWith(reason.getString())) reason.clear();
+        if (status.endsWith(said.getString())) said.clear();
+    } else if (body.beginsWith("{") && body.getSize() <= kMostShown) {
+        said.append(body);
+        said.trimInsideSpaces();
     }
-    reason.decodeAllXmlSpecialUtf8();
-    if (reason.getSize() > kMostShown) reason.chopAt(kMostShown);
+    said.decodeAllXmlSpecialUtf8();
+    if (said.getSize() > kMostShown) said.chopAt(kMostShown);
 }
 
 void HttpResult::logRefusal(LogBase& log) const {
@@ -65,7 +71,8 @@ void HttpResult::logRefusal(LogBase& log) const {
                       target.containsSubstring("://") && target.charAt(0) != '/' ? " or the HTTP proxy" : "");
         cause.append_d(" has answered: %d ", status);
         responseHeader.getStatusText(cause);
-        if (reason.getSize() > 0) cause.append2(", ", reason.getString());
+        const StringBuffer& more = reason.getSize() > 0 ? reason : said;
+        if (more.getSize() > 0) cause.append2(", ", more.getString());
     }
     log.LogDataTrimmed("cause", cause);
 }

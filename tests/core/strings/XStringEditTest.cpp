@@ -132,6 +132,18 @@ TEST(XStringEdit, EachOperationGivesTheSameTextFromEveryForm) {
     }
 }
 
+TEST(XStringEdit, EntitiesHaveTheSameNamesInEachCodePage) {
+    for (const int codePage : {1251, 1252, 932, 65001}) {
+        const AnsiCodePage ansi(codePage);
+        for (const auto& [text, expected] : {std::pair("ü€&", "&uuml;&euro;&amp;"), {"üП", "&uuml;&#1055;"}}) {
+            XString x;
+            x.setFromUtf8(text);
+            x.entityEncode_A();
+            EXPECT_STREQ(x.getUtf8(), expected) << codePage;
+        }
+    }
+}
+
 TEST(XStringEdit, SubstringsCountUtf16Units) {
     static const struct {
         const char* text;

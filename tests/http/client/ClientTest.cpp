@@ -308,6 +308,7 @@ TEST(HttpClient, ARefusalIsExplained) {
         {"401 No", "WWW-Authenticate: Digest realm=\"a\", algorithm=\"SHA-256\"\r\n", "joe", "digest",
          "offers only logins that aren't possible here: Digest with SHA-256"},
         {"401 No", "WWW-Authenticate: Digest realm=\"a\", nonce=\"b\"\r\n", "joe", "", "has refused the login name"},
+        {"401 No", "", "", "", "has answered: 401 No, Denied: it's \"x\""},
         {"403 No", "", "", "", "403 No, Denied: it's \"x\""},
     };
     for (const auto& c : cases) {
