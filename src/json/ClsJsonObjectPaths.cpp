@@ -72,7 +72,7 @@ bool ClsJsonObject::sbOfPath(const XString& path, StringBuffer& out, LogBase& lo
 
 int ClsJsonObject::intOf(const char* path, LogBase& log) {
     StringBuffer text;
-    return sbOfPathUtf8(path, text, log) ? text.intValue() : 0;
+    return sbOfPathUtf8(path, text, log) ? intIn(text) : 0;
 }
 
 bool ClsJsonObject::boolOf(const char* path, LogBase& log) {

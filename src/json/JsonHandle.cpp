@@ -1,5 +1,6 @@
 #include "json/JsonHandle.h"
 
+#include <climits>
 #include <cstdlib>
 #include <cstring>
 
@@ -29,10 +30,17 @@ bool JsonHandle::StringAt(int index, XString& out) {
     return (sbAt(index, text) || notFoundAt(m_log, "value", index)) && out.takeFromUtf8Sb(text);
 }
 
+int JsonHandle::intIn(const StringBuffer& number) {
+    const char* end = number.getString() + strspn(number.getString(), "+-.0123456789");
+    if (*end != 'e' && *end != 'E') return number.intValue();
+    const double value = number.doubleValue();
+    return value > INT_MIN - 1.0 && value < INT_MAX + 1.0 ? static_cast<int>(value) : 0;
+}
+
 int JsonHandle::IntAt(int index) {
     MethodCall call(*this, "IntAt");
     StringBuffer text;
-    return sbAt(index, text) ? text.intValue() : 0;
+    return sbAt(index, text) ? intIn(text) : 0;
 }
 
 bool JsonHandle::BoolAt(int index) {

@@ -19,6 +19,7 @@ class JsonHandle : public ClsBase, public _clsJsonMixin {
     bool IsNullAt(int index);
 
   protected:
+    static int intIn(const StringBuffer& number);   // 0 beyond an int, or for no number
     bool sbAt(int index, StringBuffer& out) const;  // takes the document's lock; the object's own is held
 
     // The log says it when a value is no date.

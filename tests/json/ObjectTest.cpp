@@ -46,6 +46,12 @@ TEST(JsonObject, MembersByIndex) {
     EXPECT_TRUE(JsonArray(json->ArrayAt(-1)));
 }
 
+TEST(JsonObject, IntegersMayHaveAnExponent) {
+    JsonObject json = jsonObject(R"({"a":[1e3,-1.5E3,25e-1,1e99,"1 e3"]})");
+    const int numbers[] = {1000, -1500, 2, 0, 1};
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(json->IntOf(x(("a[" + std::to_string(i) + "]").c_str())), numbers[i]) << i;
+}
+
 TEST(JsonObject, ChangesMembers) {
     JsonObject json = jsonObject(R"({"a":1,"b":{"c":2}})");
     EXPECT_TRUE(json->AddStringAt(0, x("first"), x("tab\t\x01 \"q\" \\")));

@@ -116,7 +116,8 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
     if (hasHeaderField(kHeaderOnlyField)) lacking.setString("body");
     removePrivateFields();
     if (!isReply && lacking.getSize()) setHeaderField(kLacksField, lacking.getString());
-    for (const char* prefix : {"dkim-", "x-"}) editHeader().removeHeadersBeginningWith(prefix);
+    for (const char* prefix : {"dkim-", "x-", "arc-", "authentication-", "list-", "resent-"})
+        editHeader().removeHeadersBeginningWith(prefix);
     if (!hasPlainTextBody() && !hasHtmlBody()) {
         log.LogInfo("This email has no plain-text or HTML body...");
         DataBuffer nothing;
@@ -137,7 +138,9 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
     from.trim2();
     if (isReply && !goesElsewhere && m_from.m_address.getSize() && !from.endsWith("<>"))  // as of MAILER-DAEMON
         addRecipient(kTo, m_from.m_friendlyName.getString(), m_from.m_address.getString());
-    for (const char* name : {"Status", "Received", "Return-Path", "From", "Reply-To"}) removeHeaderField(name);
+    for (const char* name : {"Status", "Received", "Return-Path", "From", "Reply-To", "Sender", "Importance",
+                             "Disposition-Notification-To", "Return-Receipt-To"})
+        removeHeaderField(name);
     joinThread(isReply);
     replaceField("MIME-Version", "1.0");
     resetDate();
