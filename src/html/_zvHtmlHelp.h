@@ -36,6 +36,8 @@ class _zvHtmlHelp {
     static void removeBaseTag(StringBuffer& html);
     // Adds what is missing of html, head and body; true when something was.
     static bool ensureStructure(StringBuffer& html);
+    // Where the first thing to be seen stands, behind the head and the body's tag.
+    static unsigned int findBodyStart(const StringBuffer& html);
     // Writes the next tag with quoted attributes and single blanks. One with more than 101 values stays as it is.
     static void cleanHtmlTag(const char* tagText, StringBuffer& out, LogBase* log);
     static void cleanHtmlTag2(ParseEngine& engine, StringBuffer& out, LogBase* log);

@@ -4,6 +4,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/parse/ParseEngine.h"
 #include "html/_zvHtmlHelp.h"
+#include "html/HtmlTag.h"
 
 static constexpr char kBlanks[] = " \t\r\n";
 
@@ -207,6 +208,38 @@ bool _zvHtmlHelp::ensureStructure(StringBuffer& html) {
     if (lacks("<body")) insertAtTag(html, "</head", "<body>", true);
     if (lacks("</body")) insertAtTag(html, "</html", "</body>", false);
     return added;
+}
+
+// Behind what shows nothing: a comment, a tag that is about the whole page, or an element of its head. Else p.
+static const char* skipUnseen(const char* p) {
+    HtmlTag tag;
+    if (strncmp(p, "<!--", 4) == 0) {
+        const char* const end = strstr(p, "-->");
+        return end ? end + 3 : p;
+    }
+    if (!HtmlTag::beginsMarkup(p) || !tag.read(p)) return p;
+    StringBuffer name;
+    name.appendN(tag.name().begin, static_cast<unsigned int>(tag.name().size()));
+    for (const char* element : {"head", "title", "style", "script"}) {
+        if (!name.equalsIgnoreCase(element)) continue;
+        name.prepend("</");
+        const char* end = stristr(p, name.getString());
+        if (!end && strcmp(element, "head") == 0) end = stristr(p, "<body");
+        return end && tag.read(end) ? tag.end() : p;
+    }
+    for (const char* single : {"html", "body", "meta", "link", "base"})
+        if (name.equalsIgnoreCase(single)) return tag.end();
+    return strchr("!?", p[1]) ? tag.end() : p;
+}
+
+unsigned int _zvHtmlHelp::findBodyStart(const StringBuffer& html) {
+    const char* next = html.getString();
+    const char* p;
+    do {
+        p = next + strspn(next, kBlanks);
+        next = skipUnseen(p);
+    } while (next != p);
+    return static_cast<unsigned int>(p - html.getString());
 }
 
 bool _zvHtmlHelp::insertIntoHead(StringBuffer& html, const char* text) {

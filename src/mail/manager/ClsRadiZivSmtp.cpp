@@ -56,8 +56,11 @@ bool ClsRadiZiv::ensureSmtpConnection(SocketParams& params) {
 
 bool ClsRadiZiv::ensureSmtpSession(SocketParams& params) {
     if (!ensureSmtpConnection(params)) return failWith(m_log, "Failed to connect to SMTP server");
-    return m_smtp.isAuthenticated() || m_smtp.smtpAuthenticate(*this, params, m_log) ||
-           failWith(m_log, "The SMTP server hasn't accepted the login.");
+    if (!m_smtp.isAuthenticated() && !m_smtp.smtpAuthenticate(*this, params, m_log))
+        return failWith(m_log, "The SMTP server hasn't accepted the login.");
+    if (m_smtp.hasCredentials() && !m_smtp.wasLoginAccepted())
+        m_log.LogData("warning", "There was no login, since the server offers none: nobody has checked the password.");
+    return true;
 }
 
 bool ClsRadiZiv::SmtpConnect(ProgressEvent* event) {

@@ -93,6 +93,7 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
         {multi("alternative", {kPlain, multi("mixed", {kHtml, kImage, kHtml})}),
          "alternative[plain,mixed[html,gif,html]]", "alternative[plain,mixed[html,gif,html]]"},
         {multi("mixed", {kImage, kPlain}), "mixed[plain,gif]", "mixed[alternative[plain],gif]"},
+        {multi("mixed", {kPlain, kImage, kPlain}), "mixed[plain,gif]", "mixed[alternative[plain],gif]"},
     };
     for (const auto& [text, set, added] : cases) {
         const Ref<E> first = mail(text), second = mail(text);
@@ -103,6 +104,10 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
         EXPECT_EQ(shapeOf(second), added);
         EXPECT_EQ(got(first, &E::GetPlainTextBody) + got(second, &E::GetPlainTextBody), "newnew");
     }
+    const Ref<E> plainInPieces = mail(multi("mixed", {kPlain, kImage, kPlain}));
+    plainInPieces->AddHtmlAlternativeBody(Text("new"));
+    EXPECT_EQ(shapeOf(plainInPieces), "mixed[alternative[plain,html],gif]");
+    EXPECT_EQ(got(plainInPieces, &E::GetMbPlainTextBody, Text("utf-8")), "plain\r\nplain");
     const Ref<E> inPieces = mail(multi("alternative", {kPlain, multi("mixed", {kHtml, attached("a"), kHtml})}));
     inPieces->RemoveHtmlAlternative();
     EXPECT_EQ(shapeOf(inPieces), "mixed[alternative[plain],pdf]");
@@ -445,6 +450,8 @@ TEST(Email, ReplyAndForward) {
     for (const char* name : {"X-A", "References", "Sender", "List-Id"}) EXPECT_FALSE(forward->hasHeaderField(name));
     EXPECT_TRUE(has(mimeOf(reply), "In-Reply-To: <3@x>\r\nReferences: <1@x> <2@x> <3@x>\r\n"));
 
+    const Ref<E> page(mail("From: Б <b@x.test>|Content-Type: text/html||<html><body>x")->CreateForward());
+    EXPECT_EQ(got(page, &E::GetHtmlBody).find("<html><body><p>-----Original Message-----<br>From: Б &lt;b@x.test"), 0);
     const Ref<E> toList(
         mail("From: jo@x.test|Reply-To: L <l@x.test>, =?utf-8?Q?=C3=B6?= <o@x.test>||x")->CreateReply());
     EXPECT_EQ(got(toList, &E::GetTo, 0) + got(toList, &E::GetTo, 1), "L <l@x.test>ö <o@x.test>");
@@ -640,6 +647,11 @@ TEST(Email, NoSavedAttachmentTakesThePlaceOfAnother) {
     const auto content = [&](int i) { return TempDir::read(dir.path(got(email, &E::GetAttachmentFilename, i))); };
     ASSERT_TRUE(email->SaveAllAttachments(Text(dir.dir())));
     EXPECT_EQ(TempDir::read(dir.path("a.txt")) + content(0) + content(1), "oneonetwo");
+
+    EXPECT_FALSE(has(lastErrorText(*email), "warning:"));
+    email->AttachMessage(Bytes("Subject: s"));
+    ASSERT_TRUE(email->SaveAllAttachments(Text(dir.dir())));
+    EXPECT_TRUE(has(lastErrorText(*email), "GetAttachedMessage returns them: 1"));
 
     std::filesystem::create_directories(dir.path("d/a.txt"));
     EXPECT_FALSE(email->SaveAllAttachments(Text(dir.path("d"))));

@@ -167,6 +167,15 @@ TEST(Smtp, LoginsThatNoPeerOffers) {
     }
 }
 
+TEST(Smtp, AServerWithoutLoginsGetsTheMessageWithAWarning) {
+    ScriptedServer server(replies("220 hi/250 hi/" + kAccepts + "/" + kAccepts));
+    const Ref<Manager> manager = managerFor(server.port(), "tim", "tanstaaftanstaaf");
+    for (int i = 0; i < 2; i++) {
+        EXPECT_TRUE(sendMime(manager));
+        EXPECT_TRUE(has(lastErrorText(*manager), "warning: There was no login")) << i;
+    }
+}
+
 TEST(Smtp, OnlyTheNamedLoginMethodIsUsed) {
     for (const std::string method : {"CRAM-MD6", "DIGEST-MD5", "CRAM-MD5 GSSAPI", "XOAUTH2", "MSN"}) {
         ScriptedServer server(replies("220 hi/250-hi|250 AUTH LOGIN PLAIN/334 name/334 password/235 ok"));

@@ -37,14 +37,12 @@ bool ClsEmail::getHtmlBodyUtf8(StringBuffer& out, LogBase& log) const {
     return part && appendBodyLines(*part, out);
 }
 
-// A plain text goes on in the later parts of that type, which some mailers put between the attachments.
-static bool appendLeadingText(const Email2& mixed, const char* type, StringBuffer& out) {
+static bool appendLeadingText(const Email2& mixed, StringBuffer& out) {
     const Email2& letter = *mixed.getPart(0);
     bool ok = appendBodyText(letter, out);
-    for (int i = 1; letter.equalsContentType("text/plain") && i < mixed.getNumParts(); i++) {
-        const Email2& part = *mixed.getPart(i);
-        if (part.equalsContentType(type) && !part.isEmailAttachment(true) && !part.isFileBehind(letter))
-            ok = ok && out.append("\r\n") && appendBodyText(part, out);
+    for (int i = 1; i < mixed.getNumParts(); i++) {
+        if (mixed.getPart(i)->continues(letter))
+            ok = ok && out.append("\r\n") && appendBodyText(*mixed.getPart(i), out);
     }
     out.toCRLF();
     return ok;
@@ -61,7 +59,7 @@ bool ClsEmail::getTextBodyUtf8(const char* contentType, StringBuffer& out, LogBa
         found = m_root;
     } else if (m_root->isMultipartMixed() && first && hasTypeOrNone(*first, contentType) &&
                !first->isStrictAttachment()) {
-        return appendLeadingText(*m_root, contentType, out);
+        return appendLeadingText(*m_root, out);
     } else {
         found = m_root->getAlternativeByContentType(contentType);
     }
@@ -119,10 +117,8 @@ bool ClsEmail::HasPlainTextBody() {
 bool ClsEmail::GetMbPlainTextBody(const XString& charset, DataBuffer& out) {
     MethodCall call(*this, "GetMbPlainTextBody");
     out.clear();
-    const Email2* part = findPlainText();
-    if (!part) return failWith(m_log, "No plain-text body found. (2)");
     StringBuffer text;
-    return appendBodyText(*part, text) && appendInCharset(textOf(text), charset.getUtf8(), out, m_log);
+    return getTextBodyUtf8("text/plain", text, m_log) && appendInCharset(textOf(text), charset.getUtf8(), out, m_log);
 }
 
 bool ClsEmail::GetMbHtmlBody(const XString& charset, DataBuffer& out) {

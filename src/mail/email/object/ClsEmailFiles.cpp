@@ -237,6 +237,11 @@ bool ClsEmail::SaveAllAttachments(const XString& dirPath) {
     }
     m_log.LogDataLong("numAttachments", count);
     m_log.LogDataLong("numSaved", numSaved);
+    if (const int numMessages = m_root->getNumAttachedMessages()) {
+        StringBuffer warning;
+        warning.append_d("Attached e-mails aren't among the files. GetAttachedMessage returns them: %d", numMessages);
+        m_log.LogDataSb("warning", warning);
+    }
     return call.ends(numSaved == count);
 }
 

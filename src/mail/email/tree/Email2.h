@@ -174,8 +174,9 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool isMessage() const { return hasType("message/rfc822"); }
     bool isReportPart() const;
     bool isEmailAttachment(bool underMixed) const { return judgeAttachment(underMixed).isAttachment; }
-    bool isStrictAttachment() const;                // wherever it stands
-    bool isFileBehind(const Email2& letter) const;  // in the same multipart/mixed
+    bool isStrictAttachment() const;  // wherever it stands
+    // Some mailers put files between the pieces of a plain text, all in one multipart/mixed.
+    bool continues(const Email2& letter) const;
     bool isNotAlternativeBody() const;
 
     // ---- Header fields. Values lose CR and LF. Address fields keep their encoded words; others are decoded. ----
@@ -400,7 +401,9 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     void becomeItsOnlyPart();
     void quoteHeaderInBodies(const StringBuffer& subject, LogBase& log);
     void liftOutOfRelated(Enclosure kind, LogBase& log);
+    bool isNamedText() const;
     void putTextFirst();  // where pictures, files or messages stand in front of it
+    void gatherText();    // the same, and what continues it joins it
     void moveFirstHtmlTo(Email2& other, int index);
     Email2* findMixedWithHtml();
     void removeTextsOf(Email2& mixed, const char* type);

@@ -240,6 +240,7 @@ Email2* Email2::replaceOrAddNonMultipart(bool htmlFirst, DataBuffer& body, bool 
 Email2* Email2::ensureAlternativeEnclosure() {
     if (Email2* enclosure = findMultipartEnclosure(kAlternative)) return enclosure;
     if (!isMultipartMixed()) return convertToMultipartX("multipart/alternative") ? this : nullptr;
+    gatherText();
     Email2* enclosure = createEmptyMultipart(m_common, "multipart/alternative");
     if (!insertSubPartAtIndex(enclosure, 0)) return nullptr;
     // The body that is there already is one of the forms; behind the enclosure it would count as an attachment.
@@ -265,7 +266,7 @@ static const char* asBodyType(const char* type, bool isText, LogBase& log) {
 Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
     if (isMultipartReport() && getNumParts()) return getPart(0)->addAlternativeBody(body, isText, type, log);
     if (hasType("multipart/signed")) dropSignatures();
-    if (isMultipartMixed()) putTextFirst();
+    if (isMultipartMixed()) gatherText();
     LogContextExitor context(log, "addAlternativeBody", log.m_verboseLogging);
     type = asBodyType(type, isText, log);
     if (isText) {
@@ -287,7 +288,7 @@ Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* ty
 
 Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
     if (hasType("multipart/signed")) dropSignatures();
-    if (isMultipartMixed()) putTextFirst();
+    if (isMultipartMixed()) gatherText();
     LogContextExitor context(log, "setBody", log.m_verboseLogging);
     type = asBodyType(type, isText, log);
     if (isText) {

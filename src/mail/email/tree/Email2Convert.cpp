@@ -58,7 +58,8 @@ void Email2::quoteHeaderInBodies(const StringBuffer& subject, LogBase& log) {
     if (!html) return;
     log.LogInfo("Prepending to HTML body");
     const StringBuffer block = quotedHeader(*this, subject, true);
-    html->m_body.prepend(block.getString(), block.getSize());
+    const unsigned int start = _zvHtmlHelp::findBodyStart(stringOf(html->m_body));
+    html->m_body.insertAt(start, block.getString(), block.getSize());
 }
 
 // A reply names the message that it answers, and those before it: mail programs sort by that.

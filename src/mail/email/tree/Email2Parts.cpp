@@ -73,8 +73,10 @@ Email2::Verdict Email2::judgeAttachment(bool underMixed) const {
 }
 
 // Behind the letter, a text with a name of its own is a file.
-bool Email2::isFileBehind(const Email2& letter) const {
-    return typeBeginsWith("text/") && m_contentType.m_name.getSize() && &letter != this;
+bool Email2::isNamedText() const { return typeBeginsWith("text/") && m_contentType.m_name.getSize(); }
+
+bool Email2::continues(const Email2& letter) const {
+    return hasType("text/plain") && letter.hasType("text/plain") && !isEmailAttachment(true) && !isNamedText();
 }
 
 bool Email2::isStrictAttachment() const {
@@ -90,6 +92,17 @@ void Email2::putTextFirst() {
     int i = 0;
     while (i < getNumParts() && isFile(*getPart(i))) i++;
     if (i > 0 && i < getNumParts()) insertSubPartAtIndex(extractSubpartByIndex(i), 0);
+}
+
+void Email2::gatherText() {
+    putTextFirst();
+    for (int i = 1; i < getNumParts() && !getPart(0)->isEmailAttachment(true); i++) {
+        Email2& letter = *getPart(0);
+        if (!getPart(i)->continues(letter)) continue;
+        const OwnedEmail piece(extractSubpartByIndex(i--));
+        letter.m_body.appendStr("\r\n");
+        letter.m_body.append(piece->m_body);
+    }
 }
 
 void Email2::logAttachmentReason(const char* reason, LogBase& log) const {
@@ -112,8 +125,7 @@ void Email2::collectAttachments(bool underMixed, ExtPtrArray& out, LogBase& log)
         return;
     }
     const bool isMixed = isMultipartMixedForAttachmentPurposes();
-    const Email2* letter = nullptr;
-    bool seenBody = false;
+    bool seenLetter = false, seenBody = false;
     for (int i = 0; i < getNumParts(); i++) {
         Email2& part = *getPart(i);
         if (isMultipartAlternative() || hasType("multipart/signed")) {
@@ -121,11 +133,11 @@ void Email2::collectAttachments(bool underMixed, ExtPtrArray& out, LogBase& log)
         } else if (isMultipartRelated() || isMultipartFax()) {
             if (part.isStrictAttachment()) take(part, {true, "Yes (multipart related/fax AND strict attachment)"});
         } else if (isMixed && !part.isMultipart()) {
-            const Verdict verdict = seenBody && !part.isMessage() ? Verdict{true, "Yes (follows multipart/mixed)"}
-                                    : letter && part.isFileBehind(*letter) ? Verdict{true, "Yes (a text with a name)"}
-                                                                           : part.judgeAttachment(true);
+            const Verdict verdict = seenBody && !part.isMessage()      ? Verdict{true, "Yes (follows multipart/mixed)"}
+                                    : seenLetter && part.isNamedText() ? Verdict{true, "Yes (a text with a name)"}
+                                                                       : part.judgeAttachment(true);
             take(part, verdict);
-            if (!letter && !verdict.isAttachment) letter = &part;
+            seenLetter = seenLetter || !verdict.isAttachment;
         } else if (isMixed) {
             const bool isBody =
                 part.isMultipartAlternative() || part.isMultipartRelated() || part.hasType("multipart/signed");
