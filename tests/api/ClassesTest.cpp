@@ -341,7 +341,7 @@ TEST(Classes, FailuresNameTheirCause) {
              ZvString page;
              return http.QuickGetStr(Text("http://127.0.0.1:" + std::to_string(port) + "/"), page);
          })},
-        {"The server has refused a recipient: 550 who?",
+        {"The server has refused b@example.test: 550 who?",
          {"220 hi\r\n", "250 ok\r\n", "250 ok\r\n", "550 who?\r\n", "250 ok\r\n"},
          on<ZvRadiZivU>([](auto& mail, int port) {
              mail.put_SmtpHost(kHost);

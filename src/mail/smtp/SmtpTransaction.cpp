@@ -143,7 +143,9 @@ class SmtpConnImpl::Transaction {
     ExtPtrArraySb m_accepted;
     bool m_anyRefused = false;
     SmtpResponse m_mailReply, m_dataReply;
-    SmtpResponse m_refusal;  // of the first recipient that was refused
+    // Of the first recipient that was refused.
+    SmtpResponse m_refusal;
+    StringBuffer m_refused;
 };
 
 void SmtpConnImpl::Transaction::sortOutRecipients() {
@@ -182,7 +184,10 @@ bool SmtpConnImpl::Transaction::fileRecipient(Text address, const SmtpResponse& 
     append(text, address);
     m_log.LogDataSb(reply.isSuccess() ? "recipient" : "bad_address", text);
     m_anyRefused = m_anyRefused || !reply.isSuccess();
-    if (!reply.isSuccess() && !m_refusal.statusCode) m_refusal = reply;
+    if (!reply.isSuccess() && !m_refusal.statusCode) {
+        m_refusal = reply;
+        m_refused.append3("The server has refused ", text.getString(), ": ");
+    }
     const bool filed = (reply.isSuccess() ? m_accepted : m_send.badAddresses).appendString(text.getString());
     ProgressMonitor* monitor = m_params.m_progressMonitor;
     if (filed && !(monitor && monitor->consumeProgress(SmtpSend::kUnitsPerRecipient, m_log))) return true;
@@ -312,7 +317,7 @@ bool SmtpConnImpl::Transaction::converse() {
     }
     const bool lacksSome = m_anyRefused && m_engine.m_allOrNone;
     if ((m_accepted.getSize() == 0 || lacksSome) && m_refusal.statusCode)
-        m_refusal.logAsCause("The server has refused a recipient: ", m_log);
+        m_refusal.logAsCause(m_refused.getString(), m_log);
     if (m_accepted.getSize() == 0) return giveUp("NoValidRecipients", "No valid recipients");
     if (lacksSome) return giveUp("SomeBadRecipients", "Some recipients were refused, and AllOrNone is set.");
     if (!m_dataReply.statusCode &&

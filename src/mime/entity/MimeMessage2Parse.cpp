@@ -380,6 +380,7 @@ bool MimeMessage2::Parser::parseParts(MimeMessage2& entity, Text body, PartSplit
         const bool isSigned = entity.getNumParts() == 1 && entity.isMultipartSigned();
         if (isSigned && !part->setSignedData(text.data(), sizeOf(text))) return false;
     }
+    if (!splitter.sawDelimiter()) m_log.LogData("warning", "The last part has no end: it may be cut off.");
     return true;
 }
 

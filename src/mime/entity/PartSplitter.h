@@ -12,7 +12,8 @@ class PartSplitter {
 
     // Finds the first delimiter; false when no part follows one. May be tried again in another way.
     bool start(mimetext::Text boundary, Where where);
-    bool sawDelimiter() const { return m_last.begin != mimetext::npos; }  // be it only a closing one
+    // Be it only a closing one. Behind the last part, that it has an end.
+    bool sawDelimiter() const { return m_last.begin != mimetext::npos; }
     bool next(mimetext::Text& part);
 
   private:

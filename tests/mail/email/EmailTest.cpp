@@ -150,16 +150,18 @@ TEST(Email, AttachmentsKeepTheirBytesAndLabelsThroughEveryForm) {
     email->AddDataAttachment(Text("t.txt"), Bytes(text));
     email->SetAttachmentCharset(1, Text("iso-8859-15"));
     email->AddDataAttachment(Text("dir/ü \"x\".bin"), Bytes(binary));
+    email->AddDataAttachment(Text("u.txt"), Bytes("ü"));
     const Ref<E> fromXml = newEmail(), fromFile = newEmail();
     ASSERT_TRUE(fromXml->LoadXmlString(Text(got(email, &E::GetXml))));
     const TempDir dir;
     ASSERT_TRUE(email->SaveEml(Text(dir.path("a.eml"))) && fromFile->LoadEml(Text(dir.path("a.eml"))));
     for (const std::string& mime : {mimeOf(Ref<E>(email->Clone())), mimeOf(fromXml), mimeOf(fromFile)}) {
         const Ref<E> again = loaded(mime);
-        EXPECT_EQ(attachmentNames(again), "i.txt t.txt ü \"x\".bin ");
+        EXPECT_EQ(attachmentNames(again), "i.txt t.txt ü \"x\".bin u.txt ");
         EXPECT_EQ(got(again, &E::GetAttachmentData, 0), "ж");
         EXPECT_EQ(got(again, &E::GetAttachmentData, 1), text);
         EXPECT_EQ(got(again, &E::GetAttachmentAttr, 1, Text("Content-Type"), Text("charset")), "iso-8859-15");
+        EXPECT_EQ(got(again, &E::GetAttachmentAttr, 3, Text("Content-Type"), Text("charset")), "utf-8");
         EXPECT_EQ(got(again, &E::GetAttachmentStringCrLf, 1, Text("iso-8859-15")), "a\r\nb\r\n.\r\nc é \r\n");
         EXPECT_EQ(got(again, &E::GetAttachmentData, 2), binary);
     }
@@ -343,6 +345,20 @@ TEST(Email, TheLetterIsTheFirstText) {
     }
     EXPECT_TRUE(has(mimeOf(mail(multi("related", {kHtml, kImage}))), "multipart/related; type=\"text/html\""));
     EXPECT_EQ(mail(kImage)->get_NumAttachments(), 1);
+}
+
+TEST(Email, WhatLacksSomethingIsLoadedWithAWarning) {
+    const std::string cut = multi("mixed", {kPlain, attached("a")}),
+                      secret = "Content-Type: application/pkcs7-mime; smime-type=enveloped-data||data";
+    const std::pair<std::string, const char*> cases[] = {{cut, ""},
+                                                         {cut.substr(0, cut.size() - 10), "has no end"},
+                                                         {"|x", "has no header"},
+                                                         {secret, "stays encrypted"}};
+    for (const auto& [text, warning] : cases) {
+        const std::string log = lastErrorText(*mail(text));
+        EXPECT_EQ(has(log, "warning:"), *warning != 0) << log;
+        EXPECT_TRUE(has(log, warning)) << log;
+    }
 }
 
 TEST(Email, ALargeAttachmentIsDecodedWhereItStands) {

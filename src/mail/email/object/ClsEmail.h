@@ -421,6 +421,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     bool setHtmlBody(const XString& html);
 
     Email2* findAttachment(int index, LogBase& log) const;
+    bool attach(Email2* attachment, int codePage);  // null is false
     bool addFileAttachment(const XString& path, const char* contentType, XString& typeOut);
     bool addDataAttachment(const char* filename, const char* contentType, int codePage, const DataBuffer& data);
     bool getPartAttr(const Email2* part, const XString& name, const XString& attrName, XString& out);

@@ -18,18 +18,24 @@ bool textToFileBytes(const XString& text, const XString& charsetName, DataBuffer
     return ClsBase::prepInputString(charset, text, out, true, true, false, log);
 }
 
+// A text whose charset isn't given says so when it is UTF-8: readers would take another.
+bool ClsEmail::attach(Email2* attachment, int codePage) {
+    const Text bytes = attachment ? textOf(attachment->getNonMultipartBody3()) : Text();
+    if (!codePage && !is7bit(bytes) && attachment->typeBeginsWith("text/") && isUnicodeText(bytes)) codePage = kUtf8;
+    if (attachment && codePage) attachment->setOwnCodePage(codePage);
+    return m_root->addAttachment(attachment);
+}
+
 bool ClsEmail::addDataAttachment(const char* filename, const char* contentType, int codePage, const DataBuffer& data) {
     m_log.LogData("filename", filename);
     m_log.LogDataUint32("numBytes", data.getSize());
-    Email2* attachment = Email2::createAttachmentFromDataUtf8(common(), filename, contentType, data);
-    if (attachment && codePage) attachment->setOwnCodePage(codePage);
-    return m_root->addAttachment(attachment);
+    return attach(Email2::createAttachmentFromDataUtf8(common(), filename, contentType, data), codePage);
 }
 
 bool ClsEmail::addFileAttachment(const XString& path, const char* contentType, XString& typeOut) {
     m_log.LogDataX("path", path);
     Email2* attachment = Email2::createAttachmentFromFileX(common(), path, contentType, m_log);
-    if (!m_root->addAttachment(attachment)) return failWith(m_log, "Failed to add file attachment");
+    if (!attach(attachment, 0)) return failWith(m_log, "Failed to add file attachment");
     m_log.LogData("contentType", attachment->getContentType());
     return setText(typeOut, attachment->getContentType());
 }

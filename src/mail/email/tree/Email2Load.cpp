@@ -58,6 +58,7 @@ bool transformMmToMa(MimeMessage2& mixed, LogBase& log) {
 }
 
 bool loadFromMimeTextProcessing(MimeMessage2& root, LogBase& log) {
+    if (root.m_header.getNumFields() == 0) log.LogData("warning", "This has no header, and may be no e-mail.");
     for (const char* name : {"To", "Cc", "Bcc"}) root.collapseMultiple(name, log);
     const Text type = root.getContentType();
     if (root.isAttachment() && !root.isMultipart() && !contains(type, "pkcs7") && !contains(type, "edifact"))
@@ -134,6 +135,10 @@ void Email2::Loader::logUnwrapping(const UnwrapInfo& info) {
     if (info.m_allDecrypted && info.m_numEncrypted) m_log.LogInfo("All data successfully decrypted");
     if (info.m_numSigned) m_log.LogDataLong("num_parts_signed", info.m_numSigned);
     if (info.m_numEncrypted) m_log.LogDataLong("num_parts_encrypted", info.m_numEncrypted);
+    if (info.m_numSigned && !info.m_allSigsValid)
+        m_log.LogData("warning", "A signature isn't valid: the e-mail may have been altered.");
+    else if (!info.m_allDecrypted)
+        m_log.LogData("warning", "The e-mail stays encrypted: no private key fits, or the log tells another reason.");
 }
 
 void Email2::Loader::unwrapLayers(MimeMessage2& entity, SystemCerts& certs, UnwrapInfo& info) {

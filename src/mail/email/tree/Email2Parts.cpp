@@ -282,12 +282,6 @@ void Email2::removeAttachmentPaths() {
     for (int i = 0; i < getNumParts(); i++) getPart(i)->removeAttachmentPaths();
 }
 
-static bool loadRelatedFile(const char* path, DataBuffer& out, LogBase& log) {
-    if (FileSys::fileExistsUtf8(path, &log, nullptr)) return out.loadFileUtf8(path, &log);
-    log.LogData("filename", path);
-    return failWith(log, "File does not exist, or cannot open file.");
-}
-
 static Email2* locatedAt(const char* name, OwnedEmail node) {
     node->setContentDispositionUtf8("inline", name);
     node->setHeaderField("Content-Location", name);
@@ -305,7 +299,7 @@ Email2* Email2::createRelatedFromDataUtf8(_zvEmailCommon& common, const char* na
 
 Email2* Email2::createRelatedFromFileUtf8(_zvEmailCommon& common, const char* path, LogBase& log) {
     OwnedEmail node(createRelatedFromDataUtf8(common, withoutDirectory(path), DataBuffer(), log));
-    return node && loadRelatedFile(path, node->m_body, log) ? node.release() : nullptr;
+    return node && node->m_body.loadFileUtf8(path, &log) ? node.release() : nullptr;
 }
 
 Email2* Email2::createRelatedFromDataNoCid(_zvEmailCommon& common, const char* name, const DataBuffer& data) {
@@ -315,7 +309,7 @@ Email2* Email2::createRelatedFromDataNoCid(_zvEmailCommon& common, const char* n
 
 Email2* Email2::createRelatedFromFileNoCid(_zvEmailCommon& common, const char* path, const char* name, LogBase& log) {
     OwnedEmail node(createNamedPart(common, name, typeOfName(path)));
-    return node && loadRelatedFile(path, node->m_body, log) ? locatedAt(name, std::move(node)) : nullptr;
+    return node && node->m_body.loadFileUtf8(path, &log) ? locatedAt(name, std::move(node)) : nullptr;
 }
 
 // ---- Related items ----

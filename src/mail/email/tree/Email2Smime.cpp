@@ -139,11 +139,14 @@ void Email2::logUnnamedRecipients(LogBase& log) const {
         if (cert) cert->getX509Ptr()->getEmailAddresses(named, log);
     }
     getAllRecipientAddressesA(recipients, nullptr);
+    StringBuffer unnamed;
     for (int i = 0; i < recipients.getSize(); i++) {
-        if (named.containsString(recipients.strAt(i), true)) continue;
-        log.LogError("No encryption certificate names this recipient, who may be unable to read the email.");
-        log.LogDataSb("recipient", *recipients.sbAt(i));
+        if (!named.containsString(recipients.strAt(i), true))
+            unnamed.append2(unnamed.getSize() ? ", " : "", recipients.strAt(i));
     }
+    if (unnamed.getSize() == 0) return;
+    unnamed.prepend("No encryption certificate names these recipients, who may be unable to read the e-mail: ");
+    log.LogDataSb("warning", unnamed);
 }
 
 Email2* Email2::createPkcs7Mime(const Encrypting& how, const char* partName, SystemCerts& certs, LogBase& log) {
