@@ -20,6 +20,12 @@ class MethodCall {
         m_object.logSuccessFailure(static_cast<bool>(result));
         return result;
     }
+    // The same for a member that reads a file, which is named with the cause.
+    template <typename Result>
+    Result endsFile(const XString& path, Result result) {
+        if (!result) m_object.mlog().LogDataX("failedPath", path);
+        return ends(result);
+    }
 
   private:
     ClsBase& m_object;

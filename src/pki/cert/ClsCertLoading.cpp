@@ -123,5 +123,7 @@ bool ClsCert::LoadPfxFile(const XString& path, const XString& password) {
     m_log.LogDataX("pfxPath", path);
     beginLoad();
     DataBuffer data;
-    return call.finish(data.loadFileX(path, m_log) && loadPfxData(data, password, m_log));
+    const bool ok = data.loadFileX(path, m_log) && loadPfxData(data, password, m_log);
+    if (!ok) m_log.LogDataX("failedPath", path);
+    return call.finish(ok);
 }

@@ -25,6 +25,7 @@
 #include "pki/x509/X509Signature.h"
 #include "pki/x509/ZelvaneX509.h"
 #include "publickey/_zvPublicKey.h"
+#include "publickey/formats/KeyFileKind.h"
 #include "publickey/rsa/rsa_key.h"
 
 namespace {
@@ -335,9 +336,11 @@ bool ClsCsr::LoadCsrPem(const XString& text) {
     XString base64;
     StringBuffer usual(text.getUtf8());  // keytool calls it a new request
     usual.replaceFirstOccurance("BEGIN NEW CERTIFICATE REQUEST", "BEGIN CERTIFICATE REQUEST", false);
-    if (!pem || !pem->loadPem(usual.getString(), XString(), nullptr, m_log)) return false;
-    if (!pem->getEncodedItem(XString("csr"), XString(), XString("base64"), 0, base64, m_log))
+    if (!pem || !pem->loadPem(usual.getString(), XString(), nullptr, m_log) ||
+        !pem->getEncodedItem(XString("csr"), XString(), XString("base64"), 0, base64, m_log)) {
+        failAsOtherKeyFile(KeyFileKind::kRequest, text, m_log);
         return failWith(m_log, "The PEM has no certificate request.");
+    }
     DataBuffer request, subject;
     if (!request.appendEncoded(base64.getUtf8(), "base64")) return failWith(m_log, "Failed to decode base64.");
     const BerSlice whole(request);

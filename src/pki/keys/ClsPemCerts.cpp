@@ -8,6 +8,7 @@
 #include "pki/store/SystemCerts.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
+#include "publickey/formats/KeyFileKind.h"
 #include "publickey/formats/PemAttributeLines.h"
 
 // ---- Adding ----
@@ -32,16 +33,17 @@ bool ClsPem::addCertDer(const unsigned char* der, unsigned int n, const char* ba
 
 bool ClsPem::addP7bCerts(const DataBuffer& der, ProgressMonitor* monitor, LogBase& log) {
     LogContextExitor context(log, "loadP7b");
-    auto fail = [&log](const char* message) {
+    auto fail = [&](const char* message) {
         log.LogError(message);
-        return false;
+        return failAsOtherKeyFile(KeyFileKind::kMessage, der, log);
     };
     const BerSlice contentInfo(der);
-    if (!contentInfo.first().is(BerSlice::kOid)) return fail("ASN.1 does not seem to be PKCS7 (p7b)");
+    if (!contentInfo.first().is(BerSlice::kOid)) return fail("The data are no PKCS #7 message (p7b).");
     const BerSlice signedData = contentInfo.find(BerSlice::constructedTag(0)).find(BerSlice::kSequence);
     const BerSlice certs = signedData.find(BerSlice::constructedTag(0));
     // Revocation lists alone are a bundle too.
-    if (!certs && !signedData.find(BerSlice::constructedTag(1))) return fail("ASN.1 does not seem to be PKCS7 (p7b).");
+    if (!certs && !signedData.find(BerSlice::constructedTag(1)))
+        return fail("The PKCS #7 message has no certificates.");
     if (log.m_verboseLogging) log.LogDataLong("numPkcs7Certs", certs.numParts());
     BerSlice cert = certs.first();
     for (; cert; cert = cert.next()) {

@@ -3,12 +3,14 @@
 #include "asn1/BerSlice.h"
 #include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
+#include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/strings/chars/CStrings.h"
 #include "pki/keys/ClsPem.h"
 #include "pki/pkcs/SafeBagAttributes.h"
 #include "publickey/_zvPublicKey.h"
+#include "publickey/formats/KeyFileKind.h"
 #include "publickey/formats/PemBody.h"
 #include "publickey/formats/SshKeyFormats.h"
 
@@ -156,8 +158,10 @@ bool ClsPem::addPemItem(const Block& block, const XString& password, LogBase& lo
 bool ClsPem::addBareBase64(const char* text, LogBase& log) {
     SecretBytes der;
     _zvPublicKey* key = _zvPublicKey::createNewObject();
-    const bool loaded = key && ContentCoding::decodeBase64ToDb(text, zvStrLen(text), der) && key->loadAnyDer(der, log);
-    if (!loaded) log.LogData("cause", "There is no PEM in the text: no line begins with -----BEGIN");
+    LogNull quiet(log);
+    const bool loaded =
+        key && ContentCoding::decodeBase64ToDb(text, zvStrLen(text), der) && key->loadAnyDer(der, quiet);
+    if (!loaded) log.LogError("There is no PEM in the text: no line begins with -----BEGIN");
     return keepKey(loaded && key->isPrivateKey() ? m_privateKeys : m_publicKeys, key, loaded);
 }
 
@@ -211,7 +215,9 @@ bool ClsPem::loadP7b(const DataBuffer& data, ProgressMonitor* monitor, LogBase& 
 bool ClsPem::LoadPem(const XString& text, const XString& password, ProgressEvent* progress) {
     MethodCall call(*this, "LoadPem");
     ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
-    return call.ends(loadPem(secret(text).getUtf8(), secret(password), monitor.getPm(), m_log));
+    const bool ok = loadPem(secret(text).getUtf8(), secret(password), monitor.getPm(), m_log);
+    if (!ok) failAsOtherKeyFile(KeyFileKind::kPem, text, m_log);
+    return call.ends(ok);
 }
 
 bool ClsPem::LoadPemFile(const XString& path, const XString& password, ProgressEvent* progress) {
@@ -225,7 +231,9 @@ bool ClsPem::LoadPemFile(const XString& path, const XString& password, ProgressE
         return call.ends(false);
     }
     ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
-    return call.ends(loadPem(text.getString(), password, monitor.getPm(), m_log));
+    const bool ok = loadPem(text.getString(), password, monitor.getPm(), m_log);
+    if (!ok) failAsOtherKeyFile(KeyFileKind::kPem, text.getString(), text.getSize(), m_log);
+    return call.endsFile(path, ok);
 }
 
 bool ClsPem::LoadP7b(const DataBuffer& der, ProgressEvent* progress) {
@@ -239,5 +247,5 @@ bool ClsPem::LoadP7bFile(const XString& path, ProgressEvent* progress) {
     m_log.LogDataX("path", path);
     ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
     DataBuffer der;
-    return call.ends(der.loadFileUtf8(path.getUtf8(), &m_log) && loadP7b(der, monitor.getPm(), m_log));
+    return call.endsFile(path, der.loadFileUtf8(path.getUtf8(), &m_log) && loadP7b(der, monitor.getPm(), m_log));
 }

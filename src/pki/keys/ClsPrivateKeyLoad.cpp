@@ -1,6 +1,5 @@
 #include <initializer_list>
 
-#include "asn1/BerSlice.h"
 #include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
 #include "objects/ClsBinData.h"
@@ -9,6 +8,7 @@
 #include "pki/keys/ClsPublicKey.h"
 #include "publickey/curve25519/_zvEd25519Key.h"
 #include "publickey/curve25519/_zvSignEd25519.h"
+#include "publickey/formats/KeyFileKind.h"
 #include "publickey/formats/SshKeyFormats.h"
 
 // ---- Telling the form ----
@@ -41,14 +41,16 @@ bool ClsPrivateKey::loadAnything(const DataBuffer& bytes, const XString& passwor
     StringBuffer text, comment;
     text.setSecureBuf(true);
     if (!text.append(secret(bytes))) return false;
+    auto explain = [&] { return failAsOtherKeyFile(KeyFileKind::kPrivateKey, bytes, log); };
     auto loadPutty = [&] { return SshKeyFormats::loadPutty(text.getString(), password, m_key, comment, log); };
 
     if (text.containsSubstring(SshKeyFormats::kPuttyMarker)) return loadPutty();
     if (containsAnyOf(text, {"-----BEGIN", "---- BEGIN"})) {
         ClsPem pem;
         if (!pem.loadPem(text.getString(), password, nullptr, log)) return false;
-        if (!pem.get_NumPrivateKeys()) log.LogError("Failed to find a valid private key.");
-        return pem.getFirstValidPrivateKey(m_key);
+        if (pem.getFirstValidPrivateKey(m_key)) return true;
+        log.LogError("Failed to find a valid private key.");
+        return explain();
     }
     if (containsAnyOf(text, {"RSAKeyValue", "ECCKeyValue", "DSAKeyValue", "Ed25519KeyValue"}))
         return m_key.loadAnyXml(text, log);
@@ -58,9 +60,7 @@ bool ClsPrivateKey::loadAnything(const DataBuffer& bytes, const XString& passwor
     // Any 32 characters, such as the name of a missing file, would pass for a key that can be guessed.
     if (loadDerOrBase64(bytes, password, mode != kPem && mode != kXml && mode != kJwk && mode != kPvk, m_key, log))
         return true;
-    if (!BerSlice(bytes).is(BerSlice::kSequence))
-        log.LogData("cause", "The data isn't a private key in a known format.");
-    return false;
+    return explain();
 }
 
 // ---- For the rest of the library ----
@@ -141,21 +141,21 @@ bool ClsPrivateKey::loadFile(const char* method, const XString& path, const XStr
     secret(password);
     m_key.clearPublicKey();
     SecretBytes bytes;
-    return call.ends(readKeyFile(path, bytes) && loadAnything(bytes, password, mode, m_log));
+    return call.endsFile(path, readKeyFile(path, bytes) && loadAnything(bytes, password, mode, m_log));
 }
 
 bool ClsPrivateKey::LoadEncryptedPemFile(const XString& path, const XString& password) {
     MethodCall call(*this, "LoadEncryptedPemFile");
     secret(password);
     SecretBytes bytes;
-    return call.ends(readKeyFile(path, bytes) && loadAnything(bytes, password, kPem, m_log));
+    return call.endsFile(path, readKeyFile(path, bytes) && loadAnything(bytes, password, kPem, m_log));
 }
 
 bool ClsPrivateKey::loadPlainFile(const char* method, const XString& path) {
     MethodCall call(*this, method);
     m_key.clearPublicKey();
     SecretBytes bytes;
-    return call.ends(readKeyFile(path, bytes) && m_key.loadAnyFormat(true, bytes, m_log));
+    return call.endsFile(path, readKeyFile(path, bytes) && m_key.loadAnyFormat(true, bytes, m_log));
 }
 
 static void decodeHex(const XString& text, DataBuffer& out) {

@@ -5,6 +5,7 @@
 #include "core/base/MethodCall.h"
 #include "objects/ClsBinData.h"
 #include "publickey/curve25519/_zvEd25519Key.h"
+#include "publickey/formats/KeyFileKind.h"
 
 static constexpr int kClassId = 17;
 
@@ -38,7 +39,8 @@ bool ClsPublicKey::loadTextFile(const char* method, const XString& path) {
     MethodCall call(*this, method);
     m_log.LogDataX("path", path);
     XBurnAfterUsing text;
-    return call.ends(text.loadFileUtf8(path.getUtf8(), "utf-8", &m_log) && m_key.loadAnyString(false, text, m_log));
+    return call.endsFile(path,
+                         text.loadFileUtf8(path.getUtf8(), "utf-8", &m_log) && m_key.loadAnyString(false, text, m_log));
 }
 
 bool ClsPublicKey::loadFile(const char* method, const XString& path) {
@@ -46,7 +48,7 @@ bool ClsPublicKey::loadFile(const char* method, const XString& path) {
     m_log.LogDataX("path", path);
     m_key.clearPublicKey();
     SecretBytes bytes;
-    return call.ends(bytes.loadFileUtf8(path.getUtf8(), &m_log) && m_key.loadAnyFormat(false, bytes, m_log));
+    return call.endsFile(path, bytes.loadFileUtf8(path.getUtf8(), &m_log) && m_key.loadAnyFormat(false, bytes, m_log));
 }
 
 bool ClsPublicKey::LoadBd(const ClsBinData& data) {
@@ -56,7 +58,9 @@ bool ClsPublicKey::LoadBd(const ClsBinData& data) {
 
 bool ClsPublicKey::loadDer(const char* method, const DataBuffer& der) {
     MethodCall call(*this, method);
-    return m_key.loadAnyDer(der, m_log);
+    if (m_key.loadAnyDer(der, m_log)) return true;
+    if (der.containsSubstring("-BEGIN ")) m_log.LogData("cause", "This is PEM, and no DER. LoadBd takes both.");
+    return failAsOtherKeyFile(KeyFileKind::kPublicKey, der, m_log);
 }
 
 static bool appendAsBase64(const XString& hex, StringBuffer& out) {

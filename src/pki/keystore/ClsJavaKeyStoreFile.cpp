@@ -12,6 +12,7 @@
 #include "pki/keystore/ClsJavaKeyStore.h"
 #include "pki/keystore/JavaData.h"
 #include "pki/keystore/JksEntry.h"
+#include "publickey/formats/KeyFileKind.h"
 
 namespace {
 
@@ -121,20 +122,12 @@ bool ClsJavaKeyStore::loadJksBinary(const XString& password, const DataBuffer& f
 }
 
 bool ClsJavaKeyStore::readHeader(const DataBuffer& file, unsigned int& pos, unsigned int& count, LogBase& log) {
-    constexpr unsigned int kDerSequence = 0x3082;
     unsigned int magic, version;
-    if (!file.parseUint32(pos, false, magic))
-        return failWith(log, "The data are no Java key store: they are too short.");
-    if (!file.parseUint32(pos, false, version)) return failWith(log, "Failed to parse JKS version.");
-    log.LogHex("magicNumber", magic);
-    if (magic != kJksMagic && magic != kJceksMagic) {
-        log.LogError("Invalid JKS magic number.");
-        log.LogData("cause", magic >> 16 == kDerSequence ? "This is a PFX file, for ZvPfxU, and no Java key store."
-                                                         : "The data are no Java key store.");
-        if (magic >> 16 != kDerSequence) return false;
-        log.LogError("This is actually a PFX file (not a Java KeyStore)");
-        return failWith(log, "It should be loaded using the Zelvane PFX class.");
+    if (!file.parseUint32(pos, false, magic) || (magic != kJksMagic && magic != kJceksMagic)) {
+        failWith(log, "The data are no Java key store.");
+        return failAsOtherKeyFile(KeyFileKind::kJavaKeyStore, file, log);
     }
+    if (!file.parseUint32(pos, false, version)) return failWith(log, "Failed to parse JKS version.");
     if (version != 1 && version != 2) return failWith(log, "Invalid JKS version.");
     log.LogDataUint32("JksVersion", version);
     m_version = version;
@@ -195,7 +188,7 @@ bool ClsJavaKeyStore::LoadFile(const XString& password, const XString& path) {
     m_log.LogDataX("path", path);
     removeAllEntries();
     DataBuffer file;
-    return call.ends(file.loadFileX(path, m_log) && loadJksBinary(password, file, m_log));
+    return call.endsFile(path, file.loadFileX(path, m_log) && loadJksBinary(password, file, m_log));
 }
 
 bool ClsJavaKeyStore::LoadBinary(const XString& password, const DataBuffer& data) {

@@ -63,7 +63,7 @@ bool ClsPfx::LoadPfxFile(const XString& path, const XString& password) {
     MethodCall call(*this, "LoadPfxFile");
     m_log.LogDataX("pfxPath", path);
     SecretBytes pfx;
-    return call.ends(pfx.loadFileX(path, m_log) && loadPfx(pfx, password, m_log));
+    return call.endsFile(path, pfx.loadFileX(path, m_log) && loadPfx(pfx, password, m_log));
 }
 
 bool ClsPfx::LoadPfxEncoded(const XString& encoded, const XString& encoding, const XString& password) {

@@ -25,6 +25,7 @@
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
 #include "pki/x509/ZelvaneX509.h"
+#include "publickey/formats/KeyFileKind.h"
 
 using Password = Pkcs7_EncryptedData::Password;
 
@@ -185,10 +186,13 @@ bool Pkcs12::pkcs12FromDb(const DataBuffer& pfx, const char* password, LogBase& 
     clearPkcs12();
     const BerSlice root = BerSlice(pfx).as(BerSlice::kSequence);
     if (!root.isWellFormed() || !root.first()) {
-        log.LogData("cause", pfx.containsSubstring("-----BEGIN ")
-                                 ? "This is text in PEM format and no PFX, which is binary. LoadPem loads it."
-                                 : "The data aren't a PFX (PKCS #12), or have been cut off.");
-        return failWith(log, "Not PKCS12...");
+        failWith(log, "The data aren't a PFX (PKCS #12), or have been cut off.");
+        if (pfx.containsSubstring("-BEGIN CERTIFICATE-") && pfx.containsSubstring("PRIVATE KEY-")) {
+            log.LogData("cause", "This is text in PEM format and no PFX, which is binary. LoadPem loads it.");
+        } else {
+            failAsOtherKeyFile(KeyFileKind::kPfx, pfx, log);
+        }
+        return false;
     }
     Reader reader(*this, log);
     if (root.first().is(BerSlice::kSequence)) {
@@ -196,6 +200,7 @@ bool Pkcs12::pkcs12FromDb(const DataBuffer& pfx, const char* password, LogBase& 
         return reader.addCertificate(root);
     }
     if (!reader.loadPkcs12Inner(root, password)) {
+        failAsOtherKeyFile(KeyFileKind::kPfx, pfx, log);
         clearPkcs12();  // saved again, a part would replace the whole
         return false;
     }

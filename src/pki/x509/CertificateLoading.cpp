@@ -4,6 +4,7 @@
 #include "pki/x509/Certificate.h"
 #include "pki/x509/ZelvaneX509.h"
 #include "pki/x509/ZelvaneX509Holder.h"
+#include "publickey/formats/KeyFileKind.h"
 
 static const char kBeginCertificate[] = "-----BEGIN CERTIFICATE-----", kBeginPkcs7[] = "-----BEGIN PKCS7-----";
 
@@ -72,6 +73,7 @@ Certificate* Certificate::createFromPemCertificate(const char* text, unsigned in
     Text block = Text(text, n).from(kBeginCertificate);
     if (!block) {
         log.LogError("Did not find -----BEGIN CERTIFICATE-----");
+        failAsOtherKeyFile(KeyFileKind::kCertificate, text, n, log);
         return nullptr;
     }
     DataBuffer decoded;
@@ -97,7 +99,11 @@ Certificate* Certificate::createFromBase64_2(const char* text, unsigned int n, S
     if (Text(text, n).beginsWith(kBeginPkcs7)) return createFromPemPkcs7(text, n, repository, log);
     DataBuffer decoded;
     decoded.m_secure = true;
-    if (!ContentCoding::decodeBase64ToDb(text, n, decoded)) return nullptr;
+    if (!ContentCoding::decodeBase64ToDb(text, n, decoded) || decoded.empty()) {
+        log.LogError("The text is no certificate.");
+        failAsOtherKeyFile(KeyFileKind::kCertificate, text, n, log);
+        return nullptr;
+    }
     return createFromBinary2(decoded.getData2(), decoded.getSize(), repository, log);
 }
 
@@ -105,19 +111,16 @@ Certificate* Certificate::createFromBinary2(const unsigned char* data, unsigned 
                                             LogBase& log) {
     LogContextExitor context(log, "createFromBinary");
     const Text text(data, n);
-    if (!text) {
-        log.LogError("The certificate data is empty.");
-        return nullptr;
-    }
-    if (isDer(text)) return createFromDer2(data, n, repository, log);
-    if (isPemBundle(text, log)) return createFromPemBundle(text.at, n, repository, log);
-    if (const Text block = text.from(kBeginCertificate)) {
+    if (!text || isDer(text)) return createFromDer2(data, n, repository, log);
+    const Text certificate = text.from(kBeginCertificate), list = text.from(kBeginPkcs7);
+    if ((certificate || list) && isPemBundle(text, log)) return createFromPemBundle(text.at, n, repository, log);
+    if (certificate) {
         log.LogInfo("Found -----BEGIN CERTIFICATE-----");
-        return createFromPemCertificate(block.at, block.size, repository, log);
+        return createFromPemCertificate(certificate.at, certificate.size, repository, log);
     }
-    if (const Text block = text.from(kBeginPkcs7)) {
+    if (list) {
         log.LogInfo("Found -----BEGIN PKCS7-----");
-        return createFromPemPkcs7(block.at, block.size, repository, log);
+        return createFromPemPkcs7(list.at, list.size, repository, log);
     }
     if (ContentCoding::isBase64(data, n)) {
         log.LogInfo("Loading cert from base64...");
@@ -141,6 +144,8 @@ Certificate* Certificate::createFromFile2(const char* path, SystemCerts* reposit
     LogContextExitor context(log, "createFromFile");
     DataBuffer data;
     data.m_secure = true;
-    return data.loadFileUtf8(path, &log) ? createFromBinary2(data.getData2(), data.getSize(), repository, log)
-                                         : nullptr;
+    Certificate* cert =
+        data.loadFileUtf8(path, &log) ? createFromBinary2(data.getData2(), data.getSize(), repository, log) : nullptr;
+    if (!cert) log.LogData("failedPath", path);
+    return cert;
 }

@@ -3,7 +3,6 @@
 // The object identifiers that certificates are read by.
 struct X509Oids {
     static constexpr char kSerialNumberAttribute[] = "2.5.4.5";
-    static constexpr char kExtensionRequest[] = "1.2.840.113549.1.9.14";
 
     // Extensions
     static constexpr char kSubjectKeyId[] = "2.5.29.14";

@@ -13,6 +13,7 @@
 #include "crypto/hash/_zvHash.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/x509/X509Oids.h"
+#include "publickey/formats/KeyFileKind.h"
 
 // Certificate ::= SEQUENCE {
 //     SEQUENCE { [0] version, serial, algorithm, issuer, validity, subject, key, [1], [2], [3] extensions },
@@ -22,30 +23,12 @@ ZelvaneX509* ZelvaneX509::createNewX509() { return new (std::nothrow) ZelvaneX50
 
 // ---- Loading ----
 
-// A certification request has its extensions in an attribute.
-static BerSlice findExtensions(const BerSlice& signedPart) {
-    if (const BerSlice tagged = signedPart.find(BerSlice::constructedTag(3))) return tagged.find(BerSlice::kSequence);
-    for (const BerSlice& attribute : signedPart.find(BerSlice::constructedTag(0))) {
-        if (attribute.first().isOid(X509Oids::kExtensionRequest)) return attribute.part(1).first();
-    }
-    return {};
-}
-
-// SEQUENCE { 3, SEQUENCE { data, … }, … }
-static bool isPfx(const BerSlice& root) {
-    return root.first().is(BerSlice::kInteger) && root.part(1).first().isOid("1.2.840.113549.1.7.1");
-}
-
 bool ZelvaneX509::take(const BerSlice& certificate, LogBase& log) {
-    if (isPfx(certificate)) return failWith(log, "This is a PFX file, which is loaded with its password.");
+    constexpr int kNumSequences = 5;  // requests and revocation lists have fewer
     if (!certificate.is(BerSlice::kSequence) || certificate.numParts() != 3 ||
-        !certificate.part(0).is(BerSlice::kSequence) || !certificate.part(1).is(BerSlice::kSequence) ||
-        !certificate.part(2).is(BerSlice::kBitString))
+        !certificate.part(0).find(BerSlice::kSequence, kNumSequences - 1) ||
+        !certificate.part(1).is(BerSlice::kSequence) || !certificate.part(2).is(BerSlice::kBitString))
         return failWith(log, "This is not an X.509 certificate.");
-    for (const BerSlice& field : certificate.first()) {
-        if (field.is(BerSlice::kUtcTime) || field.is(BerSlice::kGeneralizedTime))
-            return failWith(log, "This is a revocation list, and no certificate.");
-    }
     if (!certificate.appendTo(m_der)) return false;
 
     Fields& f = m_fields;
@@ -59,7 +42,7 @@ bool ZelvaneX509::take(const BerSlice& certificate, LogBase& log) {
     for (const BerSlice& field : f.signedPart) {
         if (field.is(BerSlice::kSequence) && found < std::size(sequences)) *sequences[found++] = field;
     }
-    f.extensions = findExtensions(f.signedPart);
+    f.extensions = f.signedPart.find(BerSlice::constructedTag(3)).find(BerSlice::kSequence);
     return true;
 }
 
@@ -86,12 +69,11 @@ bool ZelvaneX509::loadX509DerAlt(const unsigned char* data, unsigned int n, Syst
     previous.swapData(m_der);
     m_fields = Fields();
     const BerSlice root(data, n);
-    if (!root.isWellFormed()) {
-        log.LogData("cause", "The data is no certificate, or has been cut off.");
-        return failWith(log, "Failed to convert DER to XML.");
-    }
-    if (!root.first()) return failWith(log, "Cert XML is empty.");
-    return root.first().is(BerSlice::kOid) ? takeFirstOfList(root, repository, log) : take(root, log);
+    const bool ok = !root.isWellFormed() ? failWith(log, "The data is no certificate, or has been cut off.")
+                    : root.first().is(BerSlice::kOid) ? takeFirstOfList(root, repository, log)
+                                                      : take(root, log);
+    if (!ok) failAsOtherKeyFile(KeyFileKind::kCertificate, data, n, log);
+    return ok;
 }
 
 bool ZelvaneX509::loadX509Der(const DataBuffer& der, LogBase& log) {

@@ -1,11 +1,11 @@
 // Keys in a form that nobody has named. It is told by words that occur in it, in an order that callers rely on.
 
-#include "asn1/BerSlice.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
 #include "core/strings/XString.h"
 #include "pki/keys/ClsPem.h"
 #include "publickey/_zvPublicKey.h"
+#include "publickey/formats/KeyFileKind.h"
 #include "publickey/formats/SshKeyFormats.h"
 
 static bool isXml(const StringBuffer& text) {
@@ -41,6 +41,12 @@ static bool loadDer(const DataBuffer& der, const XString* password, _zvPublicKey
     return password ? key.loadAnyDerPw(der, *password, log) : key.loadAnyDer(der, log);
 }
 
+static bool failAsNoKey(bool wantPrivate, const void* data, unsigned int n, LogBase& log) {
+    log.LogError(wantPrivate ? "The data has no private key in a known format."
+                             : "The data has no key in a known format.");
+    return failAsOtherKeyFile(wantPrivate ? KeyFileKind::kPrivateKey : KeyFileKind::kPublicKey, data, n, log);
+}
+
 static bool loadPemText(bool wantPrivate, const StringBuffer& text, const XString* password, _zvPublicKey& key,
                         LogBase& log) {
     key.clearPublicKey();
@@ -54,8 +60,7 @@ static bool loadPemText(bool wantPrivate, const StringBuffer& text, const XStrin
         return false;
     }
     if (wantPrivate ? pem.getFirstValidPrivateKey(key) : pem.getFirstValidPublicKey(key, log)) return true;
-    log.LogError(wantPrivate ? "Failed to find a valid private key." : "Failed to find a valid public key.");
-    return false;
+    return failAsNoKey(wantPrivate, text.getString(), text.getSize(), log);
 }
 
 bool _zvPublicKey::loadPem(bool wantPrivate, const XString& text, LogBase& log) {
@@ -80,9 +85,7 @@ static bool loadText(bool wantPrivate, const StringBuffer& text, const XString* 
         log.LogDataUint32("szDer", der.getSize());
         return key.loadEccPublicRaw(der, log);
     }
-    if (loadDer(der, password, key, log)) return true;
-    if (!BerSlice(der).is(BerSlice::kSequence)) log.LogData("cause", "The text is no key in a known format.");
-    return false;
+    return loadDer(der, password, key, log) || failAsNoKey(wantPrivate, text.getString(), text.getSize(), log);
 }
 
 bool _zvPublicKey::loadAnyString(bool wantPrivate, const XString& text, LogBase& log) {
@@ -111,5 +114,5 @@ bool _zvPublicKey::loadAnyOptionalPw(bool wantPrivate, const DataBuffer& bytes, 
     if (bytes.is7bit(0) && ContentCoding::decodeBase64ToDb(bytes.getData2(), bytes.getSize(), decoded) &&
         decoded.getSize() && loadDer(decoded, password, *this, log))
         return true;
-    return loadDer(bytes, password, *this, log);
+    return loadDer(bytes, password, *this, log) || failAsNoKey(wantPrivate, bytes.getData2(), bytes.getSize(), log);
 }

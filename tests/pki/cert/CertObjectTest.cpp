@@ -344,6 +344,39 @@ TEST(CertPeer, PfxGoesBothWays) {
     EXPECT_FALSE(cert.ExportToPfxData(password, false, out));
 }
 
+TEST(CertPeer, ARefusedFileIsCalledWhatItIs) {
+    TestCa& ca = authority();
+    const std::string key = ca.ecLeaf().keyFile;
+    const struct {
+        std::string content, cause;
+    } cases[] = {
+        {ca.ecLeaf().keyPem(), "This is a private key, and no certificate."},
+        {ca.ecLeaf().pfx("x"), "This is a PFX (PKCS #12), and no certificate."},
+        {openssl("pkey -pubout -in " + key), "This is a public key, and no certificate."},
+        {openssl("req -new -subj /CN=a -key " + key), "This is a certificate request, and no certificate."},
+        {openssl("req -new -subj /CN=a -outform der -key " + key), "This is a certificate request, and no"},
+        {"ssh-ed25519 AAAA jo@example", "This is a public key, and no certificate."},
+        {ca.ecLeaf().der().substr(0, 300), "The data have been cut off"},
+        {ca.ecLeaf().pem().substr(0, 300), "The data have been cut off"},
+        {"<html>404", "The data look like an HTML page"},
+        {"hello\n", "This is no certificate in a known format."},
+        {"", "There are no data."},
+    };
+    TempDir dir;
+    ClsCert cert;
+    for (const auto& c : cases) {
+        EXPECT_FALSE(cert.LoadFromFile(Text(dir.write("file", c.content))));
+        const std::string cause = "cause: " + dir.path("file") + ": " + c.cause;
+        EXPECT_NE(lastErrorText(cert).find(cause), std::string::npos) << cause << "\n" << lastErrorText(cert);
+    }
+    ClsPrivateKey loaded;
+    EXPECT_FALSE(loaded.LoadPem(Text(ca.ecLeaf().pem())));
+    EXPECT_NE(lastErrorText(loaded).find("cause: This is a certificate, and no private key."), std::string::npos);
+    ClsPfx pfx;
+    EXPECT_FALSE(pfx.LoadPfxBytes(Bytes(ca.ecLeaf().pem()), XString("x")));
+    EXPECT_NE(lastErrorText(pfx).find("cause: This is a certificate, and no PFX"), std::string::npos);
+}
+
 // ---- Stores and vaults ----
 
 TEST(CertStorePeer, ListsAndFinds) {
