@@ -132,7 +132,9 @@ bool ClsJws::SetPublicKey(int index, const ClsPublicKey& key) {
 bool ClsJws::readAlg(int index, StringBuffer& alg) {
     if (!readParam(m_protectedHeaders.at(index), "alg", alg) &&
         !readParam(m_unprotectedHeaders.at(index), "alg", alg)) {
-        m_log.LogError("No alg header parameter found for signature.");
+        m_log.LogError(m_protectedHeaders.at(index) || m_unprotectedHeaders.at(index)
+                           ? "The signature's header has no alg."
+                           : "There is no signature at this index, or no JWS has been loaded.");
         m_log.LogDataLong("index", index);
         return false;
     }
@@ -243,7 +245,8 @@ bool ClsJws::decodePayload() {
 
 bool ClsJws::loadCompactJws(std::string_view jws) {
     std::string_view parts[3];
-    if (!splitAtDots(jws, parts, 3)) return failWith(m_log, "Invalid compact JWS serialization");
+    if (!splitAtDots(jws, parts, 3))
+        return failWith(m_log, "The text is no JWS: that has three parts, with dots between them, or is JSON.");
     std::unique_ptr<LoadedSignature> loaded(new (std::nothrow) LoadedSignature);
     return loaded && appendText(parts[1], m_loadedPayload) && decodePayload() && appendText(parts[0], loaded->header) &&
            appendText(parts[2], loaded->signature) && m_protectedHeaders.set(0, parseEncoded(parts[0], m_log)) &&

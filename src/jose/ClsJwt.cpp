@@ -244,7 +244,9 @@ bool ClsJwt::receive(const XString& token, Received& received) {
     received.input = {parts[0], parts[1]};
 
     DataBuffer header;
-    if (!decode(parts[0], header)) return failWith(m_log, "Failed to parse JWT for JOSE header");
+    if (!decode(parts[0], header))
+        return failWith(m_log,
+                        "The header isn't in base64url: the text is no JWT, or has more in front, as \"Bearer\".");
     if (loadJson(header) && readAlg(m_json.get(), received.alg) && received.alg.getSize())
         return demandsNothing(m_json.get(), m_log);
     m_log.LogData("cause", "Failed to get alg from JOSE header: the text is no JWT.");

@@ -263,6 +263,8 @@ bool ClsPdf::findPageToSign(const PdfSigningOptions& options, _zvPdfPage& page) 
         return field && (m_pdf.getPage(field->page, page, m_log) ||
                          failWith(m_log, "Failed to get PDF page for unsigned signature field."));
     }
+    if (options.text("unsignedSignatureField").getSize())
+        m_log.LogData("warning", "The signature has a new field, since appearance.fillUnsignedSignatureField isn't on.");
     const int number = std::max(options.integer("page"), 1);
     m_log.LogDataLong("page", number);
     PdfId id;

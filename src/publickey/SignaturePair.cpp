@@ -15,16 +15,8 @@ bool SignaturePair::readDer(const unsigned char* der, unsigned int n) {
     const BerSlice sequence(der, n), first = sequence.first(), second = first.next();
     r = {first.content(), first.contentSize()};
     s = {second.content(), second.contentSize()};
-    const auto fail = [this](const char* message) {
-        error = message;
-        return false;
-    };
-    if (!sequence) return fail("Failed to ASN.1 decode DSA signature");
-    if (!sequence.isConstructed()) return fail("ASN.1 structure is invalid (1)");
-    if (!second) return fail("ASN.1 structure is invalid (2)");
-    if (!r.n || !s.n) return fail("ASN.1 structure is invalid (3)");
     DataBuffer again;
-    return (appendDer(again) && again.equals2(der, n)) || fail("ASN.1 structure is invalid (4)");
+    return sequence.isConstructed() && r.n && s.n && appendDer(again) && again.equals2(der, n);
 }
 
 // With the least number of bytes whose first bit isn't set.

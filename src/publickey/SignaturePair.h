@@ -10,7 +10,6 @@ struct SignaturePair {
         unsigned int n = 0;
     };
     Number r, s;
-    const char* error = nullptr;  // why readDer has failed
 
     // Two halves of one length. False for none.
     bool readHalves(const unsigned char* rs, unsigned int n);

@@ -312,6 +312,8 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
         EXPECT_EQ(added.sign(options), "") << options;
     EXPECT_EQ(added.sign(R"({"docMDP":{"accessPermissions":"x"}})"), "");
     EXPECT_TRUE(contains(added.log(), R"(The setting "docMDP.accessPermissions" is neither)")) << added.log();
+    EXPECT_NE(added.sign(R"({"unsignedSignatureField":"Ж","appearance":{"text":["x"]}})"), "");
+    EXPECT_TRUE(contains(added.log(), "warning: The signature has a new field")) << added.log();
     Pdf filled(
         added.sign(R"({"unsignedSignatureField":"Ж","appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));
     EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11<FEFF0416>300");

@@ -110,7 +110,8 @@ int readCertStatus(const DataBuffer& reply, LogBase& log) {
     log.LogDataSb("sbReplyJson", text);
 
     constexpr char kPath[] = "response.cert[0].status";
-    if (responseStatus < 0 || !json.hasMember(kPath, log)) {
+    LogNull quiet;
+    if (responseStatus < 0 || !json.hasMember(kPath, quiet)) {
         log.LogError(responseStatus < 0 ? "Invalid OCSP reply" : "Cert status not found in the OCSP reply.");
         return -1;
     }

@@ -266,7 +266,7 @@ bool ClsDsa::Verify() {
     if (!_zvDsa::verify_hash(m_signature.getData2(), m_signature.getSize(), m_hash.getData2(), m_hash.getSize(), *key,
                              valid, m_log))
         return call.ends(fail("Failed to verify DSA signature."));
-    return call.ends(valid || fail("DSA signature is invalid."));
+    return call.ends(valid || fail("The signature was made with another key, or of another hash."));
 }
 
 // ---- Text files ----

@@ -67,11 +67,11 @@ void ClsEcc::decode(const XString& text, const XString& encoding, DataBuffer& ou
 // An empty hash would count as zero, for which anybody can make a signature.
 bool ClsEcc::signHash(const DataBuffer& hash, const XString& encoding, ClsPrivateKey& source, ClsPrng& prng,
                       StringBuffer& out) {
-    if (hash.empty()) return fail("Invalid encoded hash.");
+    if (hash.empty()) return fail("The hash is empty, or isn't in this encoding.");
     _zvPrng* generator = readyGenerator(prng, m_log);
     if (!generator) return false;
     _zvPublicKey key;
-    if (!source.toPrivateKey(key) || key.isEmpty()) return fail("Private key is invalid.");
+    if (!source.toPrivateKey(key) || key.isEmpty()) return fail("No private key has been loaded.");
     if (!key.isEcc()) return fail("The key is not an ECC key.");
     DataBuffer signature;
     return key.getEccKey_careful()->eccSignHash(hash.getData2(), hash.getSize(), *generator, true, signature, m_log) &&
@@ -103,12 +103,12 @@ int ClsEcc::verifyHash(const DataBuffer& hash, const XString& signature, const X
         return -1;
     };
     _zvPublicKey key;
-    if (!source.copyTo(key, m_log) || key.isEmpty()) return cannotTell("Public key is invalid.");
+    if (!source.copyTo(key, m_log) || key.isEmpty()) return cannotTell("No public key has been loaded.");
     if (!key.isEcc()) return cannotTell("The public key is not an ECC key.");
-    if (hash.empty()) return cannotTell("Invalid encoded hash.");
+    if (hash.empty()) return cannotTell("The hash is empty, or isn't in this encoding.");
     DataBuffer bytes;
     decode(signature, encoding, bytes);
-    if (bytes.empty()) return cannotTell("Invalid encoded signature.");
+    if (bytes.empty()) return cannotTell("The signature is empty, or isn't in this encoding.");
     bool valid = false;
     if (!key.getEccKey_careful()->eccVerifyHash(bytes.getData2(), bytes.getSize(), false, hash.getData2(),
                                                 hash.getSize(), valid, m_log, 0))
@@ -151,8 +151,8 @@ bool ClsEcc::SharedSecretENC(ClsPrivateKey& privateKey, ClsPublicKey& publicKey,
     MethodCall call(*this, "SharedSecretENC");
     StringBuffer& text = emptiedSecret(out);
     _zvPublicKey ours, theirs;
-    if (!privateKey.toPrivateKey(ours) || ours.isEmpty()) return call.ends(fail("Private key is invalid."));
-    if (!publicKey.copyTo(theirs, m_log) || theirs.isEmpty()) return call.ends(fail("Public key is invalid."));
+    if (!privateKey.toPrivateKey(ours) || ours.isEmpty()) return call.ends(fail("No private key has been loaded."));
+    if (!publicKey.copyTo(theirs, m_log) || theirs.isEmpty()) return call.ends(fail("No public key has been loaded."));
     if (!ours.isEcc() || !theirs.isEcc()) return call.ends(fail("One or both keys are not ECC keys."));
     SecretBytes shared;
     return call.ends(ours.getEccKey_careful()->sharedSecret(*theirs.getEccKey_careful(), shared, m_log) &&

@@ -12,10 +12,7 @@ static constexpr int kPublicExponent = 0, kPrivateExponent = 1;
 
 // ---- Signing hashes ----
 
-bool ClsRsa::hasSignatureKey(LogBase& log) const {
-    if (m_key.isEmpty()) log.LogError("No signature key.");
-    return !m_key.isEmpty();
-}
+bool ClsRsa::hasSignatureKey(LogBase& log) const { return !m_key.isEmpty() || failWith(log, kNoKey); }
 
 bool ClsRsa::rsa_sign(int hashId, const DataBuffer& hash, DataBuffer& out, LogBase& log) {
     CritSecExitor lock(this);
@@ -132,6 +129,7 @@ bool ClsRsa::verifyBytesInner(int hashId, const DataBuffer& data, const DataBuff
 
 bool ClsRsa::verifyBytes(const char* hashName, const DataBuffer& data, const DataBuffer& signature, LogBase& log) {
     CritSecExitor lock(this);
+    if (!hasSignatureKey(log)) return false;
     log.LogData("hashAlgorithm", hashName);
     const int named = CryptDefs::hashAlg_strToInt(hashName);
     if (named != _zvHash::idNone && !CryptDefs::isHash(named, log)) return false;
@@ -152,6 +150,7 @@ bool ClsRsa::verifyBytes(const char* hashName, const DataBuffer& data, const Dat
 bool ClsRsa::verifyHash(const char* hashName, const DataBuffer& hash, const DataBuffer& signature, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "rsaVerifyHash");
+    if (!hasSignatureKey(log)) return false;
     log.LogDataUint32("HashSize", hash.getSize());
     log.LogDataUint32("SignatureSize", signature.getSize());
     log.LogData("HashAlg", hashName);

@@ -102,6 +102,22 @@ bool isUri(const StringBuffer& text) {
     return colon && colon != text.getString() && colon[1] && !strpbrk(text.getString(), " \t\r\n<>\"");
 }
 
+bool failSan(const StringBuffer& value, const char* what, LogBase& log) {
+    StringBuffer sentence("AddSan was given \"");
+    sentence.append3(value.getString(), "\", which ", what);
+    return failWith(log, sentence.getString());
+}
+
+// What is written as it was given, and yet passed over by most clients.
+void warnOfHostName(const char* text, LogBase& log) {
+    DataBuffer address;
+    const char* const star = strrchr(text, '*');
+    if (parseIpv4(text, address))
+        log.LogData("warning", "AddSan was given an IP address as \"dnsName\". Most look for it as \"ipAddress\".");
+    if (star && (star != text || (star[1] && star[1] != '.')))
+        log.LogData("warning", "AddSan was given a \"*\" that isn't the whole first part, as in \"*.example.com\".");
+}
+
 // Appends a GeneralName. The types are those of RFC 5280, or shorter, as `openssl` has them.
 bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, DataBuffer& out, LogBase& log) {
     const auto isOneOf = [&type](std::initializer_list<const char*> names) {
@@ -109,43 +125,34 @@ bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, Data
     };
     DataBuffer name;
     unsigned char identifier;
-    if (type.equals("othername") || type.equals("x400address") || type.equals("edipartyname")) {
-        log.LogDataSb("sanType", type);
-        return failWith(log, "A SAN of this type can't be made from a text.");
-    } else if (isOneOf({"ipaddress", "ip"})) {
+    if (isOneOf({"ipaddress", "ip"})) {
         identifier = BerSlice::primitiveTag(kIpAddress);
-        if (!parseIpv4(value.getString(), name)) {
-            log.LogDataSb("IPAddress", value);
-            return failWith(log, "Invalid IPv4 SAN address");
-        }
+        if (!parseIpv4(value.getString(), name)) return failSan(value, "is no IPv4 address, such as 10.0.0.1.", log);
     } else if (type.equals("registeredid")) {
         identifier = BerSlice::primitiveTag(kRegisteredId);
-        if (!oidTextToOctets(value.getString(), name)) return failWith(log, "Invalid OID in SAN.");
+        if (!oidTextToOctets(value.getString(), name)) return failSan(value, "is no OID, such as 1.2.3.4.", log);
     } else if (type.equals("directoryname")) {
         identifier = BerSlice::constructedTag(kDirectoryName);
         if (!DistinguishedName::stringToDer(value.getString(), name, log) || !BerSlice(name).first())
-            return failWith(log, "Invalid directory name in SAN.");
+            return failSan(value, "is no directory name, such as \"CN=Jo, C=DE\".", log);
     } else {
         const bool isForUri = isOneOf({"uniformresourceidentifier", "uniformresourceindicator", "uri"}),
-                   isEmail = isOneOf({"rfc822name", "email"});
-        if (!isForUri && !isEmail && !isOneOf({"dnsname", "dns"})) {
-            log.LogDataSb("sanType", type);
-            return failWith(log, "There is no such type of SAN. That of a host's name is \"dnsName\".");
-        }
+                   isEmail = isOneOf({"rfc822name", "email"}), isHost = isOneOf({"dnsname", "dns"});
+        if (!isForUri && !isEmail && !isHost)
+            return failWithName(log, type.getString(), "type for AddSan",
+                                "dnsName, ipAddress, rfc822Name, uniformResourceIdentifier, registeredId and "
+                                "directoryName");
         identifier = BerSlice::primitiveTag(isForUri ? kUri : isEmail ? kRfc822Name : kDnsName);
-        if (!value.is7bit(0)) {
-            log.LogDataSb("san", value);
-            return failWith(log, "This SAN must be ASCII. A domain in other letters has such a form, with \"xn--\".");
-        }
+        if (!value.is7bit(0))
+            return failSan(value, "isn't ASCII. A domain in other letters has such a form, with \"xn--\".", log);
         StringBuffer text(value);
         text.trim2();
-        if (!(isForUri ? isUri(text) : isEmail ? isMailAddress(text) : isDnsName(text.getString()))) {
-            log.LogDataSb("san", value);
-            return failWith(log, isForUri  ? "This SAN is no URI."
-                                 : isEmail ? "This SAN is no e-mail address."
-                                           : "This SAN is no host name. There must be one for each name, without a URL "
-                                             "or port around it.");
-        }
+        if (isForUri && !isUri(text)) return failSan(value, "is no URI, such as \"https://example.com/\".", log);
+        if (isEmail && !isMailAddress(text)) return failSan(value, "is no e-mail address.", log);
+        if (isHost && !isDnsName(text.getString()))
+            return failSan(
+                value, "is no host name. It is called once for each name, without a URL, port or user around it.", log);
+        if (isHost) warnOfHostName(text.getString(), log);
         if (!name.append(text)) return false;
     }
     return DerFrame(name).wrap(identifier).finish() && out.append(name);
@@ -208,6 +215,35 @@ bool ClsCsr::setField(const char* oid, const XString& value, const char* typeNam
     if (!putInto(name, BerSlice::kSequence, rdn, der)) return false;
     m_subject.swapData(der);
     return true;
+}
+
+// A request without the value would be another than the one that was wanted, so the next one fails.
+void ClsCsr::putAsciiField(const char* oid, const XString& value, const char* typeName) {
+    CritSecExitor lock(this);
+    if (setField(oid, value, typeName)) {
+        if (m_refusedField && !strcmp(m_refusedField, oid)) m_refusedField = nullptr;
+    } else {
+        m_refusedField = oid;
+    }
+}
+
+// Of what makes `openssl` refuse to write a request, and many authorities a certificate.
+void ClsCsr::warnOfSubject() {
+    static constexpr struct {
+        const char *oid, *member;
+        unsigned int mostLetters;
+    } kFields[] = {{kCommonName, "CommonName", 64}, {kCompany, "Company", 64}, {kDivision, "CompanyDivision", 64},
+                   {kLocality, "Locality", 128},    {kState, "State", 128},    {kEmail, "EmailAddress", 128}};
+    if (!BerSlice(m_subject).first() && !m_sanTypes.getSize())
+        m_log.LogData("warning", "The request names nobody: neither CommonName nor AddSan was used.");
+    for (const auto& field : kFields) {
+        XString value;
+        if (!getField(field.oid, value) || value.getNumChars() <= field.mostLetters) continue;
+        StringBuffer warning(field.member);
+        warning.append_d(" has more than %d letters, which many authorities refuse.",
+                         static_cast<int>(field.mostLetters));
+        m_log.LogDataSb("warning", warning);
+    }
 }
 
 bool ClsCsr::SetSubjectField(const XString& oid, const XString& value, const XString& asn1Type) {
@@ -287,11 +323,17 @@ bool ClsCsr::generate(ClsPrivateKey& source) {
     if (usePss && !CsrSigner::takesHash(mgfHashId, m_log)) return false;
     const CsrSigner signer(key, hashId, usePss, mgfHashId);
 
+    if (m_refusedField)
+        return failWith(m_log,
+                        !strcmp(m_refusedField, kEmail)
+                            ? "EmailAddress must be ASCII. A domain in other letters has such a form, with \"xn--\"."
+                            : "Country must have two letters, such as \"DE\".");
     XString country;
     if (getField(kCountry, country) && !isCountryCode(country.getUtf8())) {
         m_log.LogDataX("country", country);
-        return failWith(m_log, "The country must have two letters, such as \"DE\".");
+        return failWith(m_log, "Country must have two letters, such as \"DE\".");
     }
+    warnOfSubject();
     DataBuffer attributes, request, signature;
     if (!writeAttributes(attributes) || (m_subject.empty() && !DerFrame(m_subject).wrap(BerSlice::kSequence).finish()))
         return false;

@@ -25,13 +25,13 @@ class ClsCsr : public ClsBase {
     void get_CompanyDivision(XString& out) const { getField(kDivision, out); }
     void put_CompanyDivision(const XString& value) { setField(kDivision, value, ""); }
     void get_Country(XString& out) const { getField(kCountry, out); }
-    void put_Country(const XString& value) { setField(kCountry, value, "Printable"); }
+    void put_Country(const XString& value) { putAsciiField(kCountry, value, "Printable"); }
     void get_State(XString& out) const { getField(kState, out); }
     void put_State(const XString& value) { setField(kState, value, ""); }
     void get_Locality(XString& out) const { getField(kLocality, out); }
     void put_Locality(const XString& value) { setField(kLocality, value, ""); }
     void get_EmailAddress(XString& out) const { getField(kEmail, out); }
-    void put_EmailAddress(const XString& value) { setField(kEmail, value, "IA5"); }
+    void put_EmailAddress(const XString& value) { putAsciiField(kEmail, value, "IA5"); }
     bool SetSubjectField(const XString& oid, const XString& value, const XString& asn1Type);
     // Also an extension of a loaded request that is a list of names, which are joined by commas.
     bool GetSubjectField(const XString& oid, XString& out);
@@ -60,14 +60,17 @@ class ClsCsr : public ClsBase {
     void copy(const XString& from, XString& to) const;
     bool getField(const char* oid, XString& out) const;
     bool setField(const char* oid, const XString& value, const char* typeName);
+    void putAsciiField(const char* oid, const XString& value, const char* typeName);
+    void warnOfSubject();
     bool getExtensionNames(const char* oid, XString& out);
     bool writeAttributes(DataBuffer& out);
     bool generate(ClsPrivateKey& key);
     bool verify();
 
-    DataBuffer m_subject;           // a Name; empty at first
-    DataBuffer m_request;           // empty at first
-    DataBuffer m_loadedExtensions;  // a SEQUENCE of them, or empty
+    DataBuffer m_subject;                  // a Name; empty at first
+    DataBuffer m_request;                  // empty at first
+    DataBuffer m_loadedExtensions;         // a SEQUENCE of them, or empty
+    const char* m_refusedField = nullptr;  // the OID of one whose last value couldn't be set
     ExtPtrArraySb m_sanTypes, m_sanValues;
     XString m_hashAlgorithm{"SHA256"}, m_mgfHashAlg{"SHA256"};
     std::atomic<bool> m_pssPadding{false};

@@ -10,6 +10,7 @@
 #include "pki/cms/Pkcs7_EncryptedData.h"
 #include "pki/cms/Pkcs7_EnvelopedData.h"
 #include "pki/cms/Pkcs7_SignedData.h"
+#include "publickey/formats/KeyFileKind.h"
 
 // In the order of Pkcs7::Type.
 static constexpr struct {
@@ -39,13 +40,18 @@ void Pkcs7::clear() {
 static void explainFailure(const DataBuffer& der, const BerSlice& root, LogBase& log) {
     StringBuffer oid;
     root.as(BerSlice::kSequence).first().getOid(oid);
-    log.LogData("cause", der.containsSubstring("-----BEGIN ")
-                             ? "This is text in PEM format, where the message must be given in DER, its binary form."
-                         : oid.equals(CmsOid::kAuthEnvelopedData)
-                             ? "Authenticated encryption, such as AES-GCM, isn't supported in PKCS #7 and S/MIME."
-                         : oid.equals(CmsOid::kCompressedData)
-                             ? "Compressed data aren't supported in PKCS #7 and S/MIME."
-                             : "The data aren't a signature or an encrypted message (PKCS #7), or have been cut off.");
+    const char* cause = oid.equals(CmsOid::kAuthEnvelopedData)
+                            ? "Authenticated encryption, such as AES-GCM, isn't supported in PKCS #7 and S/MIME."
+                        : oid.equals(CmsOid::kCompressedData)
+                            ? "Compressed data aren't supported in PKCS #7 and S/MIME."
+                        : der.containsSubstring("-BEGIN PKCS7-") || der.containsSubstring("-BEGIN CMS-")
+                            ? "This is text in PEM format, where the message must be given in DER, its binary form."
+                            : nullptr;
+    if (cause) {
+        log.LogData("cause", cause);
+    } else {
+        failAsOtherKeyFile(KeyFileKind::kMessage, der, log);
+    }
 }
 
 Pkcs7::Type Pkcs7::readContentInfo(const BerSlice& contentInfo, BerSlice& content, LogBase& log) {

@@ -1,4 +1,5 @@
 // Verifying CMS signatures, and who made them.
+#include "asn1/BerSlice.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/time/ZelvaneSysTime.h"
@@ -26,31 +27,28 @@ bool ClsCrypt2::loadSignature(const DataBuffer& der, Pkcs7& message, bool* bySys
     return false;
 }
 
-static void decodeBase64File(const DataBuffer& bytes, DataBuffer& der, LogBase& log) {
+// The signature itself, which a file may have in base64 or in PEM.
+static const DataBuffer& derOfFile(const DataBuffer& file, DataBuffer& decoded, LogBase& log) {
+    constexpr unsigned int kBytesThatTell = 20000;
     StringBuffer text;
-    text.append(bytes);
+    if (!file.is7bit(kBytesThatTell) || !text.append(file)) return file;
+    log.LogInfo("The file contains only 7bit bytes, perhaps this is Base64 encoded data?");
     dropPemArmour(text);
-    der.appendEncoded(text.getString(), "base64");
-    log.LogDataUint32("NumBytesAfterBase64Decoding", der.getSize());
+    decoded.appendEncoded(text.getString(), "base64");
+    return decoded.firstByte() == BerSlice::kSequence ? decoded : file;
 }
 
 // ---- Opaque signatures ----
 
 ClsCrypt2::Verdict ClsCrypt2::verifyOpaqueSignature(const DataBuffer& signature, DataBuffer& content) {
     LogContextExitor context(m_log, "verifyOpaqueSignature");
-    constexpr unsigned int kBytesThatTell = 20000;
     if (signature.empty()) {
         m_log.LogError("No input data to verify");
         return Verdict::kUnreadable;
     }
-    DataBuffer decoded;
-    const bool isText = signature.is7bit(kBytesThatTell);
-    if (isText) {
-        m_log.LogInfo("Input file contains only 7bit bytes, perhaps this is Base64 encoded data?");
-        decodeBase64File(signature, decoded, m_log);
-    }
     Pkcs7 message;
-    const DataBuffer& der = isText ? decoded : signature;
+    DataBuffer decoded;
+    const DataBuffer& der = derOfFile(signature, decoded, m_log);
     if (bool bySystem = false; !loadSignature(der, message, &bySystem)) {
         const bool valid = bySystem && SystemMessages::verifyOpaque(der, content, signersFoundElsewhere(), m_log);
         return valid ? Verdict::kValid : Verdict::kUnreadable;
@@ -104,8 +102,8 @@ bool ClsCrypt2::VerifyP7M(const XString& inPath, const XString& outPath) {
     DataBuffer signature, content;
     if (!signature.loadFileX(inPath, m_log)) return call.ends(false);
     const Verdict verdict = verifyOpaqueSignature(signature, content);
-    return call.ends(givesContent(verdict) && content.saveToFileUtf8(outPath.getUtf8(), &m_log) &&
-                     verdict == Verdict::kValid);
+    const bool isSaved = givesContent(verdict) && content.saveToFileUtf8(outPath.getUtf8(), &m_log);
+    return verdict == Verdict::kValid ? call.ends(isSaved) : call.endsFile(inPath, false);
 }
 
 // ---- Detached signatures ----
@@ -164,12 +162,7 @@ bool ClsCrypt2::verifyFile(const char* method, const XString& path, const XStrin
     DataBuffer signature, decoded;
     _zvFileDataSource content;
     if (!signature.loadFileX(signaturePath, m_log) || !content.openDataSourceFile(path, m_log)) return call.ends(false);
-    const bool isText = signature.is7bit(signature.getSize());
-    if (isText) {
-        m_log.LogInfo("Signature file contains only 7bit bytes, perhaps this is Base64 encoded data?");
-        decodeBase64File(signature, decoded, m_log);
-    }
-    return call.ends(verifySignature2(content, isText ? decoded : signature));
+    return call.endsFile(signaturePath, verifySignature2(content, derOfFile(signature, decoded, m_log)));
 }
 
 bool ClsCrypt2::VerifyDetachedSignature(const XString& path, const XString& signaturePath) {

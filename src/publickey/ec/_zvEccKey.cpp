@@ -265,7 +265,8 @@ bool _zvEccKey::eccVerifyHash(const unsigned char* sig, unsigned int n, bool raw
     SignaturePair pair;
     if (rawForm || !pair.readDer(sig, n)) {
         if (n != 2 * getCurveByteSize() || !pair.readHalves(sig, n)) {
-            log.LogError("Unexpected size for R,S signature.");
+            log.LogError(n ? "This is no ECDSA signature by a key of this length, or it is cut off."
+                           : "The signature is empty.");
             log.LogDataUint32("sigSize", n);
             return false;
         }

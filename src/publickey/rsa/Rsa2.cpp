@@ -117,10 +117,7 @@ static bool signBlock(const DataBuffer& block, const rsa_key& key, int keyUse, D
 
 bool Rsa2::padAndSignHash(const unsigned char* hash, unsigned int n, int padding, int hashId, int saltLen,
                           const rsa_key& key, int keyUse, DataBuffer& sig, LogBase& log) {
-    if (!hash || !n) {
-        log.LogError("Null or empty input");
-        return false;
-    }
+    if (!hash || !n) return failWith(log, "There is no hash to sign.");
     DataBuffer block, info;
     if (padding == kPkcs15) {
         if (!Der::encodeDigestInfo(hashId, true, hash, n, info)) {
@@ -142,19 +139,12 @@ bool Rsa2::padAndSignHash(const unsigned char* hash, unsigned int n, int padding
 
 bool Rsa2::signPss(const unsigned char* hash, unsigned int n, const rsa_key& key, int hashId, int saltLen,
                    DataBuffer& sig, LogBase& log) {
-    if (!hash || !n) {
-        log.LogError("Null or zero-length input");
-        return false;
-    }
     return padAndSignHash(hash, n, kPss, hashId, saltLen, key, RsaExponent::kPrivate, sig, log);
 }
 
 bool Rsa2::openSslPadAndSignHash(const unsigned char* data, unsigned int n, const rsa_key& key, int keyUse,
                                  DataBuffer& sig, LogBase& log) {
-    if (!data || !n) {
-        log.LogError("Null or empty input");
-        return false;
-    }
+    if (!data || !n) return failWith(log, "There are no data to sign.");
     DataBuffer block;
     return Pkcs1::v1_5_encode(data, n, 1, key.get_ModulusBitLen(), block, log) &&
            signBlock(block, key, keyUse, sig, log);
@@ -169,10 +159,16 @@ bool Rsa2::signSslSig(const unsigned char* data, unsigned int n, const rsa_key& 
 // The block of a signature. One of another length than the modulus would be a second text for the same signature.
 static bool openSignature(const unsigned char* sig, unsigned int n, const rsa_key& key, int keyUse, DataBuffer& block,
                           LogBase& log) {
-    if (n == key.getModulusByteLen()) return RsaExponent::exptmod(key, keyUse, sig, n, block, log);
+    if (n == key.getModulusByteLen()) {
+        LogNull quiet;
+        return RsaExponent::exptmod(key, keyUse, sig, n, block, quiet) ||
+               failWith(log, "The signature was made with another key, or has been changed.");
+    }
     log.LogDataUint32("signatureSize", n);
     log.LogDataUint32("modulusSize", key.getModulusByteLen());
-    return failWith(log, "The signature hasn't the length of the RSA key's modulus.");
+    return failWith(log,
+                    n ? "The signature hasn't the length of the RSA key: another key has made it, or it is cut off."
+                      : "The signature is empty.");
 }
 
 // Whether the block has the shape of the padding; `valid` tells whether it holds the hash.
@@ -208,10 +204,8 @@ bool Rsa2::verifyHashExt(const unsigned char* sig, unsigned int sigLen, const un
     valid = false;
     wrongKey = true;
     DataBuffer given;
-    if (!sig || !sigLen || !hash || !hashLen || !given.append(sig, sigLen)) {
-        log.LogError("Null or zero-length input");
-        return false;
-    }
+    if (!hash || !hashLen) return failWith(log, "The hash is empty.");
+    if (!given.append(sig, sigLen)) return false;
     for (int order = 0; order < 2; ++order, given.reverseBytes()) {
         DataBuffer block;
         LogNull silent;
@@ -243,10 +237,6 @@ bool Rsa2::verifyRsaPss(const unsigned char* sig, unsigned int n, const unsigned
 
 bool Rsa2::unsignSslSig(const unsigned char* sig, unsigned int n, const unsigned char* hash, unsigned int hashLen,
                         const rsa_key& key, int padding, int hashId, DataBuffer& out, LogBase& log) {
-    if (!sig || !n) {
-        log.LogError("Null or zero-length input");
-        return false;
-    }
     if (padding != kPkcs15) return verifyRsaPss(sig, n, hash, hashLen, hashId, hashId, key, log);
     DataBuffer block;
     if (!openSignature(sig, n, key, RsaExponent::kPublic, block, log)) return false;
@@ -274,6 +264,5 @@ bool Rsa2::openSslUnsign(const unsigned char* sig, unsigned int n, DataBuffer& o
             Pkcs1::v1_5_decode(block.getData2(), block.getSize(), 1, out, log))
             return true;
     }
-    log.LogError("PKCS v1.5 decode failed");
-    return false;
+    return failWith(log, "The signature was made with another key, or has been changed.");
 }

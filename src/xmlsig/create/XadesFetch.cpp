@@ -1,6 +1,7 @@
 // What XAdES properties need from the net.
 #include "asn1/Der.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
 #include "http/client/ClsHttp.h"
 #include "json/ClsJsonObject.h"
 #include "pki/cert/ClsCert.h"
@@ -32,11 +33,12 @@ static void logOcspOutcome(const DataBuffer& reply, LogBase& log) {
     static constexpr char kCertStatus[] = "response.cert[0].status";
     const ClsRef<ClsJsonObject> json(ClsJsonObject::createNewCls());
     if (!json) return;
+    LogNull quiet;
     if (const int status = Der::parseOcspReply(reply, *json, log)) {
         log.LogDataLong("ocspStatus", status);
         log.LogError("OCSP request failed.");
         ClsHttp::logOcspStatus(status, log);
-    } else if (json->hasMember(kCertStatus, log)) {
+    } else if (json->hasMember(kCertStatus, quiet)) {
         const int certStatus = json->intOf(kCertStatus, log);
         log.LogInfo(certStatus == 0   ? "OCSP reply indicates certificate status is Good."
                     : certStatus == 1 ? "OCSP reply indicates certificate status is Revoked."

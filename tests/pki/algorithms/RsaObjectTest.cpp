@@ -138,6 +138,9 @@ TEST_F(RsaObject, SearchForTheHashStopsAtSha) {
     EXPECT_FALSE(rsa.VerifyBytes(hash, Text("sha256"), out));
     EXPECT_FALSE(rsa.VerifyBytes(Bytes("date"), Text("sha256"), out));
     EXPECT_FALSE(rsa.VerifyHash(Bytes(), Text("sha256"), out));
+    EXPECT_FALSE(rsa.VerifyBytes(data, Text("sha256"), Bytes()));
+    EXPECT_TRUE(contains(logOf(rsa), "cause: The signature is empty."));
+    EXPECT_FALSE(ClsRsa().VerifyBytes(data, Text("sha256"), out));
     ASSERT_TRUE(rsa.SignBytes(data, Text("md5"), out));
     EXPECT_TRUE(rsa.VerifyBytes(data, Text("md5"), out));
     EXPECT_FALSE(rsa.VerifyBytes(data, Text("sha256"), out));

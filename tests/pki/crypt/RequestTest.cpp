@@ -110,7 +110,13 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
     abroad->put_Country("Deutschland"_x);
     EXPECT_EQ(generate(abroad, key), "failed");
     abroad->put_Country("de"_x);
+    abroad->put_EmailAddress("jö@a.test"_x);
+    EXPECT_EQ(generate(abroad, key), "failed");
+    abroad->put_EmailAddress(""_x);
     expectPeerReads(generate(abroad, key), {"C=de", "DNS:*.a-b.test\n"});
+    abroad->put_CommonName(Text(string(65, 'a')));
+    EXPECT_NE(generate(abroad, key), "failed");
+    EXPECT_TRUE(abroad.logged("warning: CommonName has more than 64 letters"));
 }
 
 TEST(RequestPeer, ItsRequestKeepsWhatIsNotChanged) {
