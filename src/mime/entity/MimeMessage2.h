@@ -251,6 +251,8 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     // Both replace `out`: by nothing when the extension isn't known.
     static void getTypeFromExtension(const char* extension, StringBuffer& out);
     static void getTypeFromFilename(const char* name, StringBuffer& out);
+    // File systems take 255 bytes. Some are left for the letters that tell files of one name apart.
+    static void shortenFilename(StringBuffer& name);
 
     // ---- The XML form: an element with the children "header" and "body" ----
     bool getMimeXml(StringBuffer& out, LogBase& log) const;  // a document whose root is "mime_message"

@@ -5,6 +5,7 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/EnclosedDir.h"
+#include "core/files/StandIn.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/EnclosedOutput.h"
 #include "core/strings/XString.h"
@@ -22,6 +23,19 @@ void MimeMessage2::getTypeFromExtension(const char* extension, StringBuffer& out
 void MimeMessage2::getTypeFromFilename(const char* name, StringBuffer& out) {
     const char* dot = name ? strrchr(name, '.') : nullptr;
     zvTypeFromExtension(dot ? dot + 1 : "", out);
+}
+
+void MimeMessage2::shortenFilename(StringBuffer& name) {
+    constexpr size_t kLongestName = 250, kLongestExtension = 100;
+    const Text whole = textOf(name), last = whole.substr(whole.rfind('/') + 1);
+    if (last.size() <= kLongestName) return;
+    const size_t dot = last.rfind('.');
+    const bool hasExtension = dot != npos && last.size() - dot <= kLongestExtension;
+    StringBuffer extension, shorter;
+    if (hasExtension) append(extension, last.substr(dot));
+    StandIn::appendWithRoom(XString(name.getString()), kLongestName - extension.getSize(), shorter);
+    shorter.append(extension);
+    name = shorter;
 }
 
 bool MimeMessage2::getMimeBodyForFile(DataBuffer& out) const {
@@ -69,6 +83,7 @@ void PartSaver::chooseName(const MimeMessage2& leaf, StringBuffer& name) {
         name.append(m_paths.getSize() + 1);
         name.append(leaf.typeBeginsWith("text/") && leaf.getCharsetCodePage() ? ".txt" : ".dat");
     }
+    MimeMessage2::shortenFilename(name);
     if (claim(name)) return;
 
     constexpr char kSymbols[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";

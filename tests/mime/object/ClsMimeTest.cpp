@@ -147,6 +147,8 @@ TEST(ClsMime, BodiesFromFilesComeBackAsTheyWere) {
     Mime mime;
     mime.SetBodyFromFile(x(dir.write("a.p7m", "-----BEGIN PKCS7-----\nYWJj\n-----END PKCS7-----\n")));
     EXPECT_EQ(bodyOf(mime), "abc");
+    mime.put_Filename(x(std::string(300, 'n') + ".txt"));
+    EXPECT_EQ(owned(mime.ExtractPartsToFiles(x(dir.path("out"))))->get_Count(), 1);
 }
 
 TEST(ClsMime, TwoThreadsCopyIntoEachOther) {

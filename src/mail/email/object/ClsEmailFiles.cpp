@@ -5,26 +5,12 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/EnclosedDir.h"
 #include "core/files/FileSys.h"
-#include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "mail/email/object/ClsEmailCall.h"
+#include "mime/entity/MimeMessage2.h"
 
 using namespace mimetext;
-
-// File systems take 255 bytes. Some are left for the letters that tell files of one name apart.
-static void shorten(StringBuffer& name) {
-    constexpr size_t kLongestName = 250, kLongestExtension = 100;
-    const Text whole = textOf(name), last = whole.substr(whole.rfind('/') + 1);
-    if (last.size() <= kLongestName) return;
-    const size_t dot = last.rfind('.');
-    const bool hasExtension = dot != npos && last.size() - dot <= kLongestExtension;
-    const StringBuffer extension = stringOf(hasExtension ? last.substr(dot) : Text());
-    StringBuffer shorter;
-    StandIn::appendWithRoom(XString(name.getString()), kLongestName - extension.getSize(), shorter);
-    shorter.append(extension);
-    name = shorter;
-}
 
 static bool leadsUp(const StringBuffer& name) {
     StringBuffer parts;
@@ -40,7 +26,7 @@ void ClsEmail::cleanFilename(StringBuffer& name, bool keepsDirectories) {
     if (!keepsDirectories || leadsUp(name)) name = stringOf(textOf(name).substr(textOf(name).rfind('/') + 1));
     const bool hasDrives = _zvFilePath::isSeparator('\\');
     if (hasDrives || !isLetter(name.charAt(0)) || name.charAt(1) != ':') name.replaceCharAnsi(':', '_');
-    shorten(name);
+    MimeMessage2::shortenFilename(name);
 }
 
 static bool isNoName(const StringBuffer& name) { return isOneOf(textOf(name), {"", ".", ".."}); }
