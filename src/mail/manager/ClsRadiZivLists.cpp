@@ -40,6 +40,7 @@ bool ClsRadiZiv::sendBatches(SmtpSend& send, int numBatches, bool goesOnAfterRef
         refusal = m_smtp.m_failReason;
     }
     m_smtp.m_allOrNone = allOrNone;
+    send.warnOfBadAddresses(m_log);
     updateGoodBadAddrs(send);
     return refusal ? m_smtp.fail(refusal) : ok;
 }

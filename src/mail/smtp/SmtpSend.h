@@ -5,6 +5,7 @@
 #include "core/strings/StringBuffer.h"
 
 class Email2;
+class LogBase;
 
 // One mail transaction: what is to be sent, and what came of it. It may be run again with other recipients or another
 // message; the two lists of addresses then grow.
@@ -21,7 +22,8 @@ struct SmtpSend {
     bool verifyOnly = false;  // ends after the recipients
     bool allowPipelining = true;
 
-    ExtPtrArraySb goodAddresses;  // those that have got the message; with verifyOnly, those that would
-    ExtPtrArraySb badAddresses;   // those that the server has refused, or that can't be said to it
-    bool retryAdvised = false;    // the last run failed before any of the message went out; a new connection may help
+    ExtPtrArraySb goodAddresses;                  // those that have got the message; with verifyOnly, those that would
+    ExtPtrArraySb badAddresses;                   // those that the server has refused, or that can't be said to it
+    void warnOfBadAddresses(LogBase& log) const;  // if there are any
+    bool retryAdvised = false;  // the last run failed before any of the message went out; a new connection may help
 };

@@ -148,6 +148,16 @@ class SmtpConnImpl::Transaction {
     StringBuffer m_refused;
 };
 
+void SmtpSend::warnOfBadAddresses(LogBase& log) const {
+    constexpr unsigned int kMostShown = 1000;
+    if (badAddresses.getSize() == 0) return;
+    XString addresses;
+    badAddresses.toDelimitedString(", ", addresses);
+    StringBuffer warning("These recipients don't get the message: ");
+    warning.append(addresses.getUtf8());
+    log.LogDataSbN("warning", warning, kMostShown);
+}
+
 void SmtpConnImpl::Transaction::sortOutRecipients() {
     for (int i = 0; i < m_send.recipients.getSize(); i++) {
         const Text address = withoutBrackets(textOf(*m_send.recipients.sbAt(i)));
@@ -327,13 +337,7 @@ bool SmtpConnImpl::Transaction::converse() {
         m_dataReply.logAsCause("The server has refused the message: ", m_log);
         return giveUp("DataFailure", "Non-success DATA response.");
     }
-    if (m_anyRefused) {
-        XString addresses;
-        m_send.badAddresses.toDelimitedString(", ", addresses);
-        StringBuffer warning("These recipients don't get the message: ");
-        warning.append(addresses.getUtf8());
-        m_log.LogDataSb("warning", warning);
-    }
+    if (m_anyRefused) m_send.warnOfBadAddresses(m_log);
     m_send.retryAdvised = false;  // from here on the server may have the message
     return sendMessage() && readFinalReply();
 }

@@ -112,6 +112,7 @@ TEST(SlowSmtpPeer, ListsInBatchesOrOneByOne) {
     manager->put_SendIndividual(true);
     ASSERT_TRUE(manager->SendToDistributionList(*letter(), *arrayOf({"bad@x.test", "B <b@x.test>", ""}), nullptr));
     EXPECT_TRUE(has(server.message(3), "To: B <b@x.test>"));
+    EXPECT_TRUE(has(lastErrorText(*manager), "warning: These recipients don't get the message: bad@x.test"));
 }
 
 TEST(SlowSmtpPeer, AQueueFileBringsItsSettings) {

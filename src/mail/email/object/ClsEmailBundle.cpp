@@ -42,6 +42,8 @@ bool ClsEmailBundle::InjectMimeSb2(StringBuffer* mime) { return mime && append(n
 
 bool ClsEmailBundle::AddEmail(ClsEmail& email) {
     MethodCall call(*this, "AddEmail");
+    if (email.get_NumReplacePatterns())
+        m_log.LogData("warning", "The replacement patterns stay behind: SendBundle sends the texts as they are now.");
     return call.ends(injectEmail(email.cloneForBundle()) || failWith(m_log, "Out of memory."));
 }
 
