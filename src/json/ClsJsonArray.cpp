@@ -53,7 +53,7 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
     if (!jsonToUtf8(utf8, log)) return false;
     const unsigned int markSize = utf8.beginsWith("\xEF\xBB\xBF", 3) ? 3 : 0;
     bytes.borrowData(utf8.getData2() + markSize, utf8.getSize() - markSize);
-    static constexpr char kBefore[] = "{\"array\":";
+    static constexpr char kBefore[] = "{\"\":";
     static constexpr unsigned int kMaxPath = 199;
     if (bytes.getSize() <= kMaxPath && !bytes.containsChar('[')) {
         log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
@@ -70,8 +70,11 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
     _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
     if (!doc) return false;
     bool loaded = false;
-    const _zvJsonDoc::ParseResult result = doc->parse(text, true, doc->root(), _zvJsonDoc::ParseOptions());
-    doc->logProblems(result, log, sizeof kBefore - 1);
+    _zvJsonDoc::Repairs repairs;
+    repairs.byHand = !log.isDiscarding();
+    repairs.numBefore = sizeof kBefore - 1;
+    const _zvJsonDoc::ParseResult result = doc->parse(text, true, doc->root(), _zvJsonDoc::ParseOptions(), &repairs);
+    doc->logProblems(result, repairs, bytes, log);
     if (result == _zvJsonDoc::kParsed) {
         _zvJsonValue& value = doc->root()->valueAt(0);
         if (value.kind() == _zvJsonValue::kArray) {

@@ -82,22 +82,27 @@ bool ClsJsonObject::loadUtf8(DataBuffer& bytes, LogBase& log) {
     options.lowerCaseNames = m_lowerCaseNames;
     options.postmanVariables = log.hasOption("PostmanVariables");
 
+    // A small text is copied, so that it can be told in which line something is wrong.
+    static constexpr unsigned int kSmall = 1 << 20;
+    const bool takeText = bytes.getSize() > kSmall;
     _zvJsonDoc::ParseResult result = _zvJsonDoc::kNoMemory;
+    _zvJsonDoc::Repairs repairs;
+    repairs.byHand = !log.isDiscarding();
     bool parsed = false;
     {
         _zvJsonLock json(*this);
         if (json.m_node) {
             json.m_doc->removeAll(json.m_node);
-            result = json.m_doc->parse(bytes, false, json.m_node, options);
-            json.m_doc->logProblems(result, log);
+            result = json.m_doc->parse(bytes, false, json.m_node, options, &repairs);
+            json.m_doc->logProblems(result, repairs, bytes, log);
             parsed = true;
         }
     }
     if (!parsed) {
         clearJson();  // others may still use a document that has lost this handle's object
         if (needDoc()) {
-            result = m_doc->parse(bytes, true, m_doc->root(), options);
-            m_doc->logProblems(result, log);
+            result = m_doc->parse(bytes, takeText, m_doc->root(), options, &repairs);
+            m_doc->logProblems(result, repairs, bytes, log);
         }
     }
     if (result == _zvJsonDoc::kParsed) return true;

@@ -120,27 +120,25 @@ int _zvJsonDoc::typeOf(const _zvJsonValue& value) const {
     return is(text, "null") ? kJsonNull : kJsonNumber;
 }
 
-bool _zvJsonDoc::isNumber(const StringBuffer& text) {
-    const char* p = text.getString();
-    auto digits = [&p] {
+bool _zvJsonDoc::isNumber(const char* p, unsigned int n) {
+    const char* const end = p + n;
+    auto digits = [&p, end] {
         const char* first = p;
-        while (*p >= '0' && *p <= '9') ++p;
+        while (p != end && *p >= '0' && *p <= '9') ++p;
         return p != first;
     };
-    if (*p == '-') ++p;
-    if (*p == '0') {
-        ++p;
-    } else if (!digits()) {
-        return false;
-    }
-    if (*p == '.' && (++p, !digits())) return false;
-    if (*p == 'e' || *p == 'E') {
-        ++p;
-        if (*p == '+' || *p == '-') ++p;
+    auto is = [&p, end](char c) { return p != end && *p == c && ++p; };
+    is('-');
+    if (!is('0') && !digits()) return false;
+    if (is('.') && !digits()) return false;
+    if (is('e') || is('E')) {
+        if (!is('+')) is('-');
         if (!digits()) return false;
     }
-    return p == text.getString() + text.getSize();
+    return p == end;
 }
+
+bool _zvJsonDoc::isNumber(const StringBuffer& text) { return isNumber(text.getString(), text.getSize()); }
 
 static bool storeText(_zvJsonPool& pool, const char* p, unsigned int n, bool isString, _zvJsonValue& out) {
     if (n <= _zvJsonValue::kMaxShort) {
@@ -183,27 +181,6 @@ bool _zvJsonDoc::makeString(const char* p, unsigned int n, _zvJsonValue& out) {
     return storeEscaped(m_pool, p, n, out);
 }
 
-static void warnOf(const char* fault, unsigned int place, LogBase& log) {
-    StringBuffer warning(fault);
-    if (place) warning.append_d(" This begins behind byte %d.", static_cast<int>(place));
-    log.LogDataSb("warning", warning);
-}
-
-void _zvJsonDoc::logProblems(ParseResult result, LogBase& log, unsigned int numBefore) const {
-    if (result == kParsed && m_oddValueAt)
-        warnOf("A value lacks its quotes, or the comma behind it.", m_oddValueAt - numBefore, log);
-    if (result == kParsed && (m_hasPassedOver || m_hasComments))
-        warnOf("Some of the text is no JSON, and was passed over.", m_passedOverAt ? m_passedOverAt - numBefore : 0,
-               log);
-    if (result == kParsed && m_isCutOff)
-        log.LogData("warning", "The JSON ends before its last brace or bracket: what follows is missing.");
-    if (result == kTooDeep) log.LogError("The JSON is nested too deeply.");
-    if (result == kNoColon) log.LogError("The JSON has a name without a colon behind it.");
-    if (result != kNoObject) return;
-    log.LogError("No top JSON object.");
-    log.LogData("cause", "The text is no JSON object.");
-}
-
 bool _zvJsonDoc::makeText(const char* text, bool isString, _zvJsonValue& out, LogBase& log) {
     if (isString) return makeString(text, zvStrLen(text), out);
     StringBuffer bare(text);
@@ -217,8 +194,7 @@ bool _zvJsonDoc::makeText(const char* text, bool isString, _zvJsonValue& out, Lo
 
 // ---- Names as callers give them ----
 
-// The length of the escape that begins at the backslash p; 0 when it is none.
-static unsigned int escapeLength(const char* p, const char* end) {
+unsigned int _zvJsonDoc::escapeLength(const char* p, const char* end) {
     if (end - p < 2 || !strchr("\"\\/bfnrtu", p[1]) || !p[1]) return 0;
     if (p[1] != 'u') return 2;
     if (end - p < 6) return 0;
@@ -235,7 +211,7 @@ static bool escapeName(const char* p, unsigned int n, StringBuffer& out) {
     const char* done = p;
     bool changed = false;
     while (p != end) {
-        unsigned int escape = *p == '\\' ? escapeLength(p, end) : 0;
+        unsigned int escape = *p == '\\' ? _zvJsonDoc::escapeLength(p, end) : 0;
         if (escape || !needsEscape(*p)) {
             p += escape ? escape : 1;
             continue;

@@ -6,6 +6,7 @@
 #include <emmintrin.h>
 #endif
 
+#include "core/log/LogBase.h"
 #include "core/platform/CpuFeatures.h"
 #include "core/platform/Portable.h"
 #include "core/strings/StringBuffer.h"
@@ -15,27 +16,33 @@
 #include "json/_zvJsonStack.h"
 #include "json/JsonSyntax.h"
 
-static bool separatesMembers(char c) { return static_cast<unsigned char>(c) <= ' ' || c == ','; }
+static bool isWhite(char c) { return static_cast<unsigned char>(c) <= ' '; }
 
 // Builds a document's tree in one pass. Values of containers that are still open lie on a stack; when a container ends,
 // they move to memory of exactly their size.
 class _zvJsonParser {
   public:
+    using Repairs = _zvJsonDoc::Repairs;
+
     // Texts that don't fit into values move to `keep`, where there is room for all of the input. It may be the input
     // itself, or null: then they get memory of the pool.
-    _zvJsonParser(_zvJsonDoc& doc, const DataBuffer& input, char* keep, const _zvJsonDoc::ParseOptions& options)
+    _zvJsonParser(_zvJsonDoc& doc, const DataBuffer& input, char* keep, const _zvJsonDoc::ParseOptions& options,
+                  Repairs& repairs)
         : m_doc(doc),
           m_options(options),
+          m_repairs(repairs),
           m_text(reinterpret_cast<const char*>(input.getData2())),
           m_end(m_text + input.getSize()),
           m_roomyEnd(input.getSize() > kFewBytes ? m_end - kFewBytes : m_text),
           m_keep(keep),
           m_nextKept(keep),
           m_inPlace(keep == m_text),
+          m_numNamesToCheck(repairs.byHand ? kMostNamesChecked : 0),
           m_stack(doc.isSecure()),
           m_quotes(m_text, input.getSize()) {}
 
     _zvJsonDoc::ParseResult run(_zvJsonNode* target) {
+        if (m_repairs.byHand) checkEscapes();
 #ifdef __x86_64__
         if (CpuFeatures::get().bmi2) return walkBmi2(target);
 #endif
@@ -45,17 +52,25 @@ class _zvJsonParser {
 
   private:
     static constexpr ptrdiff_t kFewBytes = 32;
+    static constexpr ptrdiff_t kMostNamesChecked = 4096;
 
     _zvJsonDoc::ParseResult walk(_zvJsonNode* target);
     _zvJsonDoc::ParseResult walkPortable(_zvJsonNode* target);
 #ifdef __x86_64__
     __attribute__((target("bmi,bmi2"))) _zvJsonDoc::ParseResult walkBmi2(_zvJsonNode* target);
 #endif
-    const char* skipNothing(const char* p, const char* end, bool (&separates)(char) = separatesMembers);
+    void note(Repairs::Kind kind, const char* p, _zvJsonValue name = {0});
+    const char* skipNothing(const char* p, const char* end, bool (&separates)(char) = isWhite);
     void passOver(const char* p, const char* end);  // notes whether something is lost
-    void noteOddValue(const char* p, const char* end);
-    const char* nextMember(const char* p);
+    bool isNumber(const _zvJsonValue& value) const;
+    const char* readGap(const char* p, const uint64_t* words, size_t current, const uint64_t* top);
     const char* nextColon(const char* p);
+    void checkEscapes();
+    void checkNames(const uint64_t* first, const uint64_t* end, const char* p);
+    void checkManyNames(const uint64_t* first, size_t numNames, const char* p);
+    void compareName(const uint64_t* other, const uint64_t* name, const char* p);
+    uint64_t hashOfLong(uint64_t name) const;
+    bool isSameText(uint64_t a, uint64_t b) const;
     bool store(const char* p, const char* end, bool isString, uint64_t& out);
     bool storeAny(const char* p, const char* end, bool isString, uint64_t& out);
     bool storeLowerCase(const char* p, const char* end, uint64_t& out);
@@ -65,12 +80,14 @@ class _zvJsonParser {
 
     _zvJsonDoc& m_doc;
     const _zvJsonDoc::ParseOptions& m_options;
+    Repairs& m_repairs;
     const char* m_text;
     const char* m_end;
     const char* m_roomyEnd;  // up to here a few bytes can be read at once
     char* m_keep;
     char* m_nextKept;
-    bool m_inPlace;
+    bool m_inPlace, m_hasComment = false;
+    ptrdiff_t m_numNamesToCheck;
     _zvJsonStack m_stack;
     _zvJsonQuotes m_quotes;
 };
@@ -79,6 +96,13 @@ namespace {
 
 bool isBlank(char c) {
     return static_cast<unsigned char>(c) <= ' ' && (c == ' ' || c == '\t' || c == '\n' || c == '\r');
+}
+bool separatesElements(char c) { return isBlank(c) || c == '|'; }
+// Where an array's element should begin. Some bytes that no JSON has there count, too.
+inline bool beginsNoValue(char c) {
+    constexpr uint64_t kOne = 1, kNone = kOne << (',' & 63) | kOne << ('|' & 63) | kOne << ('/' & 63) |
+                                         kOne << (']' & 63) | kOne << ('}' & 63);
+    return kNone >> (c & 63) & 1;
 }
 bool endsBareText(char c) { return isBlank(c) || c == ',' || c == ']' || c == '}'; }
 
@@ -129,14 +153,33 @@ inline bool isUsual(const _zvJsonValue& value) {
     if (value.kind() != _zvJsonValue::kShort || value.shortLength() == 0) return false;
     const uint64_t text = value.m_bits >> 8, length = ~(~uint64_t{0} << 8 * value.shortLength());
     const uint64_t digits = (text ^ '0' * kEach) & length;
-    return !(((digits + 0x76 * kEach) | digits) & 0x80 * kEach) || text == kTrue || text == kFalse || text == kNull;
+    if (((digits + 0x76 * kEach) | digits) & 0x80 * kEach) return text == kTrue || text == kFalse || text == kNull;
+    return (digits & 0xFF) || length == 0xFF;  // no zero in front
 }
 
 const char* findByte(const char* p, const char* end, char c) {
     return static_cast<const char*>(memchr(p, c, static_cast<size_t>(end - p)));
 }
 
+// The name of the member that was begun last around this place, which the values on the stack tell. None in the depths
+// of arrays.
+_zvJsonValue lastName(const uint64_t* words, size_t current, const uint64_t* top) {
+    constexpr int kMostArrays = 8;
+    if ((words[current] & 1) && top > words + current + 1) return {top[-2]};
+    for (int i = 0; current && i < kMostArrays; ++i) {
+        const auto parent = static_cast<size_t>(words[current] >> 1);
+        if (words[parent] & 1) return {words[current - 1]};
+        current = parent;
+    }
+    return {0};
+}
+
 }  // namespace
+
+void _zvJsonParser::note(Repairs::Kind kind, const char* p, _zvJsonValue name) {
+    m_doc.m_hasLosses |= kind >= Repairs::kFirstLoss;
+    m_repairs.note(kind, static_cast<unsigned int>(p - m_text), name);
+}
 
 // The next byte that neither separates nor is in a comment, which configuration files have; or the end.
 const char* _zvJsonParser::skipNothing(const char* p, const char* end, bool (&separates)(char)) {
@@ -150,7 +193,8 @@ const char* _zvJsonParser::skipNothing(const char* p, const char* end, bool (&se
         const void* const last = isLine    ? memchr(p, '\n', static_cast<size_t>(end - p))
                                  : isBlock ? findBytes(p, static_cast<size_t>(end - p), "*/", 2)
                                            : nullptr;
-        m_doc.m_hasComments |= isLine || last;
+        if ((isLine || last) && !m_hasComment) note(Repairs::kComment, p);
+        m_hasComment |= isLine || last;
         if (!last) return isLine ? end : p;
         p = static_cast<const char*>(last) + (isLine ? 1 : 2);
     }
@@ -158,24 +202,35 @@ const char* _zvJsonParser::skipNothing(const char* p, const char* end, bool (&se
 }
 
 void _zvJsonParser::passOver(const char* p, const char* end) {
-    if (m_doc.m_hasPassedOver || (p = skipNothing(p, end)) == end) return;
-    m_doc.m_hasPassedOver = m_doc.m_hasLosses = true;
-    m_doc.m_passedOverAt = static_cast<unsigned int>(p - m_text);
+    if ((p = skipNothing(p, end)) != end) note(Repairs::kPassedOver, p);
 }
 
-// Such as 1;"b":2, which is kept as a text.
-void _zvJsonParser::noteOddValue(const char* p, const char* end) {
-    if (m_doc.m_oddValueAt) return;
-    if (p == end || std::any_of(p, end, [](char c) { return !strchr("0123456789.-+eE", c); }))
-        m_doc.m_oddValueAt = static_cast<unsigned int>(p - m_text);
+// Of a bare text, whose place in the input may have another one by now.
+bool _zvJsonParser::isNumber(const _zvJsonValue& value) const {
+    const _zvJsonText text = m_doc.storedText(value);
+    return _zvJsonDoc::isNumber(text.p, text.n);
 }
 
-// From something that can't stand between members to the next name's quote, to the closing brace, or to the end. What a
-// comment has is no member.
-const char* _zvJsonParser::nextMember(const char* p) {
-    const char* const oddity = p = skipNothing(p, m_end);
-    while (p < m_end && *p != '"' && *p != '}') ++p;
-    passOver(oddity, p);
+// From the end of a value, or the beginning of an object or array, to the next value or name or to the end: whatever
+// isn't one comma between two of them. In an object all goes until a quote or the closing brace. What a comment has is
+// no member.
+const char* _zvJsonParser::readGap(const char* p, const uint64_t* words, size_t current, const uint64_t* top) {
+    bool (&separates)(char) = words[current] & 1 ? isWhite : separatesElements;
+    const bool inObject = words[current] & 1, isFirst = top == words + current + 1;
+    const _zvJsonValue name = lastName(words, current, top);
+    const char* comma = nullptr;
+    while ((p = skipNothing(p, m_end, separates)) < m_end && *p == ',') {
+        if (comma || isFirst) note(Repairs::kOddComma, p, name);
+        comma = p++;
+    }
+    if (p == m_end) return p;
+    const bool closes = *p == '}' || (!inObject && *p == ']');
+    if (inObject && !closes && *p != '"') {
+        note(Repairs::kPassedOver, p, name);
+        while (p < m_end && *p != '"' && *p != '}') ++p;
+    } else if (!isFirst && closes == (comma != nullptr)) {
+        note(closes ? Repairs::kOddComma : Repairs::kNoComma, closes ? comma : p, name);
+    }
     return p;
 }
 
@@ -184,6 +239,79 @@ const char* _zvJsonParser::nextMember(const char* p) {
 const char* _zvJsonParser::nextColon(const char* p) {
     const char* const next = skipNothing(p, m_end);
     return next == m_end || *next == ':' ? next : nullptr;
+}
+
+// Such as that in "C:\Users", which is lost with the letter behind it when the text is read.
+void _zvJsonParser::checkEscapes() {
+    constexpr ptrdiff_t kMostChecked = 1 << 16;
+    const char* const end = m_end - m_text > kMostChecked ? m_text + kMostChecked : m_end;
+    for (const char* p = m_text; p < end && (p = findByte(p, end, '\\'));) {
+        const unsigned int length = _zvJsonDoc::escapeLength(p, m_end);
+        if (!length) note(Repairs::kEscape, p);
+        p += length ? length : 2;
+    }
+}
+
+constexpr uint64_t kMix = 0x9E3779B97F4A7C15;
+
+inline bool isShort(uint64_t name) { return _zvJsonValue{name}.kind() == _zvJsonValue::kShort; }
+
+uint64_t _zvJsonParser::hashOfLong(uint64_t name) const {
+    const _zvJsonText text = m_doc.storedText({name});
+    uint64_t first, last;
+    memcpy(&first, text.p, sizeof first);
+    memcpy(&last, text.p + text.n - sizeof last, sizeof last);
+    return (first * kMix ^ last) * kMix;
+}
+
+bool _zvJsonParser::isSameText(uint64_t a, uint64_t b) const {
+    if (a == b || isShort(a) || isShort(b)) return a == b;
+    const _zvJsonText textA = m_doc.storedText({a}), textB = m_doc.storedText({b});
+    return textA.n == textB.n && !memcmp(textA.p, textB.p, textA.n);
+}
+
+// Of an object that ends at p, which may have two members of the same name. Most have few, and a bit tells most of them
+// apart.
+void _zvJsonParser::checkNames(const uint64_t* first, const uint64_t* end, const char* p) {
+    constexpr ptrdiff_t kFewWords = 64;
+    const ptrdiff_t numWords = end - first;
+    if (numWords > kFewWords) return checkManyNames(first, static_cast<size_t>(numWords) / 2, p);
+    m_numNamesToCheck -= numWords / 2;
+    uint64_t seen = 0;
+    for (const uint64_t* name = first; name != end; name += 2) {
+        const uint64_t bit = uint64_t{1} << ((isShort(*name) ? *name * kMix : hashOfLong(*name)) >> 58);
+        if (seen & bit) compareName(first, name, p);
+        seen |= bit;
+    }
+}
+
+void _zvJsonParser::compareName(const uint64_t* other, const uint64_t* name, const char* p) {
+    while (!isSameText(*other, *name)) other += 2;
+    if (other != name) note(Repairs::kDoubled, p, {*name});
+}
+
+void _zvJsonParser::checkManyNames(const uint64_t* first, size_t numNames, const char* p) {
+    numNames = std::min(numNames, static_cast<size_t>(m_numNamesToCheck));
+    m_numNamesToCheck -= static_cast<ptrdiff_t>(numNames);
+    constexpr int kMostTries = 16;  // for names that were made to collide
+    uint16_t numbers[2 * kMostNamesChecked];
+    size_t mask = 15;
+    while (mask + 1 < 2 * numNames) mask = 2 * mask + 1;
+    memset(numbers, 0, (mask + 1) * sizeof *numbers);
+    for (size_t i = 0; i < numNames; ++i) {
+        const uint64_t name = first[2 * i];
+        size_t place = (isShort(name) ? name * kMix : hashOfLong(name)) >> 32;
+        for (int tries = 0; tries < kMostTries; ++tries, ++place) {
+            uint16_t& number = numbers[place & mask];
+            if (!number) {
+                number = static_cast<uint16_t>(i + 1);
+                break;
+            }
+            if (!isSameText(first[2 * (number - 1)], name)) continue;
+            note(Repairs::kDoubled, p, {name});
+            break;
+        }
+    }
 }
 
 // Of a text of the input. Most are short, and copies of a fixed length cost least.
@@ -308,13 +436,13 @@ const char* _zvJsonParser::readVariable(const char* p, const uint64_t& name, uin
 __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::walk(_zvJsonNode* target) {
     const char *const end = m_end, *const roomyEnd = m_roomyEnd;
     const bool hasMark = end - m_text >= 3 && !memcmp(m_text, "\xef\xbb\xbf", 3);
-    m_doc.m_hasComments = false;
-    const char* const first = skipNothing(m_text + (hasMark ? 3 : 0), end);
-    const char* p = findByte(first, end, '{');
-    if (!p) return _zvJsonDoc::kNoObject;
-    m_doc.m_hasPassedOver = false;
-    m_doc.m_passedOverAt = m_doc.m_oddValueAt = 0;
-    passOver(first, p);
+    const char* p = m_text + (hasMark ? 3 : 0);
+    if (p < end && *p != '{') {
+        const char* const first = skipNothing(p, end);
+        p = findByte(first, end, '{');
+        if (p) passOver(first, p);
+    }
+    if (!p || p == end) return _zvJsonDoc::kNoObject;
     ++p;
 
     // The values of a container that is still open lie behind its own place, which says meanwhile where the container
@@ -327,9 +455,10 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
     unsigned int depth = 0;
     bool inObject = true;
     *top++ = 1;
+    if (p < end && *p == ',') p = readGap(p, words, current, top);
     _zvJsonQuotes::Place quote = m_quotes.first();
     const bool lowerCase = m_options.lowerCaseNames, variables = m_options.postmanVariables;
-    m_doc.m_isCutOff = true;
+    bool isCutOff = true;
 
     for (;;) {
         if (top > limit) {
@@ -345,10 +474,17 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
             if (p < roomyEnd && *p == ',' && p[1] == '"') {  // as it is mostly
                 ++p;
             } else {
-                while (p < end && separatesMembers(*p)) ++p;
-                if (p < end && *p != '"' && *p != '}') p = nextMember(p);
+                const char* const gap = p;
+                const bool isParted = p < end && *p == ',';
+                if (isParted) ++p;
+                while (p < end && isWhite(*p)) ++p;
                 if (p >= end) break;
-                closes = *p == '}';
+                closes = *p == '}' && !isParted;
+                if (!closes && (*p != '"' || (!isParted && top != words + current + 1))) {
+                    p = readGap(gap, words, current, top);
+                    if (p >= end) break;
+                    closes = *p == '}';
+                }
             }
             if (!closes) {
                 const char* name = ++p;
@@ -359,23 +495,36 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
                 top[1] = 0;
                 top += 2;
                 ++p;
-                if (p < end && *p != ':' && !(p = nextColon(p))) return _zvJsonDoc::kNoColon;
+                if (p < end && *p != ':') {
+                    const char* const colon = nextColon(p);
+                    if (!colon) return m_repairs.fail(_zvJsonDoc::kNoColon, p - m_text, {top[-2]});
+                    p = colon;
+                }
                 for (++p; p < end && isBlank(*p);) ++p;
                 if (p < end && *p == '/') p = skipNothing(p, end, isBlank);
                 if (p >= end) break;
             }
         } else {
-            while (p < end && (isBlank(*p) || *p == ',' || *p == '|')) ++p;
-            if (p < end && *p == '/') p = skipNothing(p, end);
+            const char* const gap = p;
+            const bool isParted = p < end && *p == ',';
+            if (isParted) ++p;
+            while (p < end && isBlank(*p)) ++p;
             if (p >= end) break;
-            closes = *p == ']' || *p == '}';
+            closes = *p == ']' && !isParted;
+            if (!closes && (beginsNoValue(*p) || (!isParted && top != words + current + 1))) {
+                p = readGap(gap, words, current, top);
+                if (p >= end) break;
+                closes = *p == ']' || *p == '}';
+                if (*p == '}') note(Repairs::kBrace, p, lastName(words, current, top));
+            }
         }
 
         if (closes) {
+            if (inObject && m_numNamesToCheck > 0 && top - words - current > 3) checkNames(words + current + 1, top, p);
             ++p;
             if (current == 0) {
-                m_doc.m_isCutOff = false;
-                passOver(p, end);
+                isCutOff = false;
+                if (p < end) passOver(p, end);
                 break;
             }
             --depth;
@@ -407,6 +556,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
                 *place = current << 1 | (inObject ? 1 : 0);
                 current = static_cast<size_t>(place - words);
                 top = place + 1;
+                if (p < end && *p == ',') p = readGap(p, words, current, top);
                 continue;
             }
         } else if (variables && inObject && *p == '(') {
@@ -420,13 +570,14 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
             p = bareTextEnd(p, end);
             if (p == end && !isWholeValue(start, end)) break;
             stored = store(start, p, false, *place);
-            if (!isUsual({*place})) noteOddValue(start, p);
+            if (!isUsual({*place}) && !isNumber({*place}))
+                note(p == start ? Repairs::kNoValue : Repairs::kOddValue, start, lastName(words, current, top));
         }
         if (!stored) return _zvJsonDoc::kNoMemory;
         top = place + 1;
     }
 
-    m_doc.m_hasLosses |= m_doc.m_isCutOff;
+    if (isCutOff) note(Repairs::kCutOff, end, lastName(words, current, top));
 
     // What a text that has ended too early left open ends here.
     while (current != 0) {
@@ -440,7 +591,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
     if (!fill(target, words + 1, static_cast<size_t>(top - words - 1))) return _zvJsonDoc::kNoMemory;
     if (depth <= _zvJsonDoc::kMaxDepth) return _zvJsonDoc::kParsed;
     m_doc.removeAll(target);
-    return _zvJsonDoc::kTooDeep;
+    return m_repairs.fail(_zvJsonDoc::kTooDeep, p - m_text);
 }
 
 _zvJsonDoc::ParseResult _zvJsonParser::walkPortable(_zvJsonNode* target) { return walk(target); }
@@ -462,18 +613,21 @@ static void giveBack(DataBuffer& text) {
 }
 
 _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJsonNode* target,
-                                          const ParseOptions& options) {
+                                          const ParseOptions& options, Repairs* repairs) {
+    Repairs unread;
+    if (!repairs) repairs = &unread;
     if (text.getSize() == 0) return kNoObject;
     forgetRecords();
     if (text.containsChar(0)) {  // whoever emits the document as a C string would lose what follows
         DataBuffer escaped;
         escaped.m_secure = text.m_secure;
         escaped.borrowData(text.getData2(), text.getSize());
-        return escaped.replaceAllOccurances("", 1, "\\u0000", 6) ? parse(escaped, true, target, options) : kNoMemory;
+        return escaped.replaceAllOccurances("", 1, "\\u0000", 6) ? parse(escaped, true, target, options, repairs)
+                                                                 : kNoMemory;
     }
     if (text.m_secure) setSecure();
     if (target != &m_root) {  // other nodes refer to the document's text
-        _zvJsonParser parser(*this, text, nullptr, options);
+        _zvJsonParser parser(*this, text, nullptr, options, *repairs);
         return parser.run(target);
     }
     m_parsedSize = text.getSize();
@@ -483,7 +637,7 @@ _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJs
     } else if (!m_text.ensureBuffer(text.getSize())) {
         return kNoMemory;
     }
-    _zvJsonParser parser(*this, taken ? m_text : text, reinterpret_cast<char*>(m_text.getData2()), options);
+    _zvJsonParser parser(*this, taken ? m_text : text, reinterpret_cast<char*>(m_text.getData2()), options, *repairs);
     ParseResult result = parser.run(target);
     m_text.setDataSize_CAUTION(parser.numKept());
     giveBack(m_text);
@@ -511,4 +665,78 @@ bool _zvJsonDoc::parseValue(const StringBuffer& text, bool object, _zvJsonValue&
     }
     release(parsed);
     return ok;
+}
+
+// ---- What the log tells of it ----
+
+// For people in lines and letters, unless the text has gone into the document.
+static void appendPlace(const DataBuffer& text, unsigned int at, StringBuffer& out) {
+    if (at > text.getSize()) {
+        out.append(": behind byte ");
+        out.append(at);
+        return;
+    }
+    const auto* lineStart = reinterpret_cast<const char*>(text.getData2());
+    const char* const place = lineStart + at;
+    if (at >= 3 && text.beginsWith("\xEF\xBB\xBF", 3)) lineStart += 3;
+    unsigned int line = 1;
+    while (const char* const lineEnd = findByte(lineStart, place, '\n')) {
+        lineStart = lineEnd + 1;
+        ++line;
+    }
+    const auto isLetter = [](char c) { return (c & 0xC0) != 0x80; };
+    out.append(": line ");
+    out.append(line);
+    out.append(", column ");
+    out.append(static_cast<unsigned int>(std::count_if(lineStart, place, isLetter)) + 1);
+}
+
+void _zvJsonDoc::appendPlace(const Repairs& repairs, const Repairs::Repair& repair, const DataBuffer& text,
+                             StringBuffer& out) const {
+    ::appendPlace(text, repair.at > repairs.numBefore ? repair.at - repairs.numBefore : 0, out);
+    constexpr unsigned int kLong = 60;
+    const _zvJsonText name = storedText(repair.nearName);
+    const auto breaksLine = [](char c) { return static_cast<unsigned char>(c) < ' '; };
+    if (name.n && name.n < kLong && std::none_of(name.p, name.p + name.n, breaksLine)) {
+        out.append(", near the member \"");
+        out.appendN(name.p, name.n);
+        out.appendChar('"');
+    }
+    out.appendChar('.');
+}
+
+void _zvJsonDoc::logFaults(ParseResult result, const Repairs& repairs, const DataBuffer& text, LogBase& log) const {
+    static constexpr const char* kFaults[] = {
+        "A comma is missing",
+        "There is a comma too many",
+        "An array ends with a brace",
+        "A value is missing",
+        "The object that ends here has two members of the same name, of which the first counts",
+        "A value is no JSON, and is kept as it stands",
+        "A backslash begins no escape that JSON has, and isn't read with the letter behind it",
+        "A comment was passed over",
+        "Some of the text is no JSON, and was passed over",
+        "The JSON ends before its last brace or bracket, and the rest is missing",
+    };
+    if (result == kNoObject) {
+        log.LogError("No top JSON object.");
+        log.LogData("cause", "The text is no JSON object.");
+    } else if (result == kTooDeep || result == kNoColon) {
+        StringBuffer cause(result == kTooDeep ? "The JSON is nested too deeply"
+                                              : "The JSON has a name without a colon behind it");
+        appendPlace(repairs, repairs.listed[0], text, cause);
+        log.LogError(cause.getString());
+    }
+    if (result != kParsed || log.isDiscarding()) return;
+    const unsigned int numUnlisted = repairs.numNoted - repairs.numListed();
+    if (numUnlisted) log.LogDataUint32("moreFaults", numUnlisted);
+    for (bool ofLosses : {false, true}) {  // the last one stands at the end of the log, too
+        for (unsigned int i = 0; i < repairs.numListed(); ++i) {
+            const Repairs::Repair& repair = repairs.listed[i];
+            if ((repair.kind >= Repairs::kFirstLoss) != ofLosses) continue;
+            StringBuffer warning(kFaults[repair.kind]);
+            appendPlace(repairs, repair, text, warning);
+            log.LogDataSb("warning", warning);
+        }
+    }
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Json.h"
+#include "json/JsonSyntax.h"
 #include "support/Mutations.h"
 
 namespace {
@@ -79,6 +80,21 @@ TEST(JsonRandom, MutatedTextIsHarmless) {
         JsonObject part(json->FindObjectWithMember(XString("name")));
         if (part) part->Clear();
         ASSERT_NE(emitted(json), "(failed)");
+    }
+}
+
+TEST(JsonRandom, AllButGoodJsonGetsAWarning) {
+    Mutations damaged(20000, "\"\\{}[]:, ");
+    while (damaged.next()) {
+        const std::string text = below(8) ? damaged.copyOf(randomObject()) : randomObject();
+        const auto isControl = [](char c) { return static_cast<unsigned char>(c) < ' '; };
+        if (std::any_of(text.begin(), text.end(), isControl)) continue;  // strings keep them
+        JsonObject json = jsonObject("");
+        const bool isLoaded = json->Load(XString(text.c_str())), isGood = isStrictJson(text.c_str());
+        const std::string log = errorText(json);
+        const bool warns = log.find("warning: ") != log.npos && log.find("two members of the same name") == log.npos;
+        ASSERT_TRUE(!isLoaded || isGood || log.find("warning: ") != log.npos) << text;
+        ASSERT_TRUE(!isGood || (isLoaded && !warns)) << text << log;
     }
 }
 
