@@ -109,6 +109,8 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
     EXPECT_EQ(shapeOf(plainInPieces), "mixed[alternative[plain,html],gif]");
     EXPECT_EQ(got(plainInPieces, &E::GetMbPlainTextBody, Text("utf-8")), "plain\r\nplain");
     const Ref<E> inPieces = mail(multi("alternative", {kPlain, multi("mixed", {kHtml, attached("a"), kHtml})}));
+    EXPECT_EQ(got(inPieces, &E::GetHtmlBody), "<b>html</b>");
+    EXPECT_TRUE(has(lastErrorText(*inPieces), "warning: This is only the first"));
     inPieces->RemoveHtmlAlternative();
     EXPECT_EQ(shapeOf(inPieces), "mixed[alternative[plain],pdf]");
 }

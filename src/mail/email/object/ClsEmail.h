@@ -419,6 +419,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     bool setMbTextBody(const char* charset, const DataBuffer& bytes, const char* contentType);
     bool setTextBody(const XString& text, const char* contentType);
     bool setHtmlBody(const XString& html);
+    void warnOfMoreHtml();
 
     Email2* findAttachment(int index, LogBase& log) const;
     bool attach(Email2* attachment, int codePage);  // null is false

@@ -80,8 +80,16 @@ void ClsEmail::get_Body(XString& out) {
     appendBodyText(*m_root, text);
 }
 
+void ClsEmail::warnOfMoreHtml() {
+    int count;
+    m_root->getNthPartOfType(-1, "text/html", false, true, count);
+    if (count > 1)
+        m_log.LogData("warning", "This is only the first of several HTML texts: GetNthTextPartOfType gets the others.");
+}
+
 bool ClsEmail::GetHtmlBody(XString& out) {
     MethodCall call(*this, "GetHtmlBody");
+    warnOfMoreHtml();
     return call.ends(getHtmlBodyUtf8(emptiedText(out), m_log) || failWith(m_log, "The e-mail has no HTML body."));
 }
 

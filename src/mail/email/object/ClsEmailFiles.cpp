@@ -262,6 +262,7 @@ bool ClsEmail::CreateTempMht(const XString& path, XString& out) {
 
 bool ClsEmail::UnpackHtml(const XString& dirPath, const XString& htmlFilename, const XString& partsDir) {
     MethodCall call(*this, "UnpackHtml");
+    warnOfMoreHtml();
     Unpacking how;
     how.unpackDir = trimmedText(dirPath);
     how.htmlFilename = trimmedText(htmlFilename);
@@ -282,6 +283,7 @@ bool ClsEmail::UnpackHtml(const XString& dirPath, const XString& htmlFilename, c
 // With `html`, that gets the inside of the body instead of a file.
 bool ClsEmail::unpackForWeb(const XString& prefix, const XString& dirPath, const XString& urlPath, bool cleanFiles,
                             DataBuffer* html) {
+    warnOfMoreHtml();
     Unpacking how;
     how.unpackDir = trimmedText(dirPath);
     how.partPrefix = trimmedText(prefix);
