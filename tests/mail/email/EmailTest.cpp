@@ -86,6 +86,8 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
     const Ref<E> page = newEmail();
     page->put_Body(Text("\n<!DOCTYPE html>\n<html lang=\"de\">x"));
     EXPECT_EQ(shapeOf(page), "html");
+    page->AddiCalendarAlternativeBody(Text("a\nb"), Text("REQUEST"));
+    EXPECT_EQ(got(page, &E::GetNthBinaryPartOfType, 0, Text("text/calendar"), false, false), "a\r\nb");
     const std::tuple<std::string, const char*, const char*> cases[] = {
         {multi("signed", {kPlain, part("application/pgp-signature")}), "plain", "alternative[plain]"},
         {multi("report", {kPlain, part("message/delivery-status")}), "report[plain,delivery-status]",

@@ -311,6 +311,7 @@ Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase
 }
 
 Email2* Email2::addCalendarAlternative(DataBuffer& body, const char* method, LogBase& log) {
+    endLinesWithCrLf(body);
     chooseCharsetIfNecessary(body, log);
     OwnedEmail calendar(createNewObject0(m_common));
     Email2* enclosure = calendar ? ensureAlternativeEnclosure() : nullptr;
