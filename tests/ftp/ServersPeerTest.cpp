@@ -219,6 +219,7 @@ TEST(FtpPeer, NamesThatTheCharsetLacksComeBackAsTheyWent) {
     ASSERT_TRUE(client->PutTree(x(up), nullptr) && client->DownloadTree(x(down), nullptr));
     EXPECT_EQ(readTree(down), tree);
     EXPECT_TRUE(client->SyncRemoteTree(x(up), 1, nullptr) && client.text(&ClsFtp2::get_SyncedFiles).empty());
+    EXPECT_FALSE(client->SyncLocalTree(x(down), 4, nullptr));  // it would download nothing
     EXPECT_TRUE(client->SyncLocalTree(x(down + " "), 1, nullptr) && client.text(&ClsFtp2::get_SyncedFiles).empty());
 
     server.serve("x\x81", "no character");

@@ -97,9 +97,9 @@ TEST(SshConnectPeer, SettingsThatCannotWorkSendNothing) {
     EXPECT_FALSE(connects(ssh, server.port()));
     EXPECT_EQ(server.connectionCount(), 0);
     ssh->put_ClientIdentifier(Text("SSH-2.0-a"));
-    ssh->put_IdleTimeoutMs(50);
+    ssh->put_ConnectTimeoutMs(50);
     EXPECT_FALSE(connects(ssh, server.port()));
-    EXPECT_LOGGED(ssh, "timeout");
+    EXPECT_LOGGED(ssh, "sent nothing for 50 milliseconds");
     EXPECT_FALSE(has(server.receivedInAll(), "aes128"));
 }
 

@@ -106,6 +106,8 @@ bool FtpWalk::syncLocalTree(const char* localRoot, int mode, bool recurse) {
     m_log.LogData("localDirPath", localRoot);
     m_log.LogDataLong("mode", mode);
     logPatterns();
+    if (mode == kDownNothing)
+        return failWith(m_log, "Not a valid mode. Here, files that are missing or of another size have mode 5.");
     return Downward(*this, localRoot, mode, recurse, nullptr).run();
 }
 
@@ -117,12 +119,9 @@ bool FtpWalk::dirTreeXml(StringBuffer& out) {
 bool FtpWalk::Downward::openRoot() {
     if (m_xml) return true;
     // A mistyped or unmounted directory lacks everything.
-    bool failed = false;
-    const bool deletes = m_mode == kDeleteWhatIsMissing;
-    if (deletes ? FileSys::IsExistingDirectory(XString(m_localRoot), failed, &w.m_log)
-                : m_root.open(m_localRoot, w.m_log))
-        return true;
-    w.m_log.LogError(deletes ? "The local directory does not exist." : "Failed to create local root");
+    if (m_mode == kDeleteWhatIsMissing) return isLocalTree(XString(m_localRoot), w.m_log);
+    if (m_root.open(m_localRoot, w.m_log)) return true;
+    w.m_log.LogError("Failed to create local root");
     w.m_log.LogData("localRoot", m_localRoot);
     return false;
 }
@@ -229,7 +228,8 @@ bool FtpWalk::Downward::isWanted(const char* name, const StringBuffer& path, con
     if (m_mode == kDeleteWhatIsMissing) {
         if (FileSys::fileExistsUtf8(localPath.getString(), nullptr, &unableToCheck) || unableToCheck)
             return w.decide(false, "Not deleting because file exists locally.");
-    } else if (m_mode > kDownAll && Psdk::zv_stat(localPath.getString(), &local) == 0) {
+    } else if (m_mode > kDownAll && Psdk::zv_stat(localPath.getString(), &local) == 0 &&
+               local.type != FileStatus::kDirectory) {
         const bool bySize = m_mode == kDownMissingOrOtherSize || m_mode == kDownAnyDifference;
         const bool byTime = m_mode == kDownMissingOrNewer || m_mode == kDownNewer || m_mode == kDownAnyDifference;
         if (bySize && local.size != entry.size) return w.decide(true, "File sizes are different.");

@@ -123,11 +123,7 @@ bool FtpWalk::Upward::sizeTree(const XString& root) {
 bool FtpWalk::Upward::run(const XString& root) {
     m_localRoot = replaced(root.getUtf8Sb(), "\\", "/");
     m_localRoot.trim2();
-    if (bool failed = false; !FileSys::IsExistingDirectory(XString(m_localRoot.getString()), failed, nullptr)) {
-        w.m_log.LogError("Directory not accessible. Check to make sure the local directory exists.");
-        w.m_log.LogBracketed("dir", root.getUtf8());
-        return false;
-    }
+    if (!isLocalTree(XString(m_localRoot.getString()), w.m_log)) return false;
     if (!m_localRoot.endsWith("/")) m_localRoot.append("/");
     if (!w.m_ftp.pwd(m_remoteBase, w.m_io)) return false;
     w.m_log.LogDataSb("remoteBaseDir", m_remoteBase);

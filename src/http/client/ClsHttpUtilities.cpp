@@ -9,6 +9,7 @@
 #include "http/client/ClsHttp.h"
 #include "http/cookies/CookieMgr.h"
 #include "net/dns/DnsCache.h"
+#include "net/url/UrlObject.h"
 #include "net/url/ZelvaneUrl.h"
 #include "pki/keys/ClsPrivateKey.h"
 
@@ -71,10 +72,10 @@ bool ClsHttp::UrlDecode(const XString& text, XString& out) {
 
 bool ClsHttp::GetDomain(const XString& url, XString& out) {
     MethodCall call(*this, "GetDomain");
-    StringBuffer trimmed(url.getUtf8());
-    trimmed.trim2();
-    ZelvaneUrl::getHttpUrlHostname(trimmed.getString(), emptiedText(out));
-    return true;
+    UrlObject parts;
+    const bool ok = parts.loadUrlUtf8(url.getUtf8(), m_log);
+    emptiedText(out).append(ok ? parts.m_host.getString() : "");
+    return call.ends(ok);
 }
 
 bool ClsHttp::GetUrlPath(const XString& url, XString& out) {

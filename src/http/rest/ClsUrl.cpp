@@ -1,6 +1,5 @@
 #include "http/rest/ClsUrl.h"
 
-#include <cstring>
 #include <new>
 
 #include "core/base/MethodCall.h"
@@ -24,17 +23,13 @@ static constexpr struct {
                      {"smtps://", 465}, {"ldap://", 389},  {"ldaps://", 636}};
 
 bool ClsUrl::loadUrl(const char* url, LogBase& log) {
-    StringBuffer text(url);
-    text.trim2();
+    if (!m_url.loadUrlUtf8(url, log)) return false;
     for (const auto& scheme : kOtherSchemes) {
-        if (!text.beginsWithIgnoreCase(scheme.prefix)) continue;
-        StringBuffer likeHttp("http://");
-        likeHttp.append(text.getString() + strlen(scheme.prefix));
-        if (!m_url.loadUrlUtf8(likeHttp.getString(), log)) return false;
-        if (m_url.m_portIs == UrlObject::kOfScheme) m_url.m_port = scheme.port;
+        if (!m_url.m_url.beginsWithIgnoreCase(scheme.prefix)) continue;
+        if (!m_url.m_hasPort) m_url.m_port = scheme.port;
         return true;
     }
-    return m_url.loadUrlUtf8(text.getString(), log) && checkScheme(m_url, log);
+    return checkScheme(m_url, log);
 }
 
 bool ClsUrl::parseUrl(const char* url, LogBase& log) {

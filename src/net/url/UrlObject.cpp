@@ -10,8 +10,8 @@ void UrlObject::clearUrlObj() {
     for (StringBuffer* text : {&m_host, &m_login, &m_path, &m_query, &m_fragment, &m_url}) text->clear();
     m_password.secureClear();
     m_port = 80;
-    m_portIs = kOfScheme;
-    m_isTls = m_isIpv6Literal = false;
+    m_isTls = m_isIpv6Literal = m_hasPort = false;
+    m_fault = nullptr;
 }
 
 static void appendEncoded(const StringBuffer& url, StringBuffer& out) {
@@ -42,12 +42,11 @@ bool UrlObject::loadUrlUtf8(const char* url, LogBase& log) {
 
     m_url.takeSb(encoded);
     ZelvaneUrl::removeUserInfo(m_url);
-    if (m_host.getSize() == 0) {
-        log.LogError("No domain in URL");
+    if (m_fault || m_host.getSize() == 0) {
+        log.LogError(m_fault ? m_fault : "No domain in URL");
         log.LogDataUrl("url", m_url.getString());
         return false;
     }
-    if (m_portIs == kInvalid) return failWith(log, "The port in the URL is no number from 1 to 65535.");
     if (m_login.getSize() != 0 && isMailbox(trimmed))
         return failWith(log, "This is an address, not a URL with a host.");
     if (m_path.getSize() == 0) m_path.setString("/");

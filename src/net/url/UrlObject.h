@@ -9,8 +9,8 @@ class UrlObject {
     virtual ~UrlObject() = default;
 
     // Trims the text and percent-encodes spaces and control characters, so that no piece can break a request's line.
-    // False when there is no host, when the port is no number from 1 to 65535, and for what looks like a URL but names
-    // a mailbox, such as "mailto:a@b.test".
+    // False when there is no host or one that can't be, when the port is no number from 1 to 65535, and for what looks
+    // like a URL but names a mailbox, such as "mailto:a@b.test".
     bool loadUrlUtf8(const char* url, LogBase& log);
     void clearUrlObj();
 
@@ -20,7 +20,7 @@ class UrlObject {
 
     StringBuffer m_host;  // in lower case, without brackets
     int m_port = 80;      // as written; else 443 for https and wss, else 80
-    enum { kOfScheme, kWritten, kInvalid } m_portIs = kOfScheme;
+    bool m_hasPort = false;
     bool m_isTls = false;  // https only; not wss
     bool m_isIpv6Literal = false;
     StringBuffer m_login;  // both percent-decoded
@@ -28,5 +28,6 @@ class UrlObject {
     StringBuffer m_path;
     StringBuffer m_query;
     StringBuffer m_fragment;
-    StringBuffer m_url;  // as loaded, without login and password
+    StringBuffer m_url;             // as loaded, without login and password
+    const char* m_fault = nullptr;  // a sentence that says why no request can go there
 };

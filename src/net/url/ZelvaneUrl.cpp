@@ -1,12 +1,14 @@
 #include "net/url/ZelvaneUrl.h"
 
 #include <algorithm>
+#include <cctype>
 #include <climits>
 #include <string_view>
 
 #include "core/codings/_zvUrlEncode.h"
 #include "core/strings/chars/AsciiText.h"
 #include "core/strings/chars/CStrings.h"
+#include "net/system/NetAddress.h"
 #include "net/url/UrlObject.h"
 
 using std::string_view;
@@ -27,17 +29,13 @@ static bool begins(const char* text, const char* prefix) {
 // ---- Taking apart ----
 
 static string_view skipScheme(const char* url, int& defaultPort) {
-    static constexpr struct {
-        const char* prefix;
-        int port;
-    } kSchemes[] = {{"http://", kHttpPort}, {"https://", kHttpsPort}, {"file:///", kHttpPort},
-                    {"ftp://", kHttpPort},  {"ws://", kHttpPort},     {"wss://", kHttpsPort}};
-    for (const auto& scheme : kSchemes) {
-        if (!begins(url, scheme.prefix)) continue;
-        defaultPort = scheme.port;
-        return url + strlen(scheme.prefix);
-    }
-    return url;
+    if (begins(url, "file:///")) return url + strlen("file:///");
+    const string_view all(url);
+    const auto isEnd = [](char c) { return !isalnum(static_cast<unsigned char>(c)) && !strchr("+-.", c); };
+    const size_t end = std::find_if(all.begin(), all.end(), isEnd) - all.begin();
+    if (end == 0 || all.substr(end, 3) != "://") return all;
+    if (begins(url, "https:") || begins(url, "wss:")) defaultPort = kHttpsPort;
+    return all.substr(end + 3);
 }
 
 static string_view authorityOf(string_view withoutScheme) {
@@ -58,15 +56,21 @@ static void crackPort(string_view text, UrlObject& parts) {
     constexpr int kLastPort = 65535;
     const int port = portIn(text);
     if (port) parts.m_port = port;
+    parts.m_hasPort = !text.empty();
     const bool isNumber = text.find_first_not_of("0123456789") == kNowhere && port > 0 && port <= kLastPort;
-    parts.m_portIs = text.empty() ? UrlObject::kOfScheme : isNumber ? UrlObject::kWritten : UrlObject::kInvalid;
+    if (parts.m_hasPort && !isNumber) parts.m_fault = "The port in the URL is no number from 1 to 65535.";
 }
 
 static void chopHost(const char* delimiters, StringBuffer& host) {
-    host.trim2();
     const auto isEnd = [=](unsigned char c) { return c <= ' ' || c == 0x7F || strchr(delimiters, c); };
     const char* const begin = host.getString();
     host.chopAt(static_cast<unsigned int>(std::find_if(begin, begin + host.getSize(), isEnd) - begin));
+}
+
+static bool isHostName(string_view host) {
+    while (!host.empty() && host.back() == '\\') host.remove_suffix(1);  // of a URL with the escapes of JSON
+    const auto isBad = [](unsigned char c) { return c <= ' ' || c == 0x7F || strchr("%&=/?#@:\\[]<>{}|^`\"", c); };
+    return std::none_of(host.begin(), host.end(), isBad) && host.find("..") == kNowhere && host.substr(0, 1) != ".";
 }
 
 static void crackHostAndPort(string_view text, UrlObject& parts) {
@@ -82,8 +86,14 @@ static void crackHostAndPort(string_view text, UrlObject& parts) {
         host.removeCharOccurances('[');
         host.removeCharOccurances(']');
         chopHost("%&=", host);
+        unsigned char address[16];
+        if (bracket != text.size() - 1 || !inet_pton6(host.getString(), address))
+            parts.m_fault = "The URL's host begins with a bracket, but is no IPv6 address in brackets.";
     } else {
         _zvUrlEncode::percentDecode(text.data(), static_cast<unsigned int>(text.size()), host);
+        host.trim2();
+        if (!isHostName(viewOf(host)))
+            parts.m_fault = "The URL's host has a blank, or something else that no host name has.";
         chopHost("%&=/?#@:", host);
     }
     asciiToLower(host.pCharAt(0), host.getSize());
@@ -109,6 +119,12 @@ static void crackPath(string_view text, UrlObject& parts) {
     parts.m_path.trim2();
 }
 
+// As in "http:/a.test", "https//a.test" and "http://https://a.test".
+static bool isMisplacedScheme(string_view authority, const UrlObject& parts) {
+    if (!parts.m_host.equals("http") && !parts.m_host.equals("https")) return false;
+    return authority.find(':') != kNowhere ? parts.m_fault || !parts.m_hasPort : parts.m_path.beginsWith("//");
+}
+
 bool ZelvaneUrl::crackHttpUrl(const char* url, UrlObject& parts) {
     parts.clearUrlObj();
     if (!url) return false;
@@ -122,6 +138,8 @@ bool ZelvaneUrl::crackHttpUrl(const char* url, UrlObject& parts) {
     }
     const bool isDrive = authority.size() == 2 && authority[1] == ':' && (rest.data() == url || begins(url, "file:"));
     if (!isDrive) crackHostAndPort(authority, parts);
+    if (isMisplacedScheme(authority, parts))
+        parts.m_fault = "The URL must begin with \"http://\" or \"https://\", and have that only once.";
     return true;
 }
 

@@ -8,8 +8,7 @@ class UrlObject;
 // are percent-decoded, path and query never. Outputs are replaced, and may be the string that an argument points into.
 class ZelvaneUrl {
   public:
-    // Fills all but m_url. Text without one of the schemes http, https, ws, wss, ftp and file begins with the host.
-    // False only for null.
+    // Fills all but m_url. Text without a scheme begins with the host. False only for null.
     static bool crackHttpUrl(const char* url, UrlObject& parts);
     static void getHttpUrlHostname(const char* url, StringBuffer& host);
     static void getDomainFromUrl(const char* url, StringBuffer& host) { getHttpUrlHostname(url, host); }

@@ -15,6 +15,15 @@ bool mayHoldFile(const XString& path, LogBase& log) {
            failWith(log, "The local path is that of a directory, not of a file.");
 }
 
+bool isLocalTree(const XString& dir, LogBase& log) {
+    bool failed = false;
+    if (FileSys::IsExistingDirectory(dir, failed, nullptr)) return true;
+    log.LogError(failed ? "Local root directory not accessible. Check to make sure the local directory exists."
+                        : "The local root is a file, not a directory.");
+    log.LogDataX("failedPath", dir);
+    return false;
+}
+
 void logSkippedLinks(const char* dir, LogBase& log) {
     DirectoryReader entry;
     if (!entry.open(dir)) return;

@@ -10,6 +10,8 @@ class XString;
 
 // False for a directory or no path at all, with the reason in the log: before the peer is asked for anything.
 bool mayHoldFile(const XString& path, LogBase& log);
+// Whether a tree of files can be read from there, or compared with it.
+bool isLocalTree(const XString& dir, LogBase& log);
 // Those who take a tree of files somewhere leave its links out. That may surprise, so it is logged.
 void logSkippedLinks(const char* dir, LogBase& log);
 

@@ -107,7 +107,7 @@ bool Download::onFile(const std::string& path, const ScpRecord& record) {
     const StringBuffer name = m_names.nameFor(path.c_str());
     LogNull quiet;
     FileStatus status;
-    const bool exists = m_root.getStatus(name.getString(), status, quiet);
+    const bool exists = m_root.getStatus(name.getString(), status, quiet) && status.type != FileStatus::kDirectory;
     const SyncRule::File local{status.size, status.modified};
     if (!m_job.rule.decide({record.size, record.hasTime ? record.modified : INT64_MAX}, exists ? &local : nullptr))
         return m_session.skip();
@@ -232,9 +232,4 @@ bool ScpTreeJob::download() const {
     return download.run();
 }
 
-bool ScpTreeJob::upload() const {
-    bool failed = false;
-    if (!FileSys::IsExistingDirectory(localRoot, failed, &log))
-        return failWith(log, "Local root directory not accessible. Check to make sure the local directory exists.");
-    return Upload(*this).run();
-}
+bool ScpTreeJob::upload() const { return isLocalTree(localRoot, log) && Upload(*this).run(); }

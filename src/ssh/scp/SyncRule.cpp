@@ -38,7 +38,8 @@ static bool findMode(int Mode::*number, int mode, const char* verb, SyncRule& ru
 
 SyncRule SyncRule::forUpload(int mode, LogBase& log) {
     SyncRule rule = kModes[1].rule;
-    findMode(&Mode::ofUpload, mode, "Upload ", rule, log);
+    if (!findMode(&Mode::ofUpload, mode, "Upload ", rule, log))
+        log.LogData("warning", "The mode isn't known, and was taken for 1: only missing files are uploaded.");
     return rule;
 }
 

@@ -1,7 +1,6 @@
 // Trees. Their many steps are quiet, so that the log doesn't grow with the tree.
 #include <algorithm>
 
-#include "core/files/FileSys.h"
 #include "core/files/zvFileInfo.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
@@ -81,6 +80,7 @@ class ClsSFtp::TreeUpload : TreeSync {
     bool checkBases();
     bool expectTotal();
     bool syncDir(const std::string& dir);
+    bool makeDir(const std::string& path);
     bool syncFile(const std::string& path, const SyncRule::File& facts);
     bool upload(const std::string& path, const SyncRule::File& facts);
 
@@ -102,13 +102,10 @@ bool ClsSFtp::TreeUpload::run(int mode) {
 }
 
 bool ClsSFtp::TreeUpload::checkBases() {
-    bool failed = false;
-    if (!FileSys::IsExistingDirectory(m_localBase, failed, &m_io.log))
-        return failWith(m_io.log,
-                        "Local root directory not accessible. Check to make sure the local directory exists.");
+    if (!isLocalTree(m_localBase, m_io.log)) return false;
     XString handle;
     if (!m_sftp.openDir(remoteDir(""), handle, {m_io.params, m_io.log}))
-        return failWith(m_io.log, "The remote base directory does not exist.");
+        return fail("The remote base directory does not exist.", remoteDir("").getUtf8());
     return m_sftp.closeHandle(handle, m_io) ||
            failWith(m_io.log,
                     "Failed to close directory handle after test to determine remote base directory existence.");
@@ -137,20 +134,30 @@ bool ClsSFtp::TreeUpload::syncDir(const std::string& dir) {
     for (const LocalEntry& entry : entries) {
         const std::string path = dir + entry.name;
         if (!goesOn()) return false;
-        if (!entry.isDirectory) {
-            if (!syncFile(path, entry.facts)) return false;
-            continue;
-        }
-        m_pendingDirs.push_back(path + "/");
-        // A refusal mostly means that it exists.
-        if (m_sftp.createDir(remote(path), m_io)) {
-            report("createdRemoteDir", remote(path));
-            noteSynced(path);
-        } else if (!m_sftp.m_channel.isOpen() || m_io.params.hasAnyError() || m_io.params.m_sshChannelClosed) {
-            return false;
-        }
+        if (!(entry.isDirectory ? makeDir(path) : syncFile(path, entry.facts))) return false;
     }
     return true;
+}
+
+bool ClsSFtp::TreeUpload::makeDir(const std::string& path) {
+    m_pendingDirs.push_back(path + "/");
+    if (m_sftp.createDir(remote(path), m_io)) {
+        report("createdRemoteDir", remote(path));
+        noteSynced(path);
+        return true;
+    }
+    if (!m_sftp.m_channel.isOpen() || m_io.params.hasAnyError() || m_io.params.m_sshChannelClosed) return false;
+
+    // A refusal mostly means that it exists. If not, nobody would miss it while it holds no file.
+    const SFtpChannel::Status refusal = m_sftp.m_channel.m_lastStatus;
+    SFtpFileAttr attrs;
+    const Answer answer = m_sftp.fetchAttributes({remote(path)}, kFresh, attrs, m_io);
+    if (answer == kAnswered)
+        return attrs.m_type != SFtpFileAttr::kRegular || fail("A file stands in the place of the directory.", path);
+    const unsigned int code = m_sftp.m_channel.m_lastStatus.code;
+    if (answer == kRefused && code != SFtpChannel::kNoSuchFile && code != SFtpChannel::kNoSuchPath) return true;
+    if (answer == kRefused) refusal.logTo("FXP_MKDIR", m_io.log);
+    return fail("Failed to create the remote directory.", path);
 }
 
 bool ClsSFtp::TreeUpload::syncFile(const std::string& path, const SyncRule::File& facts) {
@@ -158,7 +165,8 @@ bool ClsSFtp::TreeUpload::syncFile(const std::string& path, const SyncRule::File
     const Answer answer = m_rule.all ? kRefused : m_sftp.fetchAttributes({remote(path)}, kFresh, attrs, m_io);
     if (answer == kNoAnswer) return fail("Failed to ask whether the remote file exists.", path);
     const SyncRule::File there{attrs.hasSize() ? attrs.m_size : -1, attrs.m_mtime.unixTime()};
-    if (m_rule.decide(facts, answer == kAnswered ? &there : nullptr)) return upload(path, facts);
+    const bool isThere = answer == kAnswered && attrs.m_type != SFtpFileAttr::kDirectory;
+    if (m_rule.decide(facts, isThere ? &there : nullptr)) return upload(path, facts);
     if (m_io.params.m_progressMonitor) m_io.params.m_progressMonitor->consumeProgressNoAbort(facts.size, m_io.log);
     return true;
 }
@@ -249,9 +257,7 @@ bool ClsSFtp::TreeDownload::prepareLocalBase(int mode) {
     }
     m_io.log.LogInfo("mode 99: Do not download files, but instead delete remote files that do not exist locally.");
     // A mistyped or unmounted one would empty the server.
-    bool failed = false;
-    return FileSys::IsExistingDirectory(m_localBase, failed, &m_io.log) ||
-           failWith(m_io.log, "Local root directory not accessible. Check to make sure the local directory exists.");
+    return isLocalTree(m_localBase, m_io.log);
 }
 
 // What isn't found from the root may be meant from home. Nothing is deleted on such a guess.
@@ -320,7 +326,8 @@ bool ClsSFtp::TreeDownload::syncOneFileOrDir(const std::string& dir, const _zvSF
     if (attrs.hasSize() && attrs.m_size == 0 && m_io.log.hasOption("NoSyncDownloadEmptyFiles")) return true;
     const SyncRule::File facts{here.m_size, here.m_lastModified.toUnixTime64()};
     const int64_t modified = attrs.m_mtime.unixTime() ? attrs.m_mtime.unixTime() : INT64_MAX;
-    const SyncRule::Reason reason = m_rule.decide({attrs.m_size, modified}, exists ? &facts : nullptr);
+    const bool isFileHere = exists && !here.m_isDirectory;
+    const SyncRule::Reason reason = m_rule.decide({attrs.m_size, modified}, isFileHere ? &facts : nullptr);
     if (reason == SyncRule::kSkip) return true;
     report(kEvents[reason], remote(path));
     return download(path) || fail("Failed to download file.", path);

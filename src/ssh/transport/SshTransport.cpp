@@ -1,10 +1,12 @@
 // Life, properties, connecting and logging in.
+#include <algorithm>
 #include <utility>
 
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
+#include "core/streams/ReadUntilMatchSrc.h"
 #include "net/options/_clsTcp.h"
 #include "net/proxy/HttpProxyClient.h"
 #include "net/proxy/SocksClient.h"
@@ -150,25 +152,31 @@ bool SshTransport::useTransportTunnel(SshTransport* outer) {
     return true;
 }
 
+// Who gives a connect little time doesn't want to wait longer for a server that accepts and stays silent.
+static unsigned int answerWaitMs(unsigned int idleTimeoutMs, int connectTimeoutMs) {
+    const auto limit = static_cast<unsigned int>(std::max(connectTimeoutMs, 0));
+    return limit && (limit < idleTimeoutMs || !idleTimeoutMs) ? limit : idleTimeoutMs;
+}
+
 bool SshTransport::sshConnect(_clsTcp& options, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, "sshConnect");
     params.initFlags();
     if (m_state != kNew) return failWith(log, "An SSH transport serves for one connection only.");
     if (!checkIdentification(m_clientVersion, log) || !SshAlgorithms::check(m_preferences, log)) return false;
-    if ((m_outer ? sshOpenChannel(params, log) : connectSocket(options, params, log)) &&
-        sshSetupConnection(params, log))
+    const unsigned int maxWaitMs = answerWaitMs(m_idleTimeoutMs, options.m_connectTimeoutMs);
+    if ((m_outer ? sshOpenChannel(maxWaitMs, params, log) : connectSocket(maxWaitMs, options, params, log)) &&
+        sshSetupConnection(maxWaitMs, params, log))
         return true;
     forcefulClose(log);
     return false;
 }
 
-bool SshTransport::connectSocket(_clsTcp& options, SocketParams& params, LogBase& log) {
+bool SshTransport::connectSocket(unsigned int maxWaitMs, _clsTcp& options, SocketParams& params, LogBase& log) {
     ZelvaneSocket& socket = m_carrier->socket();
     // Packets are gathered in the queue. A last segment that the system held back would only wait for a delayed ACK.
     socket.setNoDelay(true, log);
     StringBuffer address;
     int boundPort = 0;
-    const unsigned int maxWaitMs = m_idleTimeoutMs;
     if (options.get_SocksVersion() == 4)
         return SocksClient::socks4Connect(socket, m_host, m_port, maxWaitMs, options, address, params, log);
     if (options.get_SocksVersion() == 5)
@@ -178,9 +186,9 @@ bool SshTransport::connectSocket(_clsTcp& options, SocketParams& params, LogBase
     return socket.connectSocket(m_host, m_port, options, params, log);
 }
 
-bool SshTransport::sshOpenChannel(SocketParams& params, LogBase& log) {
+bool SshTransport::sshOpenChannel(unsigned int maxWaitMs, SocketParams& params, LogBase& log) {
     SshReadParams read;
-    setDefaultSshReadParamsTimeouts(read);
+    read.setIdleTimeoutMs(maxWaitMs);
     return static_cast<ChannelCarrier&>(*m_carrier).open(m_host.getString(), m_port, read, params, log);
 }
 
@@ -193,13 +201,13 @@ bool SshTransport::beginSetup(LogBase& log) {
     return m_exchange->start(log);
 }
 
-bool SshTransport::sshSetupConnection(SocketParams& params, LogBase& log) {
+bool SshTransport::sshSetupConnection(unsigned int maxWaitMs, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, "sshSetupConnection");
-    Wait wait(*this, params, log);
+    Wait wait(ReadUntilMatchSrc::toWaitMs(maxWaitMs), params, log);
     const bool keyed = beginSetup(log) && await(wait, [&] { return m_exchange->numCompleted() > 0; });
     {
         CritSecExitor lock(this);
-        logSetup(log);
+        logSetup(params, maxWaitMs, log);
         if (m_exchange->sawBadSignature())
             m_setupFault = kBadHostSignature;
         else if (params.m_connectionClosed && !m_wasDisconnected && m_exchange->awaitsReply())
@@ -215,15 +223,21 @@ bool SshTransport::sshSetupConnection(SocketParams& params, LogBase& log) {
     return failWith(log, "Lost connection after sending IGNORE.");
 }
 
-void SshTransport::logSetup(LogBase& log) const {
+void SshTransport::logSetup(const SocketParams& params, unsigned int maxWaitMs, LogBase& log) const {
     if (m_serverVersion.getSize() == 0) {
-        StringBuffer cause("The server has not identified itself as an SSH 2 server.");
-        // Another kind of server, or one that says why it doesn't want us.
         const StringBuffer& said = m_packetsIn->firstSkippedLine();
+        StringBuffer cause;
+        if (said.getSize() == 0 && params.m_timedOut)
+            cause.append_d("The server has accepted the connection, but sent nothing for %d milliseconds.",
+                           static_cast<int>(maxWaitMs));
+        else
+            cause.append("The server has not identified itself as an SSH 2 server.");
+        // Another kind of server, or one that says why it doesn't want us.
         if (said.getSize() > 0) cause.append2("  It has said: ", said.getString());
         SshMessage::logPeerText("cause", cause, log);
         return;
     }
+    ZelvaneSocket::logWhyNothingCame(params, maxWaitMs, log);
     SshMessage::logPeerText("serverVersion", m_serverVersion, log);
     log.updateLastJsonData("serverVersion", m_serverVersion.getString());
     if (m_exchange->numCompleted() == 0) return;

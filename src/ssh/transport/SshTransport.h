@@ -148,11 +148,11 @@ class SshTransport : public TunnelTransport {
     SshTransport();
 
     // ---- Connecting ----
-    bool connectSocket(_clsTcp& options, SocketParams& params, LogBase& log);
-    bool sshOpenChannel(SocketParams& params, LogBase& log);
-    bool sshSetupConnection(SocketParams& params, LogBase& log);
+    bool connectSocket(unsigned int maxWaitMs, _clsTcp& options, SocketParams& params, LogBase& log);
+    bool sshOpenChannel(unsigned int maxWaitMs, SocketParams& params, LogBase& log);
+    bool sshSetupConnection(unsigned int maxWaitMs, SocketParams& params, LogBase& log);
     bool beginSetup(LogBase& log);
-    void logSetup(LogBase& log) const;
+    void logSetup(const SocketParams& params, unsigned int maxWaitMs, LogBase& log) const;
     bool askAuthMethodsElsewhere(_clsTcp& options, StringBuffer& out, SocketParams& params, LogBase& log);
 
     // ---- Waiting, reading and writing: called without the lock ----

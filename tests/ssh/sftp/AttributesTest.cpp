@@ -117,16 +117,16 @@ TEST(SFtpFileAttr, DamagedListings) {
 
 TEST(SFtpDir, Sorting) {
     const auto dir = make<ClsSFtpDir>();
-    for (const auto& [name, size, modified] : {std::tuple{"a", 5000000000, 1}, {"B", 1, 0}, {"c", 2, 7}}) {
+    for (const auto& [name, size, modified] : {std::tuple{"ä", 5000000000, 1}, {"Ö", 1, 0}, {"ü", 2, 7}}) {
         _zvSFtpFile& entry = dir->m_entries.emplace_back();
         entry.m_name = name;
         entry.m_attrs.m_size = size;
         entry.m_attrs.m_mtime.seconds = modified;
     }
-    for (const auto& [field, ascending, order] : {std::tuple{"name", true, "Bac"},
-                                                  {"NoCase", false, "cBa"},
-                                                  {"size", true, "Bca"},
-                                                  {"size,lastModified", true, "acB"}}) {
+    for (const auto& [field, ascending, order] : {std::tuple{"name", true, "Öäü"},
+                                                  {"NoCase", false, "üÖä"},
+                                                  {"size", true, "Öüä"},
+                                                  {"size,lastModified", true, "äüÖ"}}) {
         dir->Sort(Text(field), ascending);
         std::string names;
         for (const _zvSFtpFile& entry : dir->m_entries) names += entry.m_name;

@@ -331,6 +331,26 @@ TEST_F(SlowSFtpPeer, TreesByModeAndPattern) {
     EXPECT_TRUE(fs::exists(server.home("tree/a")) && !fs::exists(server.home("tree/sub/c&")));
 }
 
+TEST_F(SlowSFtpPeer, WhatStandsInTheWayOfATreeIsNotTheFileItself) {
+    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    fs::create_directories(local.path("up/x"));
+    fs::create_directories(local.path("down/q"));
+    for (const char* name : {"tree/x", "tree/q", "shut/f"}) server.write(name, "");
+    fs::permissions(server.home("shut"), fs::perms::owner_read | fs::perms::owner_exec);
+    const std::tuple<const char*, const char*, const char*> uploads[] = {
+        {"up", "tree", "cause: x: A file stands"},
+        {"up", "shut", "cause: x: The server has answered: Permission denied"},
+        {"down", "tree", "cause: q: "},
+        {"up", "none", "cause: none/: The server has answered: No such file"},
+        {"none", "tree", "/none: Local root directory not accessible"}};
+    for (const auto& [from, to, cause] : uploads) {
+        EXPECT_FALSE(sftp->SyncTreeUpload(here(from), Text(to), 1, true, nullptr)) << from << to;
+        EXPECT_LOGGED(sftp, cause);
+    }
+    EXPECT_FALSE(sftp->SyncTreeDownload(Text("tree"), here("down"), 1, true, nullptr));
+    EXPECT_LOGGED(sftp, "Is a directory");
+}
+
 TEST_F(SlowSFtpPeer, ASynchronisationTouchesOnlyWhatIsReallyMissing) {
     ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
     for (const char* name : {"tree/kept", "tree/pipe", "tree/unmounted/f"}) server.write(name, "the server's");

@@ -45,7 +45,7 @@ static Order byTime(SFtpFileAttr::WhichTime which) {
 static Order orderNamed(const XString& field) {
     const auto names = [&](const char* word) { return field.containsSubstringNoCaseUtf8(word); };
     if (names("lastMod")) return byTime(&SFtpFileAttr::m_mtime);
-    if (names("nocase")) return [](Entry a, Entry b) { return zvStrICmp(a.m_name.c_str(), b.m_name.c_str()) < 0; };
+    if (names("nocase")) return [](Entry a, Entry b) { return zvTextICmp(a.m_name.c_str(), b.m_name.c_str()) < 0; };
     if (names("size")) return [](Entry a, Entry b) { return a.m_attrs.m_size < b.m_attrs.m_size; };
     if (names("lastAcc")) return byTime(&SFtpFileAttr::m_atime);
     if (names("create")) return byTime(&SFtpFileAttr::m_createTime);
