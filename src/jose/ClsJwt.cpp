@@ -78,15 +78,12 @@ Scheme schemeOf(const StringBuffer& alg) {
     return alg.beginsWith("es") || alg.beginsWith("bp") || alg.equals("eddsa") ? Scheme::kEcdsa : Scheme::kRsa;
 }
 
-bool refuseAlg(const StringBuffer& alg, LogBase& log) {
-    log.LogDataSb("invalidAlg", alg);
-    log.LogData("cause", "The alg in the JOSE header names no algorithm that is known here and fits the key.");
-    return false;
+bool refuseSecretAlg(const StringBuffer& alg, LogBase& log) {
+    return failWithName(log, alg.getString(), "alg for a secret", "HS256, HS384 and HS512");
 }
 
 bool refuseKeyAlg(const StringBuffer& alg, LogBase& log) {
-    log.LogError("The alg in the JOSE header must be for ECC or RSA");
-    return refuseAlg(alg, log);
+    return failWithName(log, alg.getString(), "alg for a key", "RS256 and ES256, and the same with 384 and 512");
 }
 
 bool readAlg(ClsJsonObject* header, StringBuffer& alg) {
@@ -193,7 +190,7 @@ bool ClsJwt::CreateJwt(const XString& header, const XString& claims, const XStri
     Draft draft;
     if (!prepare(header, claims, draft)) return false;
     const int hashId = hashOfFamily(draft.alg, "hs");
-    if (!hashId) return refuseAlg(draft.alg, m_log);
+    if (!hashId) return refuseSecretAlg(draft.alg, m_log);
     return draft.input().mac(key, hashId, mac) && draft.write(mac, out);
 }
 
@@ -257,7 +254,7 @@ bool ClsJwt::receive(const XString& token, Received& received) {
 
 bool ClsJwt::verifyMac(const Received& token, const XString& password) {
     const int hashId = hashOfFamily(token.alg, "hs");
-    if (!hashId) return refuseAlg(token.alg, m_log);
+    if (!hashId) return refuseSecretAlg(token.alg, m_log);
     if (password.isEmpty()) return failWith(m_log, kEmptySecret);
     DataBuffer key;
     key.borrowData(password.getUtf8(), password.getSizeUtf8());

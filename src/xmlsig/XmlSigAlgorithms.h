@@ -21,6 +21,7 @@ constexpr char kSortingBugNotice[] = "Will duplicate the XML canonicalization at
 
 enum class KeyKind { kRsa, kRsaPss, kDsa, kEcdsa, kHmac, kUnknown };
 
+constexpr char kDigestMethod[] = "digest method of XML signatures";  // for failWithName
 // Null for a hash that has none.
 const char* digestUri(int hashId);
 const char* signatureUri(KeyKind kind, int hashId);

@@ -141,7 +141,7 @@ class Pkcs7 : public ZelvaneObject {
   private:
     bool loadContent(Type type, const BerSlice& content, const char* password, bool& isGost, SystemCerts* repository,
                      LogBase& log);
-    bool isSignedOrLog(const char* message, LogBase& log) const;
+    bool isSignedOrLog(LogBase& log) const;
 
     Type m_type = kNothing;
     bool m_borrowsEnvelopes = false;

@@ -77,10 +77,8 @@ bool SignatureDraft::chooseMethod() {
     if (isRsa && !CryptDefs::isSigningAlg(CryptDefs::signingAlg_strToInt(m_settings.signingAlg.getString()), m_log))
         return false;
     m_hashId = _zvHash::hashId(m_settings.signedInfoDigestMethod.getString(), m_log);
-    if (xmlsig::signatureUri(m_kind, m_hashId)) return true;
-    m_log.LogError("Unsupported digest method");
-    m_log.LogDataSb("digestMethod", m_settings.signedInfoDigestMethod);
-    return false;
+    return xmlsig::signatureUri(m_kind, m_hashId) ||
+           failWithName(m_log, m_settings.signedInfoDigestMethod.getString(), xmlsig::kDigestMethod);
 }
 
 // ---- The document ----
@@ -128,7 +126,8 @@ bool SignatureDraft::findLocation() {
     const int element = map().isReadable() ? map().lastAtPath(m_settings.sigLocation.getString()) : kNone;
     if (element == kNone) {
         if (!map().isOneDocument()) m_log.LogError("The XML is not one well-formed document.");
-        m_log.LogError("The location of where to insert the Signature was not found.");
+        m_log.LogError(m_settings.sigLocation.getSize() ? "SigLocation leads to no element of the document."
+                                                        : "SigLocation isn't set: it tells where the signature goes.");
         m_log.LogDataSb("SigLocation", m_settings.sigLocation);
         m_log.LogDataLong("SigLocationMod", m_settings.sigLocationMod);
         return false;

@@ -37,9 +37,8 @@ bool SignatureDraft::buildKeyInfo() {
                             "The CustomKeyInfoXml property needs to be set if the KeyInfoType equals \"Custom\"");
         writer.raw(withoutDeclaration(m_settings.customKeyInfoXml));
     } else {
-        m_log.LogError("Unrecognized KeyInfoType");
-        m_log.LogDataSb("keyInfoType", m_settings.keyInfoType);
-        return false;
+        return failWithName(m_log, m_settings.keyInfoType.getString(), "KeyInfoType",
+                            "KeyValue, X509Data, X509Data+KeyValue, KeyName, Custom and None");
     }
     writer.line(1).end("KeyInfo");
     return true;

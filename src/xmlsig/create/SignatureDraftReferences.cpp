@@ -173,10 +173,11 @@ bool SignatureDraft::findTarget(const Reference& reference, const SignedText& si
     const char* problem = nullptr;
     if (found.size() + isOwnId > 1) {
         problem = "More than one element has the Id.";
-    } else if (found.empty() || (wantsSignature ? !id.getSize() : inSignature) ||
-               !m_usedIds.insert(id.getString()).second) {
-        problem =
-            wantsSignature ? "Did not find Object or KeyInfo Reference Id" : "Did not find same-document Reference Id";
+    } else if (found.empty() || (wantsSignature ? !id.getSize() : inSignature)) {
+        problem = wantsSignature ? "No Object or KeyInfo has the Id of this reference."
+                                 : "No element of the document has the Id of this reference.";
+    } else if (!m_usedIds.insert(id.getString()).second) {
+        problem = "Two references have the same Id.";
     } else if (wantsSignature && (inSignature ? found[0] == signatureElement : map().contains(found[0], m_parent))) {
         problem = "An Object reference cannot cover the signature itself.";
     } else {
@@ -207,8 +208,7 @@ bool SignatureDraft::computeReferenceDigests() {
         Digested& digested = m_digests.emplace_back();
         digested.hashId = _zvHash::hashId(reference.m_digestMethod.getString(), m_log);
         if (!xmlsig::digestUri(digested.hashId)) {
-            m_log.LogDataSb("digestMethod", reference.m_digestMethod);
-            return failWith(m_log, "Unsupported digest method");
+            return failWithName(m_log, reference.m_digestMethod.getString(), xmlsig::kDigestMethod);
         }
         bool inSignature = false;
         int element = kNone;

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "asn1/Asn1.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
@@ -155,8 +156,7 @@ StringBuffer Xades::computeDigest64(const StringBuffer& algorithm, const DataBuf
         xmlsig::digest64(der.getData2(), der.getSize(), hashId, digest);
     } else {
         m_hasUnknownDigest = true;
-        m_log.LogError("Unsupported digest method");
-        m_log.LogDataSb("digestMethod", algorithm);
+        failWithName(m_log, algorithm.getString(), xmlsig::kDigestMethod);
     }
     return digest;
 }

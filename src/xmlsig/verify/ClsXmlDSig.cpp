@@ -192,7 +192,8 @@ bool ClsXmlDSig::verifySignatureValue(const SignatureValue& signature) {
         reader.read(selected());
         for (const KeyInfoReader::Entry& entry : reader.entries()) keys.push_back(entry.key.get());
     }
-    if (keys.empty()) return failWith(m_log, "No public key available to verify signature.");
+    if (keys.empty())
+        return failWith(m_log, "The signature comes without its key. SetPublicKey or UseCertVault gives one.");
     using xmlsig::KeyKind;
     m_log.LogDataInt64(signature.kind == KeyKind::kDsa     ? "numDsaKeys"
                        : signature.kind == KeyKind::kEcdsa ? "numEcdsaKeys"
