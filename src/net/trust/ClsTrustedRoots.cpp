@@ -92,7 +92,9 @@ bool ClsTrustedRoots::loadCaCertsPem(const XString& path, ProgressMonitor* monit
     for (const char* text = bundle.getString();;) {
         const bool isFirst = text == bundle.getString();
         const UnparsedCert::Outcome outcome = next.readNextPem(text, log);
-        if (outcome == UnparsedCert::kNoMore && isFirst) log.LogError("The file has no certificate in PEM format.");
+        if (outcome == UnparsedCert::kNoMore && isFirst)
+            log.LogData("warning",
+                        "The file has no certificate in PEM format, so there are no more roots than before.");
         if (outcome != UnparsedCert::kRead) return outcome == UnparsedCert::kNoMore;
         if (!addTrustedRoot(next.m_subjectDN, next.m_der, monitor, log)) return false;
     }

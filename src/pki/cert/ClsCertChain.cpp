@@ -37,7 +37,7 @@ ClsCertChain* ClsCertChain::constructCertChain(Certificate* start, SystemCerts& 
     bool ok = repository.buildCertChain(*start, includeRoot, true, chain->m_holders, reachedRoot, log);
     log.LogDataBool("completedChainToRoot", reachedRoot);
     if (mustReachRoot && !reachedRoot)
-        ok = failWith(log, "Chain not completed to root certificate (this is not an error).");
+        ok = failWith(log, "The certificate of an issuer isn't here. UseCertVault gives more.");
     if (ok) log.LogDataLong("numCertsInChain", chain->get_NumCerts());
     if (ok && chain->get_NumCerts()) return chain;
     log.LogError("Failed to construct certificate chain.");

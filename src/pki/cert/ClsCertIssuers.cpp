@@ -44,7 +44,9 @@ ClsCert* ClsCert::findClsCertIssuer2(SystemCerts* searchedFirst, LogBase& log) {
 
 ClsCert* ClsCert::FindIssuer() {
     const Call cert(*this, "FindIssuer");
-    return cert.finish(cert ? findClsCertIssuer(m_log) : nullptr);
+    ClsCert* const issuer = cert ? findClsCertIssuer(m_log) : nullptr;
+    if (cert && !issuer) m_log.LogError("The issuer's certificate isn't here. UseCertVault gives more.");
+    return cert.finish(issuer);
 }
 
 bool ClsCert::UseCertVault(ClsXmlCertVault& vault) {

@@ -15,7 +15,7 @@ bool ClsCert::copyPrivateKey(_zvPublicKey& out, LogBase& log) const {
     if (m_cert->getPrivateKey(out)) return true;
     if (m_avoidWindowsPkAccess)
         return failWith(log, "Avoiding Windows private key access because the AvoidWindowPkAccess property is true.");
-    log.LogError("Failed to export private key.");
+    log.LogError("There is no private key with the certificate that can be exported.");
     if (m_cert->hasPkcs11Session() || m_cert->hasKnownPrivateKey(log))
         log.LogError("The private key is not exportable from the Windows protected store.");
     return false;

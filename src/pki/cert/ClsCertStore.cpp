@@ -56,8 +56,8 @@ bool ClsCertStore::loadPfxData(const DataBuffer& data, const XString& password, 
 
 bool ClsCertStore::loadPfxFile(const XString& path, const XString& password, LogBase& log) {
     log.LogDataX("pfxPath", path);
-    DataBuffer data;
-    return data.loadFileX(path, log) && loadPfxData(data, password, log);
+    CertMgr* vault = m_vault.getCreateCertMgr();
+    return vault && vault->importPfxFile2(path.getUtf8(), password.getUtf8(), nullptr, log);
 }
 
 bool ClsCertStore::loadPem(const XString& pem, LogBase& log) {
@@ -69,7 +69,9 @@ bool ClsCertStore::loadPem(const XString& pem, LogBase& log) {
 bool ClsCertStore::loadPemFile(const XString& path, LogBase& log) {
     log.LogDataX("pemPath", path);
     XBurnAfterUsing pem;
-    return pem.loadFileUtf8(path.getUtf8(), "utf-8", &log) && loadPem(pem, log);
+    if (pem.loadFileUtf8(path.getUtf8(), "utf-8", &log) && loadPem(pem, log)) return true;
+    log.LogDataX("failedPath", path);
+    return false;
 }
 
 bool ClsCertStore::LoadPfxData(const DataBuffer& data, const XString& password) {

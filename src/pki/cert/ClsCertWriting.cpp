@@ -92,7 +92,8 @@ bool ClsCert::ExportToPfxFile(const XString& path, const XString& password, bool
 
 static bool decodeFirstBlock(StringBuffer& pem, DataBuffer& der, LogBase& log) {
     pem.trim2();
-    if (!pem.beginsWith("---")) return false;
+    if (!pem.beginsWith("---"))
+        return failWith(log, "The file doesn't begin with a line such as -----BEGIN CERTIFICATE-----");
     pem.toLF();
     const char* body = pem.findFirstChar('\n');
     if (!body) return failWith(log, "Failed to find base64 content");
@@ -113,6 +114,11 @@ bool ClsCert::PemFileToDerFile(const XString& inPath, const XString& outPath) {
     DataBuffer der;
     pem.setSecureBuf(true);
     der.m_secure = true;
-    return pem.loadFromFile(inPath, &m_log) && decodeFirstBlock(pem, der, m_log) &&
-           der.saveToFileUtf8(outPath.getUtf8(), &m_log);
+    if (!pem.loadFromFile(inPath, &m_log)) return false;
+    if (!decodeFirstBlock(pem, der, m_log)) {
+        m_log.LogDataX("failedPath", inPath);
+        return false;
+    }
+    const auto write = pem.containsSubstring("PRIVATE KEY-") ? FileSys::writePrivateFile : FileSys::writeFileX;
+    return write(outPath, der.getData2(), der.getSize(), &m_log);
 }

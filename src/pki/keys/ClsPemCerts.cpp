@@ -144,7 +144,7 @@ ClsCertChain* ClsPem::getPrivateKeyChain(int index, LogBase& log) {
         if (cert && cert->getZelvaneKeyId64(certId, log) && certId.equals(keyId))
             return ClsCertChain::constructCertChain(cert, *repository, false, true, log);
     }
-    log.LogError("Failed to find/build certificate chain for a private key.");
+    log.LogError("The certificate of a private key isn't here, and must stand beside it.");
     return nullptr;
 }
 

@@ -45,7 +45,9 @@ bool CertMgr::importPfxData(const DataBuffer& pfx, const char* password, Certifi
 bool CertMgr::importPfxFile2(const char* path, const char* password, CertificateHolder** primary, LogBase& log) {
     if (primary) *primary = nullptr;
     DataBuffer pfx;
-    return pfx.loadFileUtf8(path, &log) && importPfxData(pfx, password, primary, log);
+    const bool ok = pfx.loadFileUtf8(path, &log) && importPfxData(pfx, password, primary, log);
+    if (!ok) log.LogData("failedPath", path);
+    return ok;
 }
 
 // ---- PEM ----
@@ -53,17 +55,22 @@ bool CertMgr::importPfxFile2(const char* path, const char* password, Certificate
 bool CertMgr::importPem(ClsPem& pem, const char* password, CertificateHolder** primary, LogBase& log) {
     PrivateKeysById keys;
     if (!keys.addAll(pem, log)) return false;
+    if (!pem.get_NumCerts()) return failWith(log, "The PEM has no certificate, without which no private key is kept.");
     CritSecExitor lock(this);
     const XmlHandle certs(newSource(password, log));
     if (!certs) return false;
+    int numWithKey = 0;
     Entry* lastWithKey = nullptr;
     for (int i = 0; i < pem.get_NumCerts(); ++i) {
         const Certificate* cert = pem.getCertificate(i, log);
-        if (!cert || !importZelvaneX509(*certs, cert->x509(), keys.keyOf(cert->x509(), log), log))
-            return failWith(log, kImportFailed);
+        const _zvPublicKey* const key = cert ? keys.keyOf(cert->x509(), log) : nullptr;
+        if (!cert || !importZelvaneX509(*certs, cert->x509(), key, log)) return failWith(log, kImportFailed);
+        if (key) ++numWithKey;
         Entry* entry = primary ? lookUpCert(cert->x509(), log) : nullptr;
         if (entry && entry->hasPrivateKey()) lastWithKey = entry;
     }
+    if (numWithKey < pem.get_NumPrivateKeys())
+        log.LogData("warning", "A private key belongs to none of the certificates, and is left out.");
     if (primary) *primary = newHolder(lastWithKey, true, log);
     return true;
 }
@@ -87,7 +94,7 @@ bool CertMgr::importPemFile2(const XString& pemOrPath, const char* password, Cer
     const bool isKnown = isText || isFile;
     if (importPemText(isFile ? contents.getUtf8() : pemOrPath.getUtf8(), password, primary, isKnown ? log : quiet))
         return true;
-    if (isFile) log.LogDataX("path", pemOrPath);
+    if (isFile) log.LogDataX("failedPath", pemOrPath);
     if (isKnown) return false;
     // A file's extension. Anything else may be a secret, and is not logged.
     const char* dot = strrchr(pemOrPath.getUtf8(), '.');

@@ -154,6 +154,8 @@ TEST(CertPeer, FieldsAndHashes) {
 
     TempDir dir;
     EXPECT_TRUE(cert.PemFileToDerFile(Text(ca.ecLeaf().chainFile), Text(dir.path("der"))));
+    EXPECT_TRUE(cert.PemFileToDerFile(Text(ca.ecLeaf().keyFile), Text(dir.path("key"))));
+    EXPECT_EQ(std::filesystem::status(dir.path("key")).permissions(), std::filesystem::perms(0600));
     EXPECT_EQ(TempDir::read(dir.path("der")), ca.ecLeaf().der());
     EXPECT_FALSE(cert.LoadFromFile(Text(ca.ecLeaf().keyFile)) || cert.getCertificateDoNotDelete());
 }
@@ -384,6 +386,7 @@ TEST(CertStorePeer, ListsAndFinds) {
     const TestCert& renewed = ca.issue({});
     ClsCertStore store;
     EXPECT_FALSE(store.FindCertBySubject(XString("Test")));
+    EXPECT_FALSE(store.LoadPemFile(Text(ca.ecLeaf().keyFile)));  // no certificate would keep the key
     EXPECT_TRUE(store.LoadPemStr(Text(ca.ecLeaf().certFile)));
     EXPECT_TRUE(store.LoadPfxData(Bytes(ca.ecLeaf().pfx("x")), XString("x")));
     EXPECT_TRUE(store.LoadPemFile(Text(renewed.chainFile)));
