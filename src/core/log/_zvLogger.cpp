@@ -181,8 +181,9 @@ bool _zvLogger::LogSuccess() { return m_nullLogging || addToMethod(kSucceeded) |
 void _zvLogger::repeatCause() {
     const _zvErrorLog::Cause cause = m_tree->cause();
     if (!cause.text) return;
-    StringBuffer line;
-    if (cause.path && !strstr(cause.text, cause.path)) line.append2(cause.path, ": ");
+    StringBuffer line, asReason(": ");  // "Failed to open file: PATH: ..." has it
+    asReason.append(cause.path);
+    if (cause.path && !strstr(cause.text, asReason.getString())) line.append2(cause.path, ": ");
     line.append(cause.text);
     LogData(cause.name, inOneLine(line.getString()).getString());
 }

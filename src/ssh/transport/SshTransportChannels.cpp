@@ -34,8 +34,16 @@ static void logRefusal(const SshChannel& channel, LogBase& log) {
         "Server says it is an unknown channel type.", "Server says it has a resource shortage."};
     log.LogDataUint32("reasonCode", channel.m_failCode);
     Msg::logPeerText("errorDescrip", channel.m_failReason, log);
-    if (channel.m_failCode - 1 < std::size(kMeanings))
-        log.LogData("reasonCodeMeaning", kMeanings[channel.m_failCode - 1]);
+    const char* const meaning =
+        channel.m_failCode - 1 < std::size(kMeanings) ? kMeanings[channel.m_failCode - 1] : "It gives no reason.";
+    log.LogData("reasonCodeMeaning", meaning);
+    StringBuffer cause("The SSH server has refused a channel");
+    if (channel.m_destHost.getSize() > 0) {
+        cause.append3(" to ", channel.m_destHost.getString(), ", port ");
+        cause.append(channel.m_destPort);
+    }
+    cause.append2(": ", channel.m_failReason.getSize() > 0 ? channel.m_failReason.getString() : meaning);
+    Msg::logPeerText("cause", cause, log);
 }
 
 bool SshTransport::openChannel(SshChannel* newChannel, OpenResult& result, StringBuffer& failReason,

@@ -147,6 +147,7 @@ TEST(Logger, EndsAFailureWithItsCause) {
         {"(a)()", ""},       //
         {"!", ""},           //
         {"a/b/!", "1: a"},   // with one file of several, the first
+        {"1/!", "1: 1"},     // which a word of the text is no substitute for
         {"/(a)/!", "2: a"},  //
         {"(a)/(b)!", "b"},   //
         {"(a/)()!", "1: a"},
