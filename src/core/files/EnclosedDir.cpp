@@ -17,7 +17,11 @@ bool EnclosedDir::fail(const char* message, const char* name, LogBase& log) cons
     return false;
 }
 
-void EnclosedDir::setDirTime(const char* name, const ZelvaneFileTime& time) { m_dirTimes[name] = time.toUnixTime64(); }
+void EnclosedDir::setDirTime(const char* name, const ZelvaneFileTime& time) {
+    std::string dir = name;
+    dir.erase(dir.find_last_not_of('/') + 1);
+    m_dirTimes[dir] = time.toUnixTime64();
+}
 
 void EnclosedDir::finishDirTimes() {
     LogNull log;

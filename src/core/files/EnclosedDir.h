@@ -43,8 +43,10 @@ class EnclosedDir {
     // right to write only when this object ends.
     void setDirRights(const char* name, unsigned int mode, LogBase& log);
     bool setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log);
-    // Of a directory. As files may still come into it, it gets the time only when this object ends.
+    // Of a directory. As files may still come into it, it gets the time only with finishDirTimes, or when this object
+    // ends.
     void setDirTime(const char* name, const ZelvaneFileTime& time);
+    void finishDirTimes();
 
     // Of a file, a directory or a link itself. False when nothing has the name; no directory is made.
     bool getStatus(const char* name, FileStatus& status, LogBase& log) const;
@@ -70,7 +72,6 @@ class EnclosedDir {
     static bool isFileName(const char* last);
     static void drawDraftName(const char* name, StringBuffer& draft);
     bool copyFile(ZelvaneHandle& from, const char* name, LogBase& log);
-    void finishDirTimes();
 
     bool m_refused = false;
     std::map<std::string, int64_t> m_dirTimes;  // in seconds

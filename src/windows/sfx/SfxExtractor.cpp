@@ -53,7 +53,7 @@ bool SfxExtractor::extractAll(const char* dir) {
         outcome = extractSaToFile(path);
         report(outcome, path);
     } while (outcome != kEnd && outcome != kFailed);
-    for (const auto& [name, time] : m_dirTimes) FileSys::setFileTimeGmt_3(fullPathOf(name), time, time, time, nullptr);
+    m_dir.finishDirTimes();
     return outcome == kEnd;
 }
 
@@ -91,7 +91,7 @@ SfxExtractor::Outcome SfxExtractor::extractDirectory(const Entry& entry) {
         m_log.LogError("Failed to ensure directory exists.");
         return kFailed;
     }
-    m_dirTimes.push_back({entry.name, utcOf(entry)});
+    m_dir.setDirTime(entry.name.c_str(), utcOf(entry));
     return kDirCreated;
 }
 

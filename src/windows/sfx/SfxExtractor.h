@@ -23,10 +23,6 @@ class SfxExtractor {
 
   private:
     enum Outcome { kFailed, kEnd, kExtracted, kDirCreated, kSkipped, kPassedOver };
-    struct DirTime {
-        std::string name;
-        ZelvaneFileTime time;
-    };
 
     Outcome extractSaToFile(XString& path);
     Outcome extractDirectory(const SimpleArchive::Entry& entry);
@@ -41,7 +37,6 @@ class SfxExtractor {
     LogBase& m_log;
     EnclosedDir m_dir;
     XString m_givenDir, m_fullDir;
-    std::vector<DirTime> m_dirTimes;  // set at the end, since every file in a directory changes its time
     bool m_keepsTrack = false;
     std::vector<std::string> m_madeFiles, m_madeDirs;
 };

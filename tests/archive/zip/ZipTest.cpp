@@ -296,7 +296,34 @@ TEST_F(Zips, NamesOfDosAreReadAndCanBeChanged) {
     find("b")->put_FileName(x("\u00FC"));
     EXPECT_TRUE(find("\u00F6\u00DF")->ReplaceData(bytes("new")));
     temp.write("a.zip", image());
-    EXPECT_EQ(shell("LC_ALL=C.UTF-8 unzip -Z1 a.zip"), "\u00F6\u00DF\n\u00FC\n");
+    EXPECT_EQ(shell("LC_ALL=C.UTF-8 unzip -Z1 a.zip | tail -1"), "\u00FC\n");
+    EXPECT_EQ(shell("LC_ALL=C.UTF-8 python3 -c 'import zipfile; print(*zipfile.ZipFile(\"a.zip\").namelist())'"),
+              "\u00F6\u00DF \u00FC\n");
+}
+
+// A name alone can often be read in two ways.
+TEST_F(Zips, AllNamesOfAnArchiveHaveOneCodePage) {
+    const std::string all = "Auftr\u00E4ge/ Auftr\u00E4ge/f\u00FCr Stra\u00DFe caf\u00E9 ";
+    for (const int codePage : {1252, 850, 932}) {
+        const std::string expected = codePage == 932 ? "\u65E5\u672C/ \u65E5\u672C/\u80FD.txt " : all;
+        renew();
+        zip->put_OemCodePage(codePage);
+        for (size_t at = 0, end; (end = expected.find(' ', at)) != expected.npos; at = end + 1)
+            add(expected.substr(at, end - at), "");
+        std::string old = image();
+        for (size_t at; (at = old.find("up")) != old.npos;) old[at] = 'x';  // the blocks with names in UTF-8
+        for (size_t at = 0; (at = old.find("PK\1\2", at)) != old.npos; ++at) old[at + 5] = 0;  // made by DOS
+        renew();
+        if (codePage == 932) zip->put_OemCodePage(codePage);
+        ASSERT_TRUE(zip->OpenFromMemory(bytes(old)));
+        EXPECT_EQ(names(), expected) << codePage;
+        const Entry last(zip->GetEntryByIndex(zip->get_NumEntries() - 1));
+        XString name, before, after;
+        last->get_FileNameHex(before);
+        EXPECT_TRUE(last->ReplaceData(bytes("new")) && zip->OpenFromMemory(bytes(image())));
+        Entry(zip->GetEntryByIndex(zip->get_NumEntries() - 1))->get_FileNameHex(after);
+        EXPECT_STREQ(after.getUtf8(), before.getUtf8());
+    }
 }
 
 TEST_F(Zips, TimesHoldInOtherTimeZones) {

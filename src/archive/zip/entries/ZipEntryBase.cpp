@@ -38,6 +38,8 @@ ZipEntryBase::ZipEntryBase(ZipSystem& system, Kind kind)
 void ZipEntryBase::copyFrom(const ZipEntryBase& other) {
     m_id = other.m_id;
     m_name = other.m_name ? *other.m_name : other._get_FileNameUtf8();
+    m_guessedName =
+        other.info() && !other.m_name && other.info()->isNameGuessed() ? other.rawName() : other.m_guessedName;
     if (const std::string comment = other._get_Comment(); !comment.empty()) m_comment = comment;
     m_time = other.m_time;
     m_textFlag = other.textFlag();
@@ -67,6 +69,7 @@ bool ZipEntryBase::getPathWithin(bool isFlat, std::string& within) const {
 
 void ZipEntryBase::put_FileName(const char* name) {
     m_name = Zip::withSlashes(name);
+    m_guessedName.clear();
     m_system.namesChanged();
 }
 

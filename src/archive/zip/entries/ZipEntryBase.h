@@ -68,7 +68,8 @@ class ZipEntryBase {
     // As the central record has them: whose attributes they are, and in the upper half the rights of Unix.
     uint16_t m_madeBy = kIsWindows ? 0 : Zip::kMadeByUnix;
     uint32_t m_attributes = attributes(128, Zip::kUnixFile | 0644);
-    std::string m_owner;  // a block for the extra fields
+    std::string m_owner;        // a block for the extra fields
+    std::string m_guessedName;  // the bytes that the name was read from, when their code page isn't sure
 
   protected:
     ZipEntryBase(ZipSystem& system, Kind kind);

@@ -10,12 +10,12 @@ using namespace Zip;
 
 std::string ZipEntryMapped::path() const {
     if (m_name) return *m_name;
-    const std::string path = m_info.getPathUtf8(m_system.oemCodePage);
+    const std::string path = m_archive.getPathUtf8(m_info, m_system.oemCodePage);
     return m_info.record.isMadeOnUnix() ? path : withSlashes(path);  // there '\\' is a letter like others
 }
 
 std::string ZipEntryMapped::_get_Comment() const {
-    return m_comment ? *m_comment : m_info.getCommentUtf8(m_system.oemCodePage);
+    return m_comment ? *m_comment : m_archive.toUtf8(m_info, m_info.comment, m_system.oemCodePage);
 }
 
 bool ZipEntryMapped::_get_IsDirectory() const {

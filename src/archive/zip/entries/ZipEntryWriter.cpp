@@ -12,6 +12,8 @@
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/NameBytes.h"
 
 using namespace Zip;
 
@@ -101,17 +103,20 @@ static bool hasTextExtension(const char* name) {
            text.endsWithIgnoreCase(".htm");
 }
 
-static void setName(std::string name, int codePage, ZipWriteInfo& info) {
-    info.name = convert(name, kUtf8CodePage, codePage);
+static void setName(const std::string& name, int codePage, ZipWriteInfo& info) {
     // Only some programs read the Unicode path, so the name itself has all its letters, too.
-    if (codePage != kUtf8CodePage && isUtf8(name) && convert(info.name, codePage, kUtf8CodePage) != name) {
-        codePage = kUtf8CodePage;
-        info.name = name;
-    }
-    if (codePage == kUtf8CodePage && isUtf8(name)) info.record.flags |= kUtf8;  // else others refuse the archive
-    // Of names that weren't made on Unix, unzip believes no flag without an extra field.
-    if (codePage != kUtf8CodePage || ((info.record.flags & kUtf8) && !info.record.isMadeOnUnix()))
+    const char* const charset = codePage == kUtf8CodePage ? "" : CharsetNaming::nameOf(codePage);
+    StringBuffer bytes;
+    if (*charset && appendNameBytes(name.c_str(), charset, bytes)) {
+        info.name = bytes.getString();
         info.addUnicodePath(name);
+        return;
+    }
+    info.name = name;
+    if (!isUtf8(name)) return;  // others would refuse the archive
+    info.record.flags |= kUtf8;
+    // Of names that weren't made on Unix, unzip believes no flag without an extra field.
+    if (!info.record.isMadeOnUnix()) info.addUnicodePath(name);
 }
 
 void ZipEntryWriter::describe(const ZipEntryBase& entry, Job& job) const {
@@ -122,7 +127,10 @@ void ZipEntryWriter::describe(const ZipEntryBase& entry, Job& job) const {
     if (!entry.m_owner.empty()) appendBlock(job.extra, kUnixOwnerBlock, entry.m_owner);
     std::string name = entry.rawName();
     if (isDirectory && name.back() != '/') name += '/';
-    setName(name, m_settings.oemCodePage, job);
+    if (entry.m_guessedName.empty())
+        setName(name, m_settings.oemCodePage, job);
+    else
+        job.name = entry.m_guessedName;
 
     const char* const extension = strrchr(name.c_str(), '.');
     if (record.size > 0 && !(extension && m_settings.isNoCompressExtension(extension)))

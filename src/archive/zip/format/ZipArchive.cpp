@@ -6,6 +6,9 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/streams/MemDataObjSource.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/EncodingConvert.h"
+#include "core/text/NameBytes.h"
 
 using namespace Zip;
 
@@ -190,4 +193,68 @@ bool ZipArchive::loadLocalFileHeader(const ZipEntryInfo& entry, LocalHeader& hea
     header.dataOffset = offset + ZVZ_FileHeader2::kSize + header.fields.nameLength + header.fields.extraLength;
     return (header.dataOffset <= limit && entry.record.compressedSize <= limit - header.dataOffset) ||
            failWith(log, "The entry overlaps another one, or the central directory.");
+}
+
+// ---- Texts ----
+
+// How many more of its bytes are common letters in Windows' Western code page than in those of DOS.
+static int numWindowsLetters(std::string_view text) {
+    int count = 0;
+    for (const unsigned char c : text) {
+        const auto within = [c](int low, int high) { return c >= low && c <= high; };
+        const bool isDosLetter = within(0xB5, 0xB7) || c == 0xC6 || c == 0xE1;  // "ß", which the other has as "á"
+        const bool isMark = c == 0x85 || within(0x91, 0x97);                    // dashes and quotes of Windows
+        count += c >= 0xA6 ? !isDosLetter : c >= 0x80 && !isMark ? -1 : 0;
+    }
+    return count;
+}
+
+int ZipArchive::checkFixPathCodePage(int codePage) {
+    constexpr int kWindows = 1252, kDosWithEuro = 858;
+    if (!m_numWindowsLetters) {
+        m_numWindowsLetters = 0;
+        for (const ZipEntryInfo& entry : m_entries)
+            for (const std::string_view text : {entry.rawName, entry.comment})
+                if (!(entry.record.flags & kUtf8) && !isUtf8(text)) *m_numWindowsLetters += numWindowsLetters(text);
+    }
+    return *m_numWindowsLetters > 0 ? kWindows : *m_numWindowsLetters < 0 ? kDosWithEuro : codePage;
+}
+
+std::string ZipArchive::getPathUtf8(const ZipEntryInfo& entry, int codePage) {
+    return entry.unicodePath.empty() ? toUtf8(entry, entry.rawName, codePage) : std::string(entry.unicodePath);
+}
+
+// Bytes that the code page lacks stay apart, so that no two names become one.
+static std::string utf8Of(std::string_view text, int codePage) {
+    LogNull quiet;
+    DataBuffer utf8;
+    EncodingConvert converter;
+    converter.m_copyPdf = false;
+    converter.m_keepsZeros = true;
+    if (converter.EncConvert(codePage, kUtf8CodePage, reinterpret_cast<const unsigned char*>(text.data()), text.size(),
+                             utf8, quiet) &&
+        !converter.m_hadErrors)
+        return {reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize()};
+    StringBuffer bytes, name;
+    bytes.appendN(text.data(), text.size());
+    appendNameText(bytes, CharsetNaming::nameOf(codePage), name);
+    return name.getString();
+}
+
+std::string ZipArchive::toUtf8(const ZipEntryInfo& entry, std::string_view text, int codePage) {
+    constexpr int kDos = 437, kWesternDos = 850;
+    const bool isUnicode = codePage == kUtf8CodePage,
+               isSure = !isUnicode && codePage != kDos && codePage != kWesternDos;
+    // On Unix a name is any bytes, and keeps them. Elsewhere what isn't UTF-8 has the format's own code page.
+    if ((entry.record.flags & kUtf8) || (isUnicode && entry.record.isMadeOnUnix()) || (!isSure && isUtf8(text)))
+        return std::string(text);
+    if (!isSure) codePage = checkFixPathCodePage(isUnicode ? kDos : codePage);
+    std::string all;
+    // Part by part, so that a directory has one name whatever stands behind it.
+    for (size_t length; !text.empty(); text.remove_prefix(length)) {
+        length = std::min(text.find('/'), text.size() - 1) + 1;
+        const std::string_view part = text.substr(0, length);
+        all += !isSure && isUtf8(part) ? std::string(part) : utf8Of(part, codePage);
+    }
+    return all;
 }

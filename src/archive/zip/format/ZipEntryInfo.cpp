@@ -42,34 +42,3 @@ void ZipEntryInfo::parseExtraCentralDirFields() {
     }
     isSound = record.takeZip64(zip64);
 }
-
-std::string ZipEntryInfo::getPathUtf8(int codePage) const {
-    return unicodePath.empty() ? toUtf8(rawName, codePage) : std::string(unicodePath);
-}
-
-std::string ZipEntryInfo::toUtf8(std::string_view text, int codePage) const {
-    constexpr int kDosCodePage = 437;
-    if (record.flags & kUtf8) return std::string(text);
-    // On Unix a name is any bytes, and keeps them. Elsewhere what isn't UTF-8 has the format's own code page.
-    if (codePage == kUtf8CodePage && !record.isMadeOnUnix() && !isUtf8(text)) codePage = kDosCodePage;
-    const std::string converted = convert(text, checkFixPathCodePage(codePage, text), kUtf8CodePage);
-    return converted.empty() ? convert(text, kDosCodePage, kUtf8CodePage) : converted;
-}
-
-// Archives that should have DOS names often have others: bytes that are letters in one code page are lines in another.
-int ZipEntryInfo::checkFixPathCodePage(int codePage, std::string_view name) {
-    if (codePage != 437 && codePage != 850) return codePage;
-    const bool mayBeUtf8 = isUtf8(name);
-    int letters = 0, punctuation = 0;
-    for (const unsigned char c : name) {
-        const auto within = [c](int low, int high) { return c >= low && c <= high; };
-        if (c == 0x81 || c == 0x83 || within(0x85, 0x90) || within(0x95, 0x9F) || c == 0xA1 || within(0xA4, 0xA5))
-            return 858;
-        if (within(0xA0, 0xA3)) ++punctuation;
-        if (within(0xA6, 0xB4) || within(0xB9, 0xBC) || within(0xBF, 0xC5) || within(0xC8, 0xCF) || c >= 0xEF) {
-            if (mayBeUtf8) return kUtf8CodePage;
-            ++letters;
-        }
-    }
-    return letters < punctuation ? 858 : letters > 0 ? 1252 : codePage;
-}

@@ -8,10 +8,8 @@
 struct ZipEntryInfo {
     // Takes the first record off the bytes. False when they don't begin with a whole one.
     bool loadCentralDirInfo(std::string_view& directory);
-    std::string getPathUtf8(int codePage) const;
-    std::string getCommentUtf8(int codePage) const { return toUtf8(comment, codePage); }
-    static int checkFixPathCodePage(int codePage, std::string_view name);
 
+    bool isNameGuessed() const { return unicodePath.empty() && !(record.flags & Zip::kUtf8) && !Zip::isUtf8(rawName); }
     bool isAes() const { return keyBits != 0; }
     bool isTraditional() const {
         return (record.flags & (Zip::kEncrypted | Zip::kStrongEncryption)) == Zip::kEncrypted &&
@@ -35,5 +33,4 @@ struct ZipEntryInfo {
 
   private:
     void parseExtraCentralDirFields();
-    std::string toUtf8(std::string_view text, int codePage) const;
 };

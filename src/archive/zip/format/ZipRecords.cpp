@@ -2,10 +2,7 @@
 
 #include <algorithm>
 
-#include "core/buffers/DataBuffer.h"
-#include "core/log/LogNull.h"
-#include "core/strings/StringBuffer.h"
-#include "core/text/EncodingConvert.h"
+#include "core/text/_zvUtf.h"
 
 using namespace Zip;
 
@@ -52,16 +49,9 @@ std::string Zip::withoutBlock(std::string_view extra, uint16_t unwanted) {
     return kept;
 }
 
-std::string Zip::convert(std::string_view text, int fromCodePage, int toCodePage) {
-    if (fromCodePage == toCodePage) return std::string(text);
-    DataBuffer out;
-    LogNull log;
-    EncodingConvert().EncConvert(fromCodePage, toCodePage, reinterpret_cast<const unsigned char*>(text.data()),
-                                 text.size(), out, log);
-    return std::string(out.getData2(), out.getData2() + out.getSize());
+bool Zip::isUtf8(std::string_view text) {
+    return _zvUtf::isWellFormedUtf8(reinterpret_cast<const unsigned char*>(text.data()), text.size());
 }
-
-bool Zip::isUtf8(std::string_view text) { return StringBuffer(std::string(text).c_str()).isValidUtf8(); }
 
 // ---- Entries ----
 

@@ -62,8 +62,6 @@ bool nextBlock(std::string_view& extra, uint16_t& id, std::string_view& data);
 std::string block(std::string_view extra, uint16_t id);  // its data; empty when there is none
 std::string withoutBlock(std::string_view extra, uint16_t id);
 
-// Leaves out what the other code page lacks.
-std::string convert(std::string_view text, int fromCodePage, int toCodePage);
 bool isUtf8(std::string_view text);
 std::string withSlashes(std::string path);  // in place of every '\'
 // Appends a path's parts without "." and "..", which takes the part before it away. False when there is none.
