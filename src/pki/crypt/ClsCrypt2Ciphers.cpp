@@ -46,10 +46,13 @@ bool ClsCrypt2::checkSecretKey() {
     const unsigned int size = m_symSettings.m_secretKey.getSize();
     if (size == 0)
         return failWith(m_log, "No secret key has been set.  Need a secret key for symmetric encryption algorithms");
-    if (m_cryptAlgorithm == _zvCrypt::kAes && static_cast<int>(size * 8) != get_KeyLength()) {
+    const bool isAesSize = size == 16 || size == 24 || size == 32;
+    if (m_cryptAlgorithm == _zvCrypt::kAes && !(isAesSize && static_cast<int>(size * 8) == get_KeyLength())) {
         m_log.LogDataUint32("secretKeyLen", size);
         m_log.LogDataLong("keyLength", get_KeyLength());
-        m_log.LogInfo("The secret key doesn't have KeyLength bits, so it is cut, or filled up with zero bytes.");
+        m_log.LogData(
+            "warning",
+            "The key is cut, or filled up with zero bytes: AES takes 128, 192 or 256 bits, as KeyLength says.");
     }
     return true;
 }

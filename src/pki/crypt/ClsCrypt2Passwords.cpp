@@ -136,6 +136,8 @@ _zvCrypt* ClsCrypt2::newPbesCipher(const DataBuffer* ending, _zvSymSettings& set
     CryptDefs::hashAlg_intToStr(m_hashAlgorithm, hashName);
     const int named = CryptDefs::encryptAlg_strToInt(m_pbesAlgorithm.getUtf8());
     if (encrypt && !(checkSettings(kSalt | kIv) && CryptDefs::isCipher(named, get_KeyLength(), m_log))) return nullptr;
+    if (encrypt && m_pbesPassword.isEmpty())
+        m_log.LogData("warning", "PbesPassword is empty: anybody can decrypt this.");
     // Earlier versions encrypted with AES under any other name.
     const int cipher = named < 0 ? int{_zvCrypt::kAes} : CryptDefs::cipherOf(named);
 

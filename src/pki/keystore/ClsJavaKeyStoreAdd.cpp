@@ -223,7 +223,7 @@ bool ClsJavaKeyStore::addSecretKey(const XString& encoded, const XString& encodi
         log.LogDataX("encoding", encoding);
         return false;
     }
-    if (key.getSize() < kShortestKey) return failWith(log, "Invalid secret key.");
+    if (key.getSize() < kShortestKey) return failWith(log, "The secret key has fewer than 4 bytes.");
     auto* entry = new (std::nothrow) JksSecretKey;
     if (entry && entry->m_alias.append(alias.getUtf8()) &&
         entry->sealKey(secret(password), key, algorithm.getUtf8Sb(), log))
