@@ -147,9 +147,11 @@ bool ClsPem::addPemItem(const Block& block, const XString& password, LogBase& lo
     if (label.equalsIgnoreCase("CERTIFICATE REQUEST")) return m_csrs.appendString(block.body.getString());
     if (label.equalsIgnoreCase("X509 CRL")) return m_crls.appendString(block.body.getString());
     if (label.equalsIgnoreCase("PKCS7")) return decodeBody(block.body, der, log) && addP7bCerts(der, nullptr, log);
-    if (label.containsSubstringNoCase("CERTIFICATE"))
-        log.LogData("warning", "Blocks are passed over whose label is neither CERTIFICATE nor CERTIFICATE REQUEST.");
-    if (!label.equalsIgnoreCase("PUBLIC KEY") && !label.equalsIgnoreCase("RSA PUBLIC KEY")) return true;
+    if (!label.equalsIgnoreCase("PUBLIC KEY") && !label.equalsIgnoreCase("RSA PUBLIC KEY")) {
+        if (!label.equalsIgnoreCase("EC PARAMETERS"))  // the key behind them has them, too
+            log.LogData("warning", "A block is passed over: its label is none of those that are read.");
+        return true;
+    }
     if (decodeBody(block.body, der, log) && addPublicKeyDer(der, log)) return true;
     log.LogError("Failed to load public key");
     return false;

@@ -246,6 +246,7 @@ bool ClsJavaKeyStore::copyEntries(const XString& password, AddKey addKey, AddCer
         const RefCountedObjectOwner owner(cert);
         if (!cert || !addCert(cert, trustedCertAt(i)->m_alias)) return false;
     }
+    if (m_secretKeys.getSize()) m_log.LogData("warning", "Secret keys are left out.");
     return true;
 }
 
@@ -272,7 +273,7 @@ ClsPfx* ClsJavaKeyStore::ToPfx(const XString& password) {
         return pfx->addPrivateKey(key, chain, m_log, alias.getString());
     };
     auto addCert = [&](Certificate* cert, const StringBuffer& alias) {
-        return pfx->addCertOnly(*cert, m_log, alias.getString());
+        return pfx->addTrustedCert(*cert, alias, m_log);
     };
     return call.ends(keptIf(pfx && copyEntries(password, addKey, addCert), pfx));
 }

@@ -323,16 +323,25 @@ bool ClsPfx::AddCert(ClsCert& cert, bool includeChain) {
     return call.ends(addCert(cert, includeChain, false, m_log));
 }
 
-bool ClsPfx::addCertOnly(Certificate& cert, LogBase& log, const char* name) {
+bool ClsPfx::addTrustedCert(Certificate& cert, const StringBuffer& name, LogBase& log) {
     CritSecExitor lock(this);
     ExtPtrArray list;
     list.m_ownsObjects = true;
     const int firstNew = m_contents.get_NumCerts();
     if (!CertificateHolder::appendNewCertHolder(&cert, list, log) ||
-        !m_contents.mergeAdditionalCerts(nullptr, list, log) || !nameEntry(false, firstNew, name, log))
+        !m_contents.mergeAdditionalCerts(nullptr, list, log))
         return false;
     updateSystemCerts(firstNew, log);
-    return true;
+    Certificate* own = nullptr;  // another object, when it was here already
+    for (int i = 0; i < m_contents.get_NumCerts() && !own; ++i) {
+        Certificate* const each = m_contents.getPkcs12Cert(i, log);
+        if (each && each->x509().der().equals(cert.x509().der())) own = each;
+    }
+    if (!own) return false;
+    CritSecExitor certLock(own);
+    SafeBagAttributes& attributes = own->m_bagAttrs;
+    if (attributes.localKeyId.getSize()) return true;  // Java would have it in place of the key
+    return (attributes.friendlyName.getSize() || attributes.friendlyName.append(name)) && attributes.trustInJava(log);
 }
 
 bool ClsPfx::UseCertVault(ClsXmlCertVault& vault) {

@@ -66,7 +66,8 @@ class ClsPfx : public ClsBase, public SystemCertsHolder {
     // the friendly name, if there is one.
     bool addPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log, const char* name = "");
     bool addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBase& log);  // with its private key
-    bool addCertOnly(Certificate& cert, LogBase& log, const char* name = "");          // unless it is here already
+    // Without a private key, and as one that Java trusts under that name, unless it is that of a key.
+    bool addTrustedCert(Certificate& cert, const StringBuffer& name, LogBase& log);
 
   private:
     void getSetting(const StringBuffer& setting, XString& out) const;

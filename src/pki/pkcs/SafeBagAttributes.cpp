@@ -110,6 +110,13 @@ bool SafeBagAttributes::addMiscAttrOctets(const char* oid, const DataBuffer& val
            set.append("</octets></set>") && addMiscAttr(oid, set.getString(), log);
 }
 
+bool SafeBagAttributes::trustInJava(LogBase& log) {
+    constexpr char kTrustedKeyUsage[] = "2.16.840.1.113894.746875.1.1",
+                   kAnyUsage[] = "<set><oid>2.5.29.37.0</oid></set>";
+    removeMiscAttr(kTrustedKeyUsage);
+    return addMiscAttr(kTrustedKeyUsage, kAnyUsage, log);
+}
+
 static bool decodeSpacedHex(const StringBuffer& text, DataBuffer& out) {
     StringBuffer hex(text);
     hex.removeFws();
@@ -259,11 +266,12 @@ static bool exportOtherAttribute(const StringBuffer& xml, StringBuffer& out, Log
     const char* oid = id->getContentPtr();
     if (!*oid) return true;
     const bool isProvider = !strcmp(oid, SafeBagAttributes::kStorageProviderOid);
+    const TreeNode* value = values->getFirstChild();
+    if (value && !isProvider && !value->tagEquals("octets")) return true;  // the lines have no form for it
     const char* name = isProvider                                         ? kStorageProviderName
                        : !strcmp(oid, SafeBagAttributes::kLocalKeySetOid) ? kLocalKeySetName
                                                                           : oid;
-    return out.append3("    ", name, ":") && appendValue(values->getFirstChild(), isProvider, out) &&
-           out.append("\r\n");
+    return out.append3("    ", name, ":") && appendValue(value, isProvider, out) && out.append("\r\n");
 }
 
 bool SafeBagAttributes::exportPemBagAttributes(StringBuffer& out, LogBase& log) const {

@@ -38,6 +38,8 @@ class SafeBagAttributes : public ZelvaneObject {
     // An empty text and "<No Values>" give an attribute without values.
     bool addPemOidHexOctets(const char* oid, const StringBuffer& hexValue, LogBase& log);
     void removeMiscAttr(const char* oid);
+    // Without it, Java sees no trusted certificate in a PKCS #12 file, but one of some key's chain.
+    bool trustInJava(LogBase& log);
     // Appends a StringPair for each usage in the DER: its OID, and its name or the OID again.
     static bool decodedEnhancedKeyUsage(const DataBuffer& der, ExtPtrArray& pairs, LogBase& log);
 

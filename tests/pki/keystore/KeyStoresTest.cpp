@@ -1,4 +1,5 @@
 #include <filesystem>
+#include <regex>
 
 #include "objects/ClsStringBuilder.h"
 #include "pki/cert/ClsCert.h"
@@ -229,6 +230,10 @@ TEST(JavaKeyStorePeer, ConvertsToOtherContainers) {
                 pfx->GetSafeBagAttr(false, 4, X("friendlyName"), ofTrusted));
     EXPECT_TRUE(!alias.isEmpty() && ofKey.equalsX(alias) && ofCert.equalsX(alias)) << ofKey.getUtf8();
     EXPECT_STREQ(ofTrusted.getUtf8(), "stranger");
+    const TempDir dir;
+    ASSERT_TRUE(pfx->ToFile(X("storepass"), X(dir.path("pfx"))));
+    const string listed = keytool(dir, "-list -keystore pfx -storepass storepass");
+    EXPECT_TRUE(std::regex_search(listed, std::regex("stranger, [^\n]*trustedCertEntry"))) << listed;
     EXPECT_EQ(owned(pfx->ToJavaKeyStore(X(), X("pw")))->get_NumPrivateKeys(), 1);
     auto pem = owned(store->ToPem(X("other")));
     ASSERT_TRUE(pem) << logOf(*store);
