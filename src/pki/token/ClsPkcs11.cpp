@@ -62,20 +62,17 @@ bool ClsPkcs11::noFunc(const char* name, LogBase& log) const {
 bool ClsPkcs11::check(Ulong rv, const char* failure, LogBase& log) {
     m_lastRv = rv;
     if (rv == kOk) return true;
-    if (failure) log.LogError(failure);
-    log_pkcs11_error(rv, log);
-    return false;
-}
-
-void ClsPkcs11::log_pkcs11_error(Ulong rv, LogBase& log) {
     if (rv == kUserNotLoggedIn) m_userLoggedIn = false;
+    StringBuffer code, message(failure);
     for (const auto& known : kReturnValues) {
-        if (known.value != rv) continue;
-        log.LogData("pkcs11_error_code", known.name);
-        if (rv == kTokenNotPresent) log.LogError("(There is no smart card in the reader)");
-        return;
+        if (known.value == rv && !code.getSize()) code.append(known.name);
     }
-    log.LogHex("pkcs11_error_code", static_cast<unsigned int>(rv));
+    if (failure && code.getSize()) message.append3(" (", code.getString(), ")");
+    if (failure) log.LogError(message.getString());
+    code.getSize() ? log.LogDataSb("pkcs11_error_code", code)
+                   : log.LogHex("pkcs11_error_code", static_cast<unsigned int>(rv));
+    if (rv == kTokenNotPresent) log.LogError("(There is no smart card in the reader)");
+    return false;
 }
 
 // ---- The module ----
@@ -113,13 +110,14 @@ bool ClsPkcs11::loadPkcs11Dll(bool stripDirectory, LogBase& log) {
     log.LogDataX("sharedLib", m_sharedLibPath);
     releaseModule(log);
     if (path.getSize() == 0) return failWith(log, "The SharedLibPath property is not yet set.");
-    if (path.containsAnyOf("/\\") && !FileSys::fileExistsUtf8(path.getString(), nullptr, nullptr)) return false;
+    if (path.containsAnyOf("/\\") && !FileSys::fileExistsUtf8(path.getString(), nullptr, nullptr))
+        return failWith(log, "There is no file at SharedLibPath.");
 
     StringBuffer reason;
     if (!m_library.load(path.getString(), reason)) {
-        log.LogError("Failed to load PKCS11 shared library.");
-        log.LogDataSb("dlerror", reason);
-        return false;
+        StringBuffer message("Failed to load PKCS11 shared library: ");
+        message.append(reason);
+        return failWith(log, message.getString());
     }
     m_loadedFor.copyFromX(m_sharedLibPath);
     m_loadedLibPath = path;
@@ -127,7 +125,11 @@ bool ClsPkcs11::loadPkcs11Dll(bool stripDirectory, LogBase& log) {
     return true;
 }
 
-bool ClsPkcs11::loadPkcs11Dll_2(LogBase& log) { return loadPkcs11Dll(false, log) || loadPkcs11Dll(true, log); }
+// The first failure is that of the path which was set.
+bool ClsPkcs11::loadPkcs11Dll_2(LogBase& log) {
+    LogNull quiet(log);
+    return loadPkcs11Dll(false, log) || loadPkcs11Dll(true, quiet);
+}
 
 bool ClsPkcs11::readModuleInfo(Pkcs11CkInfo& out, LogBase& log) {
     Info info{};

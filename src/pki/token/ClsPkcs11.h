@@ -106,7 +106,6 @@ class ClsPkcs11 : public ClsBase, public SystemCertsHolder {
     }
     bool noFunc(const char* name, LogBase& log) const;
     bool check(Ulong rv, const char* failure, LogBase& log);  // keeps the value, and logs it unless it is success
-    void log_pkcs11_error(Ulong rv, LogBase& log);
 
     bool loadPkcs11Dll_2(LogBase& log);
     void releaseModule(LogBase& log);
