@@ -4,7 +4,7 @@
 
 #include "core/base/InputLimits.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
@@ -130,4 +130,23 @@ bool _zvPunyCode::punyDecode(const XString& in, XString& out, LogBase& log) {
     DataBuffer utf8;
     if (!_zvUtf::Utf32ToUtf8(decoded, utf8)) return false;
     return out.appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
+}
+
+void _zvPunyCode::appendDomain(const char* domain, unsigned int n, StringBuffer& out) {
+    constexpr unsigned int kLongestLabel = 63 * 4;  // in UTF-8; what is longer is none
+    const char* const end = domain + n;
+    LogNull log;
+    for (const char *label = domain, *dot; label < end; label = dot + 1) {
+        dot = std::find(label, end, '.');
+        const auto size = static_cast<unsigned int>(dot - label);
+        const bool isAscii = std::all_of(label, dot, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+        XString unicode, encoded;
+        if (!isAscii && size <= kLongestLabel && unicode.appendUtf8N(label, size) && unicode.toLowerCase() &&
+            punyEncode(unicode, encoded, log)) {
+            out.append2("xn--", encoded.getUtf8());
+        } else {
+            out.appendN(label, size);
+        }
+        if (dot < end) out.appendChar('.');
+    }
 }

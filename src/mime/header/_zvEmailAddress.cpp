@@ -1,6 +1,5 @@
 #include "mime/header/_zvEmailAddress.h"
 
-#include <algorithm>
 #include <cstring>
 #include <new>
 
@@ -8,7 +7,6 @@
 #include "core/codings/ContentCoding.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogContextExitor.h"
-#include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvPunyCode.h"
 #include "core/text/CharsetNaming.h"
@@ -99,21 +97,10 @@ static void appendQuotedName(Text name, StringBuffer& out) {
 }
 
 void _zvEmailAddress::appendAsciiForm(const char* text, unsigned int n, StringBuffer& out) {
-    constexpr size_t kLongestLabel = 63 * 4;  // in UTF-8; what is longer is none
     const Text address(text, n);
-    const size_t at = address.rfind('@');
-    append(out, address.substr(0, at == npos ? npos : at + 1));
-    LogNull log;
-    for (Text rest = at == npos ? Text() : address.substr(at + 1); !rest.empty();) {
-        const Text label = rest.substr(0, rest.find('.'));
-        XString unicode, encoded;
-        const bool encodes = label.size() <= kLongestLabel && !is7bit(label) &&
-                             unicode.appendUtf8N(label.data(), sizeOf(label)) && unicode.toLowerCase() &&
-                             _zvPunyCode::punyEncode(unicode, encoded, log);
-        encodes ? out.append2("xn--", encoded.getUtf8()) : append(out, label);
-        append(out, rest.substr(label.size(), 1));
-        rest.remove_prefix(std::min(label.size() + 1, rest.size()));
-    }
+    const size_t at = address.rfind('@'), domain = at == npos ? n : at + 1;
+    append(out, address.substr(0, domain));
+    _zvPunyCode::appendDomain(text + domain, sizeOf(address.substr(domain)), out);
 }
 
 // 8-bit names stay bare unless that changes what the list means. So does an encoded word, but not the start of one.

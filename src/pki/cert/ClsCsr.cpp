@@ -13,6 +13,7 @@
 #include "core/base/_clsOwner.h"
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
+#include "core/text/_zvPunyCode.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
@@ -108,6 +109,20 @@ bool failSan(const StringBuffer& value, const char* what, LogBase& log) {
     return failWith(log, sentence.getString());
 }
 
+// With the ASCII form of its domain, if that is all that it lacks.
+bool failAsNotAscii(const StringBuffer& value, bool isForUri, LogBase& log) {
+    const char* const text = value.getString();
+    const char* const at = strrchr(text, '@');
+    const auto domain = static_cast<unsigned int>(at ? at + 1 - text : 0);
+    StringBuffer ascii;
+    ascii.appendN(text, domain);
+    _zvPunyCode::appendDomain(text + domain, value.getSize() - domain, ascii);
+    if (isForUri || !ascii.is7bit(0)) return failSan(value, "isn't ASCII.", log);
+    StringBuffer what("must be written \"");
+    what.append2(ascii.getString(), "\" there.");
+    return failSan(value, what.getString(), log);
+}
+
 // What is written as it was given, and yet passed over by most clients.
 void warnOfHostName(const char* text, LogBase& log) {
     DataBuffer address;
@@ -143,8 +158,7 @@ bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, Data
                                 "dnsName, ipAddress, rfc822Name, uniformResourceIdentifier, registeredId and "
                                 "directoryName");
         identifier = BerSlice::primitiveTag(isForUri ? kUri : isEmail ? kRfc822Name : kDnsName);
-        if (!value.is7bit(0))
-            return failSan(value, "isn't ASCII. A domain in other letters has such a form, with \"xn--\".", log);
+        if (!value.is7bit(0)) return failAsNotAscii(value, isForUri, log);
         StringBuffer text(value);
         text.trim2();
         if (isForUri && !isUri(text)) return failSan(value, "is no URI, such as \"https://example.com/\".", log);
