@@ -95,12 +95,8 @@ bool _zvPublicKey::isPublicOrLog(LogBase& log) const {
 }
 
 bool _zvPublicKey::isPrivateOrLog(LogBase& log) const {
-    if (isPrivateKey()) return true;
-    if (isEmpty())
-        log.LogError("No private key.");
-    else if (log.m_verboseLogging)
-        log.LogInfo("This is a public key, not a private key...");
-    return false;
+    if (!isPrivateKey()) log.LogError(isEmpty() ? "No private key." : "This is a public key, and no private key.");
+    return isPrivateKey();
 }
 
 // ---- Identifying texts ----

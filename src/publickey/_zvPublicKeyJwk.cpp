@@ -127,7 +127,9 @@ bool _zvPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
     const JwkMembers members(*json, log);
     StringBuffer type;
     if (!members.text("kty", type)) {
-        log.LogError("kty member is missing.");
+        LogNull quiet;
+        log.LogError(json->hasMember("keys", quiet) ? "This is a set of keys: pass on one of its \"keys\"."
+                                                    : "kty member is missing.");
         return false;
     }
     const bool ok = type.equals("RSA")   ? initNewKey(kRsa) && readRsa(members, *m_rsa, log)
@@ -137,7 +139,8 @@ bool _zvPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
                                          : false;
     if (ok) return true;
     clearPublicKey();
-    log.LogError("Invalid JWK.");
+    log.LogError(type.equals("oct") ? "This is a secret (\"oct\"), and no private or public key."
+                                    : "The JWK lacks a member of its kind of key, or has a wrong one.");
     log.LogDataSb("kty", type);
     return false;
 }

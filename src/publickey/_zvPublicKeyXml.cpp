@@ -110,6 +110,7 @@ bool _zvPublicKey::loadAnyXml(const StringBuffer& xml, LogBase& log) {
     const TreeOwner owner(root);
     if (!root) log.LogError("There is no XML, or it is cut off.");
     if (root && readXml(*root, log)) return true;
+    if (root) log.LogError("The XML has no whole key: a number is missing, or isn't in base64.");
     clearPublicKey();
     return false;
 }

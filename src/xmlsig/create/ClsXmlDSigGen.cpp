@@ -217,7 +217,9 @@ bool ClsXmlDSigGen::SetRefIdAttr(const XString& uriOrId, const XString& value) {
 bool ClsXmlDSigGen::SetPrivateKey(const ClsPrivateKey& key) {
     MethodCall call(*this, "SetPrivateKey");
     m_settings.privateKey.reset(key.clonePrivateKey());
-    return static_cast<bool>(m_settings.privateKey);
+    _zvPublicKey own;
+    return m_settings.privateKey && key.toPrivateKey(own) &&
+           (own.isPrivateKey() || failWith(m_log, "There is no private key in the object."));
 }
 
 bool ClsXmlDSigGen::setX509Cert(ClsCert& given, bool usePrivateKey) {

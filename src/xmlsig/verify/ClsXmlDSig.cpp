@@ -203,7 +203,9 @@ bool ClsXmlDSig::verifySignatureValue(const SignatureValue& signature) {
         if (signature.isMadeWith(*key, m_log)) return true;
     }
     if (std::any_of(keys.begin(), keys.end(), [](const _zvPublicKey* key) { return key->isEmpty(); })) {
-        m_log.LogData("cause", "The signer's key is of a kind, or on a curve, that isn't supported.");
+        m_log.LogData("cause", callersKeys.empty()
+                                   ? "The signer's key is of a kind, or on a curve, that isn't supported."
+                                   : "The key from SetPublicKey is empty.");
         return false;
     }
     signature.logFailure(m_log);
