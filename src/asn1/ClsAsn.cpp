@@ -399,7 +399,7 @@ bool ClsAsn::LoadBinaryFile(const XString& path) {
     m_log.LogDataX("path", path);
     hold(nullptr);
     SecretBytes der;
-    return call.ends(der.loadFileX(path, m_log) ? load(der) : failWith(m_log, "Failed to load ASN.1 from file"));
+    return call.endsFile(path, der.loadFileX(path, m_log) && load(der));
 }
 
 bool ClsAsn::LoadAsnXml(const XString& xml) {

@@ -43,7 +43,7 @@ bool ClsCrypt2::AddPfxSourceFile(const XString& path, const XString& password) {
     MethodCall call(*this, "AddPfxSourceFile");
     m_log.LogDataX("path", path);
     SecretBytes pfx;
-    return call.ends(pfx.loadFileX(path, m_log) && addPfx(pfx, password, m_log));
+    return call.endsFile(path, pfx.loadFileX(path, m_log) && addPfx(pfx, password, m_log));
 }
 
 bool ClsCrypt2::UseCertVault(ClsXmlCertVault& vault) {

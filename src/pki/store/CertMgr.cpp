@@ -108,8 +108,11 @@ bool CertMgr::loadXmlFile(const char* path, LogBase& log) {
     DataBuffer bytes;
     StringBuffer trimmedPath(path);
     trimmedPath.trim2();
-    return bytes.loadFileUtf8(trimmedPath.getString(), &log) && document.loadWhole(bytes, log) &&
-           takeDocument(document, log);
+    if (bytes.loadFileUtf8(trimmedPath.getString(), &log) && document.loadWhole(bytes, log) &&
+        takeDocument(document, log))
+        return true;
+    log.LogDataSb("failedPath", trimmedPath);
+    return false;
 }
 
 bool CertMgr::saveXmlFile(const XString& path, LogBase& log) const {

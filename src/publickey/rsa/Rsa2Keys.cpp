@@ -109,7 +109,7 @@ bool Rsa2::snkToXml(const XString& path, StringBuffer& out, LogBase& log) {
     const unsigned char* magic = file.getDataAt2(pos);
     const bool isPrivate = file.getSize() >= kModulusAt && !memcmp(magic, "RSA2", 4);
     if (file.getSize() < kModulusAt || (!isPrivate && memcmp(magic, "RSA1", 4) != 0)) {
-        log.LogError("failed to get magic");
+        log.LogError("This is no strong-name key file (.snk).");
         return false;
     }
     pos += 4;
