@@ -174,7 +174,7 @@ bool ZelvaneBzip2::decompressPiece(_zvOutput& output, LogBase& log, ProgressMoni
         if (code != BZ_OK && code != BZ_STREAM_END) {
             log.LogDataLong("BzipErrorCode", code);
             log.LogError("Failed to Bzip2 decompress data");
-            if (code == BZ_DATA_ERROR) log.LogError("The data are damaged.");
+            if (code == BZ_DATA_ERROR) log.LogData("cause", "The bzip2 data are damaged.");
             if (code == BZ_DATA_ERROR_MAGIC) reportForeignData(log);
             return false;
         }

@@ -180,7 +180,9 @@ bool ClsTar::inflateMembers(_zvDataSource& source, GzipHeader& header, _zvIoPara
     const GzipHeader::Problem problem = reader.readHeader(header);
     if (problem != GzipHeader::kNone) {
         log.LogError(GzipReader::textOf(problem));
-        if (problem == GzipHeader::kBadId) logKnownFormat(header.m_fixed, header.kFixedSize, log);
+        if (problem == GzipHeader::kBadId && !logKnownFormat(header.m_fixed, header.kFixedSize, log))
+            log.LogData("cause", "The data aren't in gzip format.");
+        if (GzipHeader::isCutOff(problem)) logCutOff(log);
         return false;
     }
     log.LogInfo("GZip header OK.");

@@ -170,6 +170,10 @@ bool TarReader::take(const char* data, unsigned int n, _zvIoParams& params, LogB
 bool TarReader::finish(LogBase& log) {
     if (m_ended) return !m_failed && endsWell(log);
     if (m_isSearching) return false;
+    if (!m_hasBegun && m_held == 0) {
+        logForeignData(0, log);
+        return false;
+    }
     const bool betweenEntries = m_left == 0 && m_extension.m_isEmpty && (m_held == 0 || !m_block.name[0]);
     if (betweenEntries)
         log.LogInfo("Improperly terminated TAR archive.");

@@ -134,6 +134,8 @@ ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::s
             m_dir.setRights(name.c_str(), rights, m_log);
         setTime(entry, name.c_str());
         hideIfHidden(entry, name);
+        if (!m_files.insert(name).second)
+            m_log.LogData("warning", ("Of several files with this name, only the last one stays: " + name).c_str());
         if (entry.info() && entry.info()->record.isLink())
             m_log.LogData("warning", ("This link became a file that holds its target: " + name).c_str());
         return kFile;

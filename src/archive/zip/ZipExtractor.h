@@ -2,6 +2,7 @@
 
 #include <set>
 #include <string>
+#include <unordered_set>
 
 #include "archive/zip/entries/ZipEntryBase.h"
 #include "core/files/EnclosedDir.h"
@@ -43,6 +44,7 @@ class ZipExtractor {
     EnclosedDir m_dir;
     bool m_hasNoDir = false;  // to extract to
     std::set<std::string> m_failedDirs;
+    std::unordered_set<std::string> m_files;  // that were written
     uint32_t m_lastDosTime = 0;
     long long m_lastSeconds = -1;  // files of one archive often have the same time
 };

@@ -24,6 +24,8 @@ class InflateDecoder {
     unsigned int trailerAdler() const { return m_trailerAdler; }
 
     bool awaitsTrailer() const { return m_step == kTrailer; }
+    // Who only flushes his data ends them there.
+    bool awaitsBlock() const { return m_step == kBlock || m_step == kStoredLength; }
 
     unsigned int windowSize() const { return m_format == kDeflate64 ? 65536 : 32768; }
     unsigned int overrun() const { return m_format == kDeflate64 ? InflateRun::kOverrun64 : InflateRun::kOverrun; }

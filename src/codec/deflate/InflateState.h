@@ -43,6 +43,7 @@ class InflateState {
     enum Checksum { kNoChecksum, kAdler32, kCrc32 };
     Checksum m_checksum = kNoChecksum;
     bool isAdlerRight() const { return m_finished && m_adler == m_decoder.trailerAdler(); }
+    bool isCutOff() const { return !m_finished && !m_decoder.awaitsBlock(); }  // within a block
     bool awaitsAdler() const { return m_decoder.awaitsTrailer(); }  // behind the final block
     unsigned int crc32() const { return m_crc.endStream(); }
     uint64_t size() const { return m_size; }

@@ -141,16 +141,19 @@ static InflateDecoder::Format formatOf(bool zlib, bool deflate64) {
     return zlib ? InflateDecoder::kZlib : deflate64 ? InflateDecoder::kDeflate64 : InflateDecoder::kRaw;
 }
 
+// Raw data have nothing that tells how much is missing, and some peers never end them.
+static bool concludeRaw(const InflateState& decoder, LogBase& log) {
+    if (decoder.isCutOff()) log.LogData("warning", "The compressed data are cut off, and so is the result.");
+    return true;
+}
+
 // How an inflate of a whole stream ends.
 static bool concludeInflate(bool ok, const InflateState& decoder, LogBase& log) {
     if (!ok) {
         log.LogError("Inflate from source failed.");
         return false;
     }
-    if (decoder.m_checksum != InflateState::kAdler32) {
-        if (!decoder.isFinished()) log.LogInfo("The deflate data end early.");
-        return true;
-    }
+    if (decoder.m_checksum != InflateState::kAdler32) return concludeRaw(decoder, log);
     if (decoder.isAdlerRight()) return true;
     log.LogError(decoder.isFinished() ? "Computed and received Adler checksums do NOT match."
                                       : "The zlib data end early.");
@@ -355,6 +358,5 @@ bool ZelvaneDeflate::EndDecompress(LogBase& log) {
     if (!decoder) return true;
     if (decoder->isFinished() || decoder->awaitsAdler() || decoder->isDamaged())
         return concludeInflate(!decoder->isDamaged(), *decoder, log);
-    log.LogInfo("The deflate data end early.");
-    return true;
+    return concludeRaw(*decoder, log);
 }

@@ -269,7 +269,7 @@ TEST_F(TarReading, CompressedArchives) {
         EXPECT_TRUE((tar->*c.member)(x(temp.path(c.name)), nullptr)) << lastError();
         EXPECT_EQ(unpacked(), all);
         const std::string packed = TempDir::read(temp.path(c.name));
-        for (const size_t n : {packed.size() / 3, packed.size() / 2, packed.size() - 20}) {
+        for (const size_t n : {size_t{0}, packed.size() / 3, packed.size() / 2, packed.size() - 20}) {
             if (n > packed.size() / 2 && strcmp(c.name, "t.gz") && strcmp(c.name, "t.bz2")) continue;  // all is there
             temp.write("cut", packed.substr(0, n));
             EXPECT_FALSE((tar->*c.member)(x(temp.path("cut")), nullptr)) << n;

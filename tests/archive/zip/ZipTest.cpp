@@ -629,6 +629,9 @@ TEST_F(Zips, ExtractionChoosesEntries) {
     ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
     EXPECT_EQ(zip->UnzipMatching(x(out), x("*.TXT"), false, nullptr), 2);
     EXPECT_EQ(zip->UnzipNewer(x(out), nullptr), 1);
+    EXPECT_EQ(zip->UnzipInto(x(temp.path("flat")), nullptr), 3);
+    EXPECT_NE(log().find("warning: Of several files with this name, only the last one stays: a.txt"),
+              std::string::npos);
     zip->put_OverwriteExisting(false);
     EXPECT_EQ(zip->UnzipInto(x(out), nullptr), 1);
     EXPECT_EQ(TempDir::read(out + "/a.txt"), "first");

@@ -5,6 +5,7 @@
 #include "codec/CodecTest.h"
 #include "codec/deflate/InflateState.h"
 #include "codec/deflate/ZelvaneDeflate.h"
+#include "core/log/_zvLogger.h"
 #include "core/platform/CpuFeatures.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvMemoryDataSource.h"
@@ -201,6 +202,20 @@ TEST_F(Deflate, WhatIsAccepted) {
         std::string back;
         EXPECT_EQ(expand(fromHex(c.stream), back, c.format), c.ok) << c.what << ' ' << c.stream;
         EXPECT_EQ(back, c.text) << c.what << ' ' << c.stream;
+    }
+}
+
+// Some peers only flush, and send no final block.
+TEST_F(Deflate, DataThatEndWithinABlockAreAWarning) {
+    for (const auto& [stream, isCut] :
+         {std::pair("4b", true), {"010300fcff6162", true}, {"000000ffff", false}, {"", false}}) {
+        _zvLogger logger;
+        StringBuffer all;
+        DataBuffer in, out;
+        fill(in, fromHex(stream));
+        EXPECT_TRUE(ZelvaneDeflate::inflateDbPM(false, in, out, false, nullptr, logger));
+        logger.getText(all);
+        EXPECT_EQ(all.containsSubstring("warning"), isCut) << stream;
     }
 }
 
