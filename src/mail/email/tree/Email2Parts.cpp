@@ -96,13 +96,14 @@ void Email2::putTextFirst() {
 
 void Email2::gatherText() {
     putTextFirst();
-    for (int i = 1; i < getNumParts() && !getPart(0)->isEmailAttachment(true); i++) {
-        Email2& letter = *getPart(0);
-        if (!getPart(i)->continues(letter)) continue;
-        const OwnedEmail piece(extractSubpartByIndex(i--));
-        letter.m_body.appendStr("\r\n");
-        letter.m_body.append(piece->m_body);
+    Email2* const letter = getPart(0);
+    ExtPtrArray pieces;
+    for (int i = 1; i < getNumParts() && !letter->isEmailAttachment(true); i++) {
+        Email2* const part = getPart(i);
+        if (part->continues(*letter) && letter->m_body.appendStr("\r\n") && letter->m_body.append(part->m_body))
+            pieces.appendPtr(part);
     }
+    if (pieces.getSize()) dropParts(pieces);
 }
 
 void Email2::logAttachmentReason(const char* reason, LogBase& log) const {
