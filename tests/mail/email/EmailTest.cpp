@@ -472,6 +472,11 @@ TEST(Email, ReplyAndForward) {
 
     const Ref<E> page(mail("From: Б <b@x.test>|Content-Type: text/html||<html><body>x")->CreateForward());
     EXPECT_EQ(got(page, &E::GetHtmlBody).find("<html><body><p>-----Original Message-----<br>From: Б &lt;b@x.test"), 0);
+    const Ref<E> latin(
+        mail("From: =?utf-8?Q?=D0=91?= <b@x.test>|Content-Type: text/html; charset=iso-8859-1||"
+             "<html><head><meta http-equiv=Content-Type content='text/html;charset=iso-8859-1'></head><body>x")
+            ->CreateForward());
+    EXPECT_FALSE(has(mimeOf(latin), "iso-8859-1"));
     const Ref<E> toList(
         mail("From: jo@x.test|Reply-To: L <l@x.test>, =?utf-8?Q?=C3=B6?= <o@x.test>||x")->CreateReply());
     EXPECT_EQ(got(toList, &E::GetTo, 0) + got(toList, &E::GetTo, 1), "L <l@x.test>ö <o@x.test>");

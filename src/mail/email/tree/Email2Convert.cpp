@@ -58,8 +58,12 @@ void Email2::quoteHeaderInBodies(const StringBuffer& subject, LogBase& log) {
     if (!html) return;
     log.LogInfo("Prepending to HTML body");
     const StringBuffer block = quotedHeader(*this, subject, true);
-    const unsigned int start = _zvHtmlHelp::findBodyStart(stringOf(html->m_body));
-    html->m_body.insertAt(start, block.getString(), block.getSize());
+    const StringBuffer page = stringOf(html->m_body);
+    html->m_body.insertAt(_zvHtmlHelp::findBodyStart(page), block.getString(), block.getSize());
+    chooseCharsetIfNecessary(html->m_body, log);
+    StringBuffer charset;
+    _zvHtmlHelp::getCharset(page, charset);
+    if (charset.getSize()) prepHtmlBody(html->m_body, log);  // the quoted names may need another
 }
 
 // A reply names the message that it answers, and those before it: mail programs sort by that.
