@@ -9,7 +9,7 @@
 #include "pki/crypt/ClsCrypt2Ends.h"
 #include "zelvane/ZvSettings.h"
 
-static constexpr unsigned int kMaxIvSize = 16, kChaChaNonceSize = 12;
+static constexpr unsigned int kChaChaNonceSize = 12;
 
 ClsCrypt2::ClsCrypt2()
     : m_cryptAlgorithm(_zvCrypt::kAes),
@@ -227,8 +227,7 @@ void ClsCrypt2::get_IV(DataBuffer& out) const {
 void ClsCrypt2::put_IV(const DataBuffer& iv) {
     CritSecExitor lock(this);
     m_settingsInNoEncoding &= ~kIv;
-    m_hasIv = !iv.empty();
-    m_ivIsCut = iv.getSize() > kMaxIvSize;
+    m_ivGiven = iv.getSize();
     m_symSettings.setIV2(iv.getDataSafe4(), std::min(iv.getSize(), kMaxIvSize));
 }
 

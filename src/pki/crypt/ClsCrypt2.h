@@ -341,7 +341,9 @@ class ClsCrypt2 : public ClsBase,
     bool checkCipherAndMode(bool encrypt);
     bool checkNamesToEncrypt();
     bool checkSecretKey();
+    void warnOfLengths();
     void logEncryptParams(const DataBuffer& data);
+    static constexpr unsigned int kMaxIvSize = 16;
     unsigned int ivSize() const;
     bool cryptStream(const char* method, bool encrypt, ClsStream& stream, ProgressEvent* event);
     bool pumpStream(bool encrypt, ClsStream& stream, _zvIoParams& params);
@@ -421,9 +423,8 @@ class ClsCrypt2 : public ClsBase,
     StringBuffer m_cryptAlgorithmName{"aes"};
     int m_settingsInNoEncoding = 0;  // those of Setting whose text wasn't in the encoding that it was given with,
     StringBuffer m_noEncoding;       // the last in this one, which may not exist
-    bool m_hasIv = false;
-    bool m_ivIsCut = false;     // it was longer than what is kept of it
-    bool m_modeWasEcb = false;  // the name of CipherMode, in earlier versions
+    unsigned int m_ivGiven = 0;      // the IV's bytes, of which kMaxIvSize are kept
+    bool m_modeWasEcb = false;       // the name of CipherMode, in earlier versions
     std::atomic<const char*> m_lastAlgorithm{"rijndael"};
 
     DataBuffer m_secureKey;  // under which m_viaPassword and m_decryptKey are kept

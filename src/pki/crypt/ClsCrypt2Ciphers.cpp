@@ -18,8 +18,8 @@ bool ClsCrypt2::checkNamesToEncrypt() {
         !CryptDefs::isCipherMode(m_namedMode, m_log))
         return false;
     if (!m_symSettings.isAeadMode()) return true;
-    if (m_ivIsCut) return failWith(m_log, "In this cipher mode the IV has at most 16 bytes, mostly 12.");
-    return m_hasIv ||
+    if (m_ivGiven > kMaxIvSize) return failWith(m_log, "In this cipher mode the IV has at most 16 bytes, mostly 12.");
+    return m_ivGiven ||
            failWith(m_log, "This cipher mode needs an IV, another one for each message. RandomizeIV makes one.");
 }
 
@@ -43,18 +43,39 @@ bool ClsCrypt2::checkCipherAndMode(bool encrypt) {
 
 bool ClsCrypt2::checkSecretKey() {
     if (m_cryptAlgorithm == _zvCrypt::kNone) return true;
-    const unsigned int size = m_symSettings.m_secretKey.getSize();
-    if (size == 0)
-        return failWith(m_log, "No secret key has been set.  Need a secret key for symmetric encryption algorithms");
-    const bool isAesSize = size == 16 || size == 24 || size == 32;
-    if (m_cryptAlgorithm == _zvCrypt::kAes && !(isAesSize && static_cast<int>(size * 8) == get_KeyLength())) {
-        m_log.LogDataUint32("secretKeyLen", size);
-        m_log.LogDataLong("keyLength", get_KeyLength());
-        m_log.LogData(
-            "warning",
-            "The key is cut, or filled up with zero bytes: AES takes 128, 192 or 256 bits, as KeyLength says.");
+    return !m_symSettings.m_secretKey.empty() ||
+           failWith(m_log, "No secret key has been set.  Need a secret key for symmetric encryption algorithms");
+}
+
+// The bytes of the key that a cipher takes, filled up or cut; 0 where it refuses other keys.
+static int keySizeOf(int cipher, int bits) {
+    switch (cipher) {
+        case _zvCrypt::kAes:
+            return bits > 192 ? 32 : bits > 128 ? 24 : 16;
+        case _zvCrypt::kDes:
+            return bits < 112 ? 8 : bits < 168 ? 16 : 24;
+        case _zvCrypt::kChaCha:
+            return 0;
+        default:
+            return bits / 8;
     }
-    return true;
+}
+
+// Data have been encrypted so, and must stay readable.
+void ClsCrypt2::warnOfLengths() {
+    const auto warn = [this](const char* what, unsigned int given, int taken) {
+        if (given == 0 || taken <= 0 || static_cast<int>(given) == taken) return;
+        StringBuffer warning(what);
+        warning.append_d(" has %d bytes", static_cast<int>(given));
+        warning.append_d(" instead of %d, and was ", taken);
+        warning.append(static_cast<int>(given) < taken ? "filled up with zero bytes." : "cut.");
+        m_log.LogDataSb("warning", warning);
+    };
+    const int mode = m_symSettings.m_cipherMode;
+    const bool hasIv = ivSize() > 1 && mode != _zvSymSettings::kEcb && mode != _zvSymSettings::kGcm;
+    // What the property gives has 16 bytes for every cipher.
+    if (hasIv && m_ivGiven != kMaxIvSize) warn("The IV", m_ivGiven, static_cast<int>(ivSize()));
+    warn("The secret key", m_symSettings.m_secretKey.getSize(), keySizeOf(m_cryptAlgorithm, get_KeyLength()));
 }
 
 void ClsCrypt2::logEncryptParams(const DataBuffer& data) {
@@ -114,6 +135,7 @@ bool ClsCrypt2::cryptSymmetric(bool encrypt, Piece piece, const DataBuffer& in, 
     if (in.empty() && !hasEnding && !m_symSettings.isAeadMode()) return true;
     if (m_cryptAlgorithm == _zvCrypt::kNone) return out.append(in);
     if (!checkSecretKey()) return false;
+    if (piece.first) warnOfLengths();
 
     if (piece.first && piece.last) {
         _zvCrypt* cipher = _zvCrypt::createNewCrypt(m_cryptAlgorithm);

@@ -36,7 +36,8 @@ static const char* terminated(const XString& password, const _zvCharset& charset
 // ---- PBKDF1 and PBKDF2 ----
 
 static bool isKeyLength(int numBits, LogBase& log) {
-    return numBits >= 8 || failWith(log, "The length of the key is given in bits, such as 256.");
+    return (numBits > 0 && numBits % 8 == 0) ||
+           failWith(log, "The length of the key is given in bits, such as 256, and is a multiple of 8.");
 }
 
 static void setCharset(const XString& name, _zvCharset& charset) {
@@ -106,6 +107,8 @@ bool ClsCrypt2::Pbkdf2(const XString& password, const XString& charsetName, cons
     if (!passwordBytes(password, charset, bytes) || !decodeSalt(encoding, salt, saltBytes) ||
         !isKeyLength(numBits, m_log))
         return call.ends(false);
+    // They gave what 1 gives, which is hardly slower to guess than the password itself.
+    if (iterations < 1) return call.ends(failWith(m_log, "There must be at least 1 iteration, and better 600000."));
     m_log.LogDataUint32("numBytesSalt", saltBytes.getSize());
     const bool ok = Pkcs5::Pbkdf2_bin(bytes, hashAlg.getUtf8(), saltBytes, iterations, numBits / 8, key, m_log);
     m_log.LogDataUint32("pbkdf2ResultLen", key.getSize());

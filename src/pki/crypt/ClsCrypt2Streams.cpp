@@ -140,7 +140,7 @@ bool ClsCrypt2::DecryptStream(ClsStream& stream, ProgressEvent* event) {
 
 // By "pki" or PBES. The output may replace the input.
 bool ClsCrypt2::cryptMessageFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor) {
-    FileToFile files(StandIn::kSameFile);
+    FileToFile files(StandIn::kSecret);
     _zvIoParams params(monitor);
     if (!files.openSource(inPath, monitor, m_log) || !files.m_output.create(outPath, m_log)) return false;
     DataBuffer message;
@@ -162,13 +162,16 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
     const auto mustBeReadFirst = [&] { return !isFile || isEmptyFile || StandIn::emptiesInput(inPath, outPath); };
     if (needsWholeMessage() ? mustBeReadFirst() : encrypt && isEmptyFile) {
         SecretBytes in, out;
+        ReplacingOutput output(needsWholeMessage() ? StandIn::kSecret : StandIn::kNewFile);
+        _zvIoParams params(monitor);
         return in.loadFileUtf8(inPath, &m_log) && crypt(encrypt, {true, true}, in, out) &&
-               out.saveToFileUtf8(outPath, &m_log);
+               output.create(outPath, m_log) && output.close(output.writeDb(out, params, m_log), m_log);
     }
     if (needsWholeMessage()) return cryptMessageFile(encrypt, inPath, outPath, monitor);
 
     // Decryption goes on without a key: files have been written under one of zeros.
     if (!checkCipherAndMode(encrypt) || (encrypt && !checkSecretKey())) return false;
+    warnOfLengths();
     _zvCrypt* cipher = _zvCrypt::createNewCrypt(m_cryptAlgorithm);
     ObjectOwner owner;
     owner.m_object = cipher;

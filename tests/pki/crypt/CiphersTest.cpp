@@ -76,6 +76,13 @@ TEST(CryptCiphers, EmptyInput) {
     EXPECT_EQ(padding.size(), 16u);
     EXPECT_EQ(asFile(crypt, true, ""), padding);
     EXPECT_EQ(asStream(crypt, true, "", 16), padding);
+#ifndef _WIN32
+    const TempDir dir;
+    const Text in(dir.write("empty", "")), out(dir.path("out"));
+    struct stat status;
+    EXPECT_TRUE(crypt->ZvEncryptFile(in, out, nullptr) && stat(out.getUtf8(), &status) == 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u) << "as of any other file";
+#endif
     for (const string& in : {string(), padding})
         EXPECT_EQ(crypt.decrypt(in) + asFile(crypt, false, in) + asStream(crypt, false, in, 16), "");
 }
@@ -129,6 +136,29 @@ TEST(CryptCiphers, ForgedDataLeavesNothing) {
             EXPECT_EQ(asStream(crypt, false, sealed, 4000), "failed");
             EXPECT_EQ(crypt.decrypt(sealed), "failed");
         }
+    }
+}
+
+TEST(CryptCiphers, KeysAndIvsOfOtherLengthsCountWithAWarning) {
+    const struct {
+        const char *cipher, *mode;
+        size_t keySize, ivSize;
+        const char* warning;
+    } cases[] = {{"aes", "cbc", 2, 16, "warning: The secret key has 2 bytes instead of 16"},
+                 {"aes", "cbc", 31, 16, "warning: The secret key has 31 bytes instead of 32"},
+                 {"3des", "cbc", 32, 8, "warning: The secret key has 32 bytes instead of 24"},
+                 {"aes", "cbc", 32, 12, "warning: The IV has 12 bytes instead of 16"},
+                 {"aes", "ecb", 32, 12, ""},
+                 {"aes", "gcm", 32, 12, ""},
+                 {"3des", "cbc", 24, 16, ""}};  // as the property IV gives it
+    for (const auto& c : cases) {
+        SCOPED_TRACE(string(c.cipher) + c.mode + c.warning);
+        Crypt crypt;
+        set(crypt, c.cipher, c.mode, c.keySize, c.ivSize);
+        const string sealed = crypt.encrypt("text");
+        EXPECT_TRUE(*c.warning ? crypt.logged(c.warning) : !crypt.logged("warning"));
+        EXPECT_EQ(crypt.decrypt(sealed), "text");
+        EXPECT_TRUE(*c.warning ? crypt.logged(c.warning) : !crypt.logged("warning"));
     }
 }
 
@@ -221,7 +251,8 @@ TEST(CryptPasswords, KnownAnswers) {
     XString asText;
     ASSERT_TRUE(crypt->Pbkdf2("xyz"_x, "utf-8"_x, "sha1"_x, ""_x, 1, 64, "hex"_x, asText));
     EXPECT_EQ(got(crypt->Pbkdf2("xyz"_x, "hex"_x, "sha1"_x, ""_x, 1, 64, "hex"_x, out)), asText.getUtf8());
-    EXPECT_EQ(got(crypt->Pbkdf2("xyz"_x, "utf-8"_x, "sha1"_x, ""_x, 1, 7, "hex"_x, out)), "failed");
+    for (const auto& [iterations, numBits] : {std::pair{1, 7}, {1, 100}, {0, 64}, {-5, 64}})
+        EXPECT_EQ(got(crypt->Pbkdf2("xyz"_x, "utf-8"_x, "sha1"_x, ""_x, iterations, numBits, "hex"_x, out)), "failed");
     const Text kek(kKey.substr(0, 32)), wrapped("1FA68B0A8112B447AEF34BD8FB5A7B829D3E862371D2CFE5");
     EXPECT_EQ(got(crypt->AesKeyWrap(kek, "00112233445566778899AABBCCDDEEFF"_x, "hex"_x, out)), wrapped.getUtf8());
     EXPECT_EQ(got(crypt->AesKeyUnwrap(kek, wrapped, "hex"_x, out)), "00112233445566778899AABBCCDDEEFF");
