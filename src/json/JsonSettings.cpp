@@ -2,9 +2,10 @@
 
 #include <cstring>
 
+#include "core/base/_clsOwner.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
 #include "json/ClsJsonObject.h"
 
 namespace jsonSettings {
@@ -39,11 +40,41 @@ bool areReadable(ClsJsonObject& settings, std::initializer_list<const char*> swi
         group.appendN(path, dot ? static_cast<unsigned int>(dot - path) : 0);
         const bool isGroup = !dot || !settings.sbOfPathUtf8(group.getString(), value, quiet) || value.beginsWith("{") ||
                              isOffText(value);
-        if (isGroup) {
-            value.clear();
-            if (!settings.sbOfPathUtf8(path, value, quiet) || isOnText(value) || isOffText(value)) continue;
-        }
-        return refuse(path, value, "neither true nor false", log);
+        if (!isGroup) return refuse(group.getString(), value, "no object with settings", log);
+        value.clear();
+        if (settings.sbOfPathUtf8(path, value, quiet) && !isOnText(value) && !isOffText(value))
+            return refuse(path, value, "neither true nor false", log);
+    }
+    return true;
+}
+
+bool isAmong(const char* names, const char* name) {
+    StringBuffer word(" ");
+    return word.append2(name, " ") && strstr(names, word.getString());
+}
+
+static bool areMembersKnown(ClsJsonObject& members, const Names& known, LogBase& log) {
+    for (int i = 0; i < members.get_Size(); ++i) {
+        XString name;
+        if (!members.NameAt(i, name) || isAmong(known.members, name.getUtf8()) || isAmong(known.more, name.getUtf8()))
+            continue;
+        if (strchr(name.getUtf8(), '.'))
+            return failWith(log, R"(A setting such as "a.b" is written as {"a":{"b":...}}.)");
+        StringBuffer path(known.group);
+        if (path.getSize()) path.appendChar('.');
+        path.append(name.getUtf8());
+        return failWithName(log, path.getString(), "setting");
+    }
+    return true;
+}
+
+bool areNamesKnown(ClsJsonObject& settings, std::initializer_list<Names> groups, LogBase& log) {
+    LogNull quiet;
+    for (const Names& known : groups) {
+        _clsOwner inner;
+        if (*known.group) inner.m_object = settings.objectOf(known.group, quiet);
+        ClsJsonObject* const members = *known.group ? static_cast<ClsJsonObject*>(inner.m_object) : &settings;
+        if (members && !areMembersKnown(*members, known, log)) return false;
     }
     return true;
 }

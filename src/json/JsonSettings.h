@@ -17,6 +17,14 @@ bool areReadable(ClsJsonObject& settings, std::initializer_list<const char*> swi
 // Answers false, after a sentence such as `The setting "a.b" is neither true nor false.`
 bool refuse(const char* path, const StringBuffer& value, const char* isWhat, LogBase& log);
 
+// The names that the members of a group may have, each between blanks. The settings themselves are the group "".
+struct Names {
+    const char *group, *members, *more = "";
+};
+bool isAmong(const char* names, const char* name);
+// False, with the name in the log, when a group that is there has another one.
+bool areNamesKnown(ClsJsonObject& settings, std::initializer_list<Names> groups, LogBase& log);
+
 // On are true and 1, off are false, 0, null and nothing.
 bool isOn(ClsJsonObject& settings, const char* path, bool otherwise = false);
 

@@ -267,6 +267,8 @@ bool ClsPdf::findPageToSign(const PdfSigningOptions& options, _zvPdfPage& page) 
         m_log.LogData("warning", "The signature has a new field, since appearance.fillUnsignedSignatureField isn't on.");
     const int number = std::max(options.integer("page"), 1);
     m_log.LogDataLong("page", number);
+    if (options.text("page").getSize() && options.integer("page") < 1)
+        m_log.LogData("warning", "Pages count from 1: the signature is on the first one.");
     PdfId id;
     return m_pages.getPageId(number - 1, id, m_log) &&
            (m_pdf.getPage(id, page, m_log) || failWith(m_log, "Failed to get PDF page."));

@@ -257,6 +257,31 @@ TEST(PdfSigning, Places) {
     }
 }
 
+TEST(PdfSigning, WhatHasNoEffectIsToldOrRefused) {
+    const struct {
+        const char *options, *told;
+        bool isSigned;
+    } cases[] = {
+        {R"({"page":1})", "warning: The signature shows nothing", true},
+        {R"({"page":-1,"appearance":{"text":[]}})", "warning: Pages count from 1", true},
+        {R"({"appearance":{"text":"A","x":5000}})", "warning: The visible signature lies beyond the edge", true},
+        {R"({"docMDP":{"accessPermissions":1}})", "warning: Without \"docMDP.add\"", true},
+        {R"({"page":1.5})", "\"page\" is no whole number", false},
+        {R"({"appearance":{"text":{"a":"A"}}})", "\"appearance.text\" is no text", false},
+        {R"({"appearance":"A"})", "\"appearance\" is no object", false},
+        {R"({"docMDP.add":true})", R"({"a":{"b":...}})", false},
+        {R"({"timestampToken":{"tsaUrl":"http://127.0.0.1:1/"}})", "No connection", false},
+    };
+    for (const auto& c : cases) {
+        Pdf pdf(document());
+        EXPECT_EQ(pdf.sign(c.options) != "", c.isSigned) << c.options;
+        EXPECT_TRUE(contains(pdf.log(), c.told)) << c.options << pdf.log();
+    }
+    Pdf pdf(document());
+    EXPECT_TRUE(contains(Pdf(pdf.sign(R"({"appearance":{"text":"A"}})")).field(0, "/Rect[2]"), "19.")) << "one line";
+    EXPECT_FALSE(contains(pdf.log(), "warning"));
+}
+
 TEST(PdfSigning, NoLetterIsLeftOut) {
     Pdf pdf(document());
     EXPECT_EQ(pdf.sign(R"({"appearance":{"text":["Ł文","😀"]}})"), "");

@@ -187,6 +187,10 @@ bool PdfSignatureWidget::makeVisible() {
     readSize();
     if (!readTextLines() || !m_n2.doTextSubstitutions(m_job.time, m_job.signer, m_log) || !readImage()) return false;
 
+    LogNull quiet;
+    if (showsNothing() && (m_options.text("page").getSize() || m_options.json().hasMember("appearance", quiet)))
+        m_log.LogData("warning", "The signature shows nothing: it has neither \"appearance.text\" nor an image.");
+
     PdfAcroForm form(m_doc, m_job.catalog, m_log);
     PdfSyntax fonts;
     if (!(m_fills || addToForm(form, PdfAcroForm::kVisible)) || !chooseFonts(form, fonts)) return false;
@@ -203,19 +207,25 @@ bool PdfSignatureWidget::chooseFonts(PdfAcroForm& form, PdfSyntax& fonts) {
     return true;
 }
 
+// A single one may stand there without an array.
 bool PdfSignatureWidget::readTextLines() {
+    constexpr char kPath[] = "appearance.text";
     LogNull quiet;
     ExtPtrArraySb& lines = m_n2.m_textTemplates;
-    const int count = m_options.json().sizeOfArray("appearance.text", quiet);
+    const int count = m_options.json().sizeOfArray(kPath, quiet);
     if (count == 0) return lines.appendString("cert_cn") && lines.appendString("current_dt");
-    for (int i = 0; i < count; ++i) {
-        StringBuffer path, line;
-        path.append_d("appearance.text[%d]", i);
-        m_options.json().sbOfPathUtf8(path.getString(), line, quiet);
+    if (count < 0 && (!m_options.json().hasMember(kPath, quiet) || m_options.text(kPath).equals("null"))) return true;
+    for (int i = 0; i < std::max(count, 1); ++i) {
+        StringBuffer path(kPath), line;
+        if (count > 0) path.append_d("[%d]", i);
+        if (!m_options.json().sbOfPathUtf8(path.getString(), line, quiet))
+            return jsonSettings::refuse(path.getString(), line, "no text", m_log);
         if (!lines.appendString(line.getString())) return false;
     }
     return true;
 }
+
+bool PdfSignatureWidget::showsNothing() const { return !m_n2.m_hasImage && m_n2.m_textTemplates.getSize() == 0; }
 
 bool PdfSignatureWidget::readImage() {
     const StringBuffer name = m_options.text("appearance.image"),
@@ -309,7 +319,13 @@ void PdfSignatureWidget::setRect() {
         return;
     }
     const double top = toTenths(topEdge());
-    const PdfRect rect = m_view.toPage({left, top - height - 1, left + width + 1, top});
+    const PdfRect shown{left, top - height - 1, left + width + 1, top};
+    constexpr double kHardlyVisible = 2;
+    if (!showsNothing() &&
+        (shown.left < m_cropBox.left - kHardlyVisible || shown.right > m_cropBox.right + kHardlyVisible ||
+         shown.bottom < m_cropBox.bottom - kHardlyVisible || shown.top > m_cropBox.top + kHardlyVisible))
+        m_log.LogData("warning", "The visible signature lies beyond the edge of the page, wholly or in part.");
+    const PdfRect rect = m_view.toPage(shown);
     m_dict->addOrUpdateKeyValue("/Rect", PdfSyntax('[', edge(rect.left), ' ', edge(rect.top), ' ', Decimal{rect.right},
                                                    ' ', Decimal{rect.bottom}, ']'));
 }

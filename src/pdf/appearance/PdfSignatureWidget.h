@@ -46,6 +46,7 @@ class PdfSignatureWidget {
     bool makeVisible();
     bool readTextLines();
     bool readImage();
+    bool showsNothing() const;
     void readPlace();
     void readSize();
     double leftEdge() const;

@@ -18,8 +18,6 @@
 #include "pki/x509/CertificateHolder.h"
 #include "pki/x509/ZelvaneX509.h"
 
-static constexpr char kTimeStampOption[] = "timestampToken.enabled";
-
 bool PdfSigner::signPdf(PdfOutput& out) {
     LogContextExitor context(m_log, "signPdf");
     if (!m_doc.hasKey(m_log)) return false;
@@ -144,7 +142,7 @@ bool PdfSigner::reserveRoom(const Certificate& signer) {
     // A token has the authority's chain: three certificates of 4,096 bits make 5,900 bytes. Each signer has one.
     constexpr uint32_t kFixedRoom = 14400, kMargin = 72, kRoomForTimeStamp = 12000;
     const uint32_t roomForTimeStamps =
-        m_options.isOn(kTimeStampOption) ? kRoomForTimeStamp * static_cast<uint32_t>(m_job.signerCerts.getSize()) : 0;
+        m_options.wantsTimestamp() ? kRoomForTimeStamp * static_cast<uint32_t>(m_job.signerCerts.getSize()) : 0;
     if (needsFixedRoom(signer)) {
         m_log.LogInfo("Allocating 14.4K for signature...");
         // Each signer carries all revocation data; the responders' certificates are there once.
@@ -199,13 +197,16 @@ bool PdfSigner::makeSignatureDictionary(const Certificate& signer) {
     addText("/Location", m_options.text("location"));
     addText("/ContactInfo", m_options.text("contactInfo"));
     // A time stamp tells the time. But PAdES demands this one, too.
-    if (!m_options.isOn(kTimeStampOption) || isCades()) addText("/M", m_signingDate);
+    if (!m_options.wantsTimestamp() || isCades()) addText("/M", m_signingDate);
     addText("/Name", nameOf(signer, m_log));
     dict->addOrUpdateKeyValue("/SubFilter", PdfSyntax(PdfSyntax::Name{subFilter()}));
     dict->addOrUpdateKeyValue("/Type", "/Sig");
     if (!m_options.isOn("noPropBuild")) addBuildProperties(*dict);
     addAttestation();
-    return !m_options.isOn("docMDP.add") || addCertification();
+    if (m_options.isOn("docMDP.add")) return addCertification();
+    if (m_options.text("docMDP.accessPermissions").getSize() && !m_options.text("docMDP.add").getSize())
+        m_log.LogData("warning", "Without \"docMDP.add\" the signature doesn't certify the document.");
+    return true;
 }
 
 // Only the label: the signature is a detached CMS whatever it says.
@@ -327,12 +328,17 @@ bool PdfSigner::chooseAttributes(Stamp stamp) {
     if (!m_options.json().emitToSb(text.getUtf8Sb_rw(), quiet) || !bytes.append(text.getUtf8Sb()) ||
         !copy.loadJson(bytes, quiet))
         return false;
+    for (int i = copy.get_Size(); i-- > 0;) {
+        XString name;
+        if (copy.NameAt(i, name) && !jsonSettings::isAmong(_clsCades::kAttributeNames, name.getUtf8()))
+            copy.DeleteAt(i);
+    }
     auto addMissing = [&](const char* name) { return copy.hasMember(name, quiet) || copy.updateInt(name, 1, quiet); };
     if (!addMissing("contentType") || !addMissing("messageDigest")) return false;
     // One that is called a CAdES signature has to name its signer's certificate.
     if (isCades() && !copy.hasMember("signingCertificate", quiet) && !addMissing("signingCertificateV2")) return false;
-    if (stamp == kWithoutTimeStamp && copy.hasMember(kTimeStampOption, quiet) &&
-        !copy.updateBool(kTimeStampOption, false, quiet))
+    if (stamp == kWithoutTimeStamp && m_options.wantsTimestamp() &&
+        !copy.updateBool("timestampToken.enabled", false, quiet))
         return false;
     text.secureClear();
     if (!copy.emitToSb(text.getUtf8Sb_rw(), quiet)) return false;

@@ -2,9 +2,8 @@
 
 #include <cstring>
 
-#include "core/base/_clsOwner.h"
 #include "core/log/FailWith.h"
-#include "core/strings/XString.h"
+#include "pki/cms/_clsCades.h"
 
 // A number may have "pt" behind it, but no other unit.
 static bool isNumberOrOneOf(const StringBuffer& text, const char* words) {
@@ -19,39 +18,21 @@ static bool isNumberOrOneOf(const StringBuffer& text, const char* words) {
     return strstr(words, word.getString());
 }
 
-// What is misspelt would do nothing, and the call be called a success.
 bool PdfSigningOptions::areNamesKnown(LogBase& log) const {
-    static constexpr const char* kGroups[][2] = {
-        {"",
-         " page reason location contactInfo hashAlgorithm signingAlgorithm legalAttestation stringCharset sigTextLabel "
-         "unsignedSignatureField info SubFilter subfilter subFilter docMDP appearance timestampToken policyId "
-         "contentHint ltvOcsp invisibleSignature lockAfterSigning lockSigAfterSigning embedCertChain includeRootCert "
-         "annotReadOnly annotLockedContents noUpdateMetaData noPropBuild contentType signingTime messageDigest "
-         "cmsAlgorithmProtection signingCertificate signingCertificateV2 sMIMECapabilities microsoftRecipientInfo "
-         "encrypKeyPref "},
-        {"docMDP", " add accessPermissions "},
-        {"appearance",
-         " x y width height text image imagePlacement imageOpacity fontScale margin_x margin_y "
-         "fillUnsignedSignatureField "},
-        {"timestampToken", " enabled tsaUrl policyOid hashAlg requestTsaCert addNonce tsaUsername tsaPassword "},
-    };
-    for (const auto& [group, names] : kGroups) {
-        _clsOwner inner;
-        if (*group) inner.m_object = m_json.objectOf(group, m_quiet);
-        if (*group && !inner.m_object) continue;
-        ClsJsonObject& members = *group ? static_cast<ClsJsonObject&>(*inner.m_object) : m_json;
-        for (int i = 0; i < members.get_Size(); ++i) {
-            XString name;
-            StringBuffer word(" ");
-            if (members.NameAt(i, name) && word.append2(name.getUtf8(), " ") && strstr(names, word.getString()))
-                continue;
-            word.setString(group);
-            if (*group) word.appendChar('.');
-            word.append(name.getUtf8Sb());
-            return failWithName(log, word.getString(), "setting for a signature");
-        }
-    }
-    return true;
+    return jsonSettings::areNamesKnown(
+        m_json,
+        {{"",
+          " page reason location contactInfo hashAlgorithm signingAlgorithm legalAttestation stringCharset "
+          "sigTextLabel "
+          "unsignedSignatureField info SubFilter subfilter subFilter docMDP appearance invisibleSignature "
+          "lockAfterSigning lockSigAfterSigning embedCertChain includeRootCert annotReadOnly annotLockedContents "
+          "noUpdateMetaData noPropBuild ",
+          _clsCades::kAttributeNames},
+         {"docMDP", " add accessPermissions "},
+         {"appearance",
+          " x y width height text image imagePlacement imageOpacity fontScale margin_x margin_y "
+          "fillUnsignedSignatureField "}},
+        log);
 }
 
 bool PdfSigningOptions::areReadable(LogBase& log) const {
@@ -67,6 +48,10 @@ bool PdfSigningOptions::areReadable(LogBase& log) const {
         const StringBuffer value = text(path);
         if (!value.getSize() || isNumberOrOneOf(value, words)) continue;
         return jsonSettings::refuse(path, value, "neither a number nor one of the words that it takes", log);
+    }
+    for (const char* path : {"page", "docMDP.accessPermissions"}) {
+        const StringBuffer value = text(path);
+        if (value.doubleValue() != integer(path)) return jsonSettings::refuse(path, value, "no whole number", log);
     }
     return areNamesKnown(log) &&
            jsonSettings::areReadable(

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/base/ZelvaneObject.h"
+#include "json/JsonSettings.h"
 
 class Asn1;
 class BerSlice;
@@ -115,7 +116,12 @@ class Pkcs7 : public ZelvaneObject {
     // The message with one more signer, who signs the first signer's digest. `out` may be `existingCms`.
     static bool coSign(const DataBuffer& existingCms, const Signing& how, _clsCades& options, Certificate& signer,
                        SystemCerts& repository, DataBuffer& out, LogBase& log);
-    // A token for the data, from the authority that the members of "timestampToken" in `attrs` name.
+    // ---- Time stamps, for which the members of "timestampToken" ask ----
+    static constexpr jsonSettings::Names kTimestampNames = {
+        "timestampToken", " enabled tsaUrl policyOid hashAlg requestTsaCert addNonce tsaUsername tsaPassword "};
+    // Who names an authority wants its stamp, unless "enabled" is off.
+    static bool wantsTimestamp(ClsJsonObject& attrs);
+    // A token for the data, from that authority.
     static bool getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _clsCades& options, DataBuffer& token,
                                   LogBase& log);
     // The IssuerSerial (RFC 5035) of a certificate, with one reference for the caller; null on failure.

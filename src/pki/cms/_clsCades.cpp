@@ -9,6 +9,7 @@
 #include "core/strings/XString.h"
 #include "json/ClsJsonObject.h"
 #include "json/JsonSettings.h"
+#include "pki/cms/Pkcs7.h"
 
 namespace {
 
@@ -23,6 +24,8 @@ constexpr std::initializer_list<const char*> kAttributeSwitches = {"contentType"
                                                                    "sMIMECapabilities",     "microsoftRecipientInfo",
                                                                    "encrypKeyPref",         "ltvOcsp",
                                                                    "timestampToken.enabled"};
+constexpr char kCmsNames[] =
+    " OmitAlgorithmIdNull ValidateTimestampTokens DigestData ConstructedOctets CanonicalizeITIDA ";
 constexpr const char* kCmsSwitches[] = {"OmitAlgorithmIdNull", "ValidateTimestampTokens", "DigestData",
                                         "ConstructedOctets", "CanonicalizeITIDA"};
 
@@ -95,7 +98,14 @@ ClsJsonObject* _clsCades::referenceSigningAttributes(LogBase& log) const {
     if (!m_parsedAttributes) m_parsedAttributes = parseAttributes(m_signingAttributes);
     if (!m_parsedAttributes) return nullptr;
     const LogContextExitor context(log, "SigningAttributes");
-    if (!jsonSettings::areReadable(*m_parsedAttributes, kAttributeSwitches, log)) return nullptr;
+    if (!jsonSettings::areReadable(*m_parsedAttributes, kAttributeSwitches, log) ||
+        !jsonSettings::areNamesKnown(*m_parsedAttributes,
+                                     {{"", kAttributeNames},
+                                      {"policyId", " id hash hashAlg uri "},
+                                      {"contentHint", " text oid "},
+                                      Pkcs7::kTimestampNames},
+                                     log))
+        return nullptr;
     m_parsedAttributes->incRefCount();
     return m_parsedAttributes;
 }
@@ -127,6 +137,7 @@ bool _clsCades::areCmsOptionsReadable(LogBase& log) const {
     CritSecExitor lock(&m_optionsLock);
     const LogContextExitor context(log, "CmsOptions");
     if (!m_cmsOptions) return true;
+    if (!jsonSettings::areNamesKnown(*m_cmsOptions, {{"", kCmsNames}}, log)) return false;
     for (const char* name : kCmsSwitches) {
         if (!jsonSettings::areReadable(*m_cmsOptions, {name}, log)) return false;
         if (jsonSettings::isOn(*m_cmsOptions, name) == cmsOption(name)) continue;

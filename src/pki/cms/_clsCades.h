@@ -27,6 +27,11 @@ class _clsCades {
     _clsCades(const _clsCades&) = delete;
     _clsCades& operator=(const _clsCades&) = delete;
 
+    // What SigningAttributes may have, each name between blanks.
+    static constexpr char kAttributeNames[] =
+        " contentType signingTime messageDigest cmsAlgorithmProtection signingCertificate signingCertificateV2 "
+        "sMIMECapabilities microsoftRecipientInfo encrypKeyPref ltvOcsp policyId contentHint timestampToken ";
+
     // ---- Properties ----
     // JSON that chooses the signed attributes and asks for a time stamp. It may hold a password: never log it.
     void get_SigningAttributes(XString& out) const;

@@ -173,6 +173,8 @@ bool SignatureDraft::findTarget(const Reference& reference, const SignedText& si
     const char* problem = nullptr;
     if (found.size() + isOwnId > 1) {
         problem = "More than one element has the Id.";
+    } else if (!map().size() && !wantsSignature) {
+        problem = "There is no XML to sign: the text is empty.";
     } else if (found.empty() || (wantsSignature ? !id.getSize() : inSignature)) {
         problem = wantsSignature ? "No Object or KeyInfo has the Id of this reference."
                                  : "No element of the document has the Id of this reference.";

@@ -324,6 +324,9 @@ TEST(SignedDataPeer, SettingsThatCannotBeReadFail) {
         {"timestampToken", ""},
         {"{}", "{ValidateTimestampTokens:true}"},
         {"{}", R"({"ValidateTimestampTokens":1})"},
+        {R"({"timeStampToken":{"enabled":true}})", ""},
+        {R"({"timestampToken":{"tsaURL":"http://127.0.0.1/"}})", ""},
+        {"{}", R"({"validateTimestampTokens":true})"},
     };
     const string good = Signer({&ca().rsaLeaf()}).sign(kText);
     for (const auto& [attributes, options] : cases) {
@@ -334,7 +337,8 @@ TEST(SignedDataPeer, SettingsThatCannotBeReadFail) {
         EXPECT_EQ(signer.sign(kText), "");
         EXPECT_EQ(signer.coSign(good), "");
         EXPECT_TRUE(signer.log.has("couldn't be read") || signer.log.has("neither true nor false") ||
-                    signer.log.has("only true switches"));
+                    signer.log.has("no object with settings") || signer.log.has("only true switches") ||
+                    signer.log.has("names no setting"));
         Verifier verifier;
         verifier.options.put_CmsOptions(XString(options));
         EXPECT_EQ(verifier.opaque(good), !*options);
@@ -592,4 +596,5 @@ TEST(TimeStampPeer, AReplyMustAnswerTheRequestAndComeFromTheAuthority) {
         EXPECT_TRUE(c.result != 0 || str(token) == partAt(reply, {1}));
     }
     EXPECT_EQ(log.json("timestampReply.pkiStatus.meaning"), "rejection");
+    EXPECT_TRUE(log.has("The time-stamp authority has refused: ")) << log.text();
 }

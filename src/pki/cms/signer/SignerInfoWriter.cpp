@@ -206,7 +206,7 @@ bool SignerInfoWriter::signWithEd25519(const _zvPublicKey& key, const DataBuffer
 
 bool SignerInfoWriter::createUnauthenticatedAttributes(ClsJsonObject& choice, const DataBuffer& signature,
                                                        DataBuffer& out, LogBase& log) const {
-    if (!jsonSettings::isOn(choice, "timestampToken.enabled")) return true;
+    if (!Pkcs7::wantsTimestamp(choice)) return true;
     LogContextExitor context(log, "createUnauthenticatedAttributes");
     if (!Pkcs7::getTimestampToken(choice, signature, m_options, out, log)) return false;
     DerFrame frame(out);

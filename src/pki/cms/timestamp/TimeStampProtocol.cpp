@@ -85,6 +85,36 @@ int refuse(int result, const char* message, LogBase& log) {
     return result;
 }
 
+// In the authority's own words, and by the bits that stand for them.
+void logRefusal(const BerSlice& statusInfo, LogBase& log) {
+    static constexpr struct {
+        unsigned int bit;
+        const char* name;
+    } kFailures[] = {{0, "badAlg"},
+                     {2, "badRequest"},
+                     {5, "badDataFormat"},
+                     {14, "timeNotAvailable"},
+                     {15, "unacceptedPolicy"},
+                     {16, "unacceptedExtension"},
+                     {17, "addInfoNotAvailable"},
+                     {25, "systemFailure"}};
+    constexpr unsigned int kMostShown = 300;
+    StringBuffer cause("The time-stamp authority has refused:");
+    for (const BerSlice& text : statusInfo.find(BerSlice::kSequence)) {
+        cause.appendChar(' ');
+        text.getText(cause);
+    }
+    cause.trimInsideSpaces();
+    if (cause.getSize() > kMostShown) cause.chopAt(kMostShown);
+    DataBuffer bits;
+    statusInfo.find(BerSlice::kBitString).getBits(bits);
+    for (const auto& failure : kFailures) {
+        if (failure.bit / 8 < bits.getSize() && bits.byteAt(failure.bit / 8) & (0x80 >> failure.bit % 8))
+            cause.append3(" (", failure.name, ")");
+    }
+    log.LogDataSb("cause", cause);
+}
+
 class ReplyCheck {
   public:
     ReplyCheck(Certificate* authority, const DataBuffer* request, SystemCerts& repository, LogBase& log)
@@ -93,7 +123,10 @@ class ReplyCheck {
     int response(const BerSlice& root, DataBuffer& token) {
         const int status = readStatus(root.first(), m_log);
         if (status < 0) return refuse(TimeStampProtocol::kMalformed, "Unexpected ASN.1", m_log);
-        if (status > TimeStampProtocol::kGrantedWithMods) return status;
+        if (status > TimeStampProtocol::kGrantedWithMods) {
+            logRefusal(root.first(), m_log);
+            return status;
+        }
         if (!root.part(1).appendTo(token)) return refuse(TimeStampProtocol::kMalformed, "Unexpected ASN.1 (2)", m_log);
         if (!load(root.part(1))) return refuse(TimeStampProtocol::kMalformed, "Failed to load timestamp DER.", m_log);
         if (!verify() || !hasTstInfo() || !answersRequest() || !isFromAuthority())
@@ -192,6 +225,13 @@ int TimeStampProtocol::verifyTimestampReply(const DataBuffer& reply, Certificate
 
 // ---- A token for a signature ----
 
+bool Pkcs7::wantsTimestamp(ClsJsonObject& attrs) {
+    LogNull silent;
+    StringBuffer url;
+    return jsonSettings::isOn(attrs, "timestampToken.enabled",
+                              attrs.sbOfPathUtf8_nonEmpty("timestampToken.tsaUrl", url, silent));
+}
+
 static bool requestFor(ClsJsonObject& attrs, const DataBuffer& data, DataBuffer& request, LogBase& log) {
     LogNull silent;
     StringBuffer policy, hashName;
@@ -213,6 +253,7 @@ bool Pkcs7::getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _cls
                               LogBase& log) {
     LogContextExitor context(log, "getTimestampToken");
     token.clear();
+    if (!jsonSettings::areNamesKnown(attrs, {kTimestampNames}, log)) return false;
     LogNull silent;
     StringBuffer url, login, password;
     password.setSecureBuf(true);
