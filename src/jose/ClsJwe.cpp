@@ -371,7 +371,7 @@ bool ClsJwe::decryptJwe(int index, DataBuffer& out) {
 bool ClsJwe::decryptText(int index, const XString& charset, XString& out) {
     SecretBytes plain;
     if (!decryptJwe(index, plain)) return false;
-    if (plain.empty() || out.appendFromEncodingDb(plain, charset.getUtf8())) return true;
+    if (plain.empty() || out.appendFromEncodingDb(plain, charset.getUtf8(), &m_log)) return true;
     m_log.LogError("Decrypted bytes did not concur with the charset.");
     m_log.LogDataX("charset", charset);
     return false;

@@ -60,12 +60,12 @@ bool ClsJws::SetPayloadBd(const ClsBinData& data) {
 bool ClsJws::GetPayload(const XString& charset, XString& out) {
     MethodCall call(*this, "GetPayload");
     out.clear();
-    return out.appendFromEncodingDb(m_payload, charset.getUtf8());
+    return out.appendFromEncodingDb(m_payload, charset.getUtf8(), &m_log);
 }
 
 bool ClsJws::GetPayloadSb(const XString& charset, ClsStringBuilder& out) {
     MethodCall call(*this, "GetPayloadSb");
-    return out.m_str.appendFromEncodingDb(m_payload, charset.getUtf8());
+    return out.m_str.appendFromEncodingDb(m_payload, charset.getUtf8(), &m_log);
 }
 
 bool ClsJws::GetPayloadBd(ClsBinData& out) {

@@ -37,12 +37,15 @@ bool ClsJsonArray::needDoc() const {
 
 // ---- Loading ----
 
+// An array is parsed as the only member of an object. The last line may end with a comment.
+static constexpr char kBefore[] = "{\"\":", kBehind[] = "\n}";
+
 // Behind an array that is cut off the brace would end its last value, as if that were whole.
 static void appendClosingBrace(const DataBuffer& array, DataBuffer& out) {
     const std::string_view text(reinterpret_cast<const char*>(array.getData2()), array.getSize());
     const size_t last = text.find_last_not_of(" \t\r\n");
     const bool isClosed = last != text.npos && text[last] == ']';  // long ones needn't be searched
-    if (isClosed || !isCutOffJson(text)) out.appendChar('}');
+    if (isClosed || !isCutOffJson(text)) out.appendStr(kBehind);
 }
 
 bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
@@ -53,14 +56,13 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
     if (!jsonToUtf8(utf8, log)) return false;
     const unsigned int markSize = utf8.beginsWith("\xEF\xBB\xBF", 3) ? 3 : 0;
     bytes.borrowData(utf8.getData2() + markSize, utf8.getSize() - markSize);
-    static constexpr char kBefore[] = "{\"\":";
-    static constexpr unsigned int kMaxPath = 199;
+    static constexpr unsigned int kMaxPath = 199, kAround = sizeof kBefore + sizeof kBehind;
     if (bytes.getSize() <= kMaxPath && !bytes.containsChar('[')) {
         log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
     }
     DataBuffer text;
     text.m_secure = json.m_secure;
-    if (bytes.getSize() > UINT32_MAX - sizeof kBefore || !text.ensureBuffer(bytes.getSize() + sizeof kBefore)) {
+    if (bytes.getSize() > UINT32_MAX - kAround || !text.ensureBuffer(bytes.getSize() + kAround)) {
         return false;
     }
     text.append(kBefore, sizeof kBefore - 1);

@@ -9,6 +9,7 @@
 #include "core/log/LogBase.h"
 #include "core/platform/CpuFeatures.h"
 #include "core/platform/Portable.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
@@ -669,31 +670,16 @@ bool _zvJsonDoc::parseValue(const StringBuffer& text, bool object, _zvJsonValue&
 
 // ---- What the log tells of it ----
 
-// For people in lines and letters, unless the text has gone into the document.
-static void appendPlace(const DataBuffer& text, unsigned int at, StringBuffer& out) {
-    if (at > text.getSize()) {
-        out.append(": behind byte ");
-        out.append(at);
-        return;
-    }
-    const auto* lineStart = reinterpret_cast<const char*>(text.getData2());
-    const char* const place = lineStart + at;
-    if (at >= 3 && text.beginsWith("\xEF\xBB\xBF", 3)) lineStart += 3;
-    unsigned int line = 1;
-    while (const char* const lineEnd = findByte(lineStart, place, '\n')) {
-        lineStart = lineEnd + 1;
-        ++line;
-    }
-    const auto isLetter = [](char c) { return (c & 0xC0) != 0x80; };
-    out.append(": line ");
-    out.append(line);
-    out.append(", column ");
-    out.append(static_cast<unsigned int>(std::count_if(lineStart, place, isLetter)) + 1);
-}
-
 void _zvJsonDoc::appendPlace(const Repairs& repairs, const Repairs::Repair& repair, const DataBuffer& text,
                              StringBuffer& out) const {
-    ::appendPlace(text, repair.at > repairs.numBefore ? repair.at - repairs.numBefore : 0, out);
+    const unsigned int at = repair.at > repairs.numBefore ? repair.at - repairs.numBefore : 0;
+    out.append(": ");
+    if (text.getSize()) {
+        ::appendPlace(text.getData2(), std::min(at, text.getSize()), out);
+    } else {  // the text has gone into the document
+        out.append("behind byte ");
+        out.append(at);
+    }
     constexpr unsigned int kLong = 60;
     const _zvJsonText name = storedText(repair.nearName);
     const auto breaksLine = [](char c) { return static_cast<unsigned char>(c) < ' '; };

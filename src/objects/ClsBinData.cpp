@@ -82,7 +82,7 @@ bool ClsBinData::LoadEncoded(const XString& text, const XString& encoding) {
 bool ClsBinData::GetString(const XString& charset, XString& out) {
     MethodCall call(*this, "GetString");
     out.clear();
-    return out.appendFromEncodingDb(m_data, charset.getUtf8());
+    return out.appendFromEncodingDb(m_data, charset.getUtf8(), &m_log);
 }
 
 bool ClsBinData::ContentsEqual(const ClsBinData& other) {
@@ -259,7 +259,7 @@ bool ClsBinData::GetTextChunk(int startIdx, int numBytes, const XString& charset
     if (startIdx < 0 || numBytes < 0 || int64_t{startIdx} + numBytes > m_data.getSize()) return false;
     DataBuffer chunk;
     chunk.borrowData(m_data.getData2() + startIdx, static_cast<unsigned int>(numBytes));
-    return out.appendFromEncodingDb(chunk, charset.getUtf8());
+    return out.appendFromEncodingDb(chunk, charset.getUtf8(), &m_log);
 }
 
 int ClsBinData::FindString(const XString& text, int startIdx, const XString& charset) {

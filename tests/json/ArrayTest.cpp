@@ -30,6 +30,20 @@ TEST(JsonArray, LoadsArraysOnly) {
     }
 }
 
+TEST(JsonArray, TellsOfRepairs) {
+    const struct {
+        const char* text;
+        const char* warning;
+    } cases[] = {{"\xEF\xBB\xBF[1,\n2 3]", "A comma is missing: line 2, column 3."},
+                 {"[1,2] // end", "A comment was passed over: line 1, column 7."},
+                 {"[{\"a\":[1,2", "and the rest is missing: line 1, column 11, near the member \"a\"."}};
+    for (const auto& c : cases) {
+        JsonArray json = jsonArray(c.text);
+        const std::string log = errorText(json), last = log.substr(log.rfind("warning: "));
+        EXPECT_NE(last.find(c.warning), std::string::npos) << log;
+    }
+}
+
 TEST(JsonArray, Elements) {
     JsonArray json = jsonArray("");
     EXPECT_EQ(json->get_Size(), 0);

@@ -384,4 +384,34 @@ TEST(StringBuilder, KeepsFiles) {
     EXPECT_EQ(info.st_mtime, 1);
 }
 
+TEST(StringBuilder, TellsOfBytesThatAreNoText) {
+    const TempDir dir;
+    static const struct {
+        const char* charset;
+        const char* bytes;
+        const char* warning;  // null for none
+    } cases[] = {
+        {"utf-8", "\xEF\xBB\xBF\xC3\xA4\n\xF0\x9F\x98\x80", nullptr},
+        {"utf-8", "\xC3\xA4\nb\xE9,\xE9\xC3", "are missing from the text: 3, the first in line 2, column 2."},
+        {"utf-8", "\xC3\xA4\xE4", "are missing from the text: 1, in line 1, column 2."},
+        {"us-ascii", "a\xE9", "are missing from the text."},
+        {"shift_jis", "\x82\xA0", nullptr},
+        {"shift_jis", "\x82\xA0\x82 ", "are missing from the text."},
+    };
+    for (const auto& c : cases) {
+        Sb sb;
+        ClsBinData data;
+        X fromFile, fromBytes, text;
+        const X file(dir.write("a.txt", c.bytes).c_str());
+        EXPECT_TRUE(sb.LoadFile(file, X(c.charset)));
+        sb.get_LastErrorText(fromFile);
+        EXPECT_TRUE(data.LoadFile(file) && data.GetString(X(c.charset), text));
+        data.get_LastErrorText(fromBytes);
+        for (const X* log : {&fromFile, &fromBytes}) {
+            const char* const warning = strstr(log->getUtf8(), "warning: ");
+            EXPECT_TRUE(c.warning ? warning && strstr(warning, c.warning) : !warning) << c.bytes << log->getUtf8();
+        }
+    }
+}
+
 }  // namespace

@@ -1,6 +1,7 @@
 #include "core/base/ClsBase.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/_clsEncode.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
@@ -88,10 +89,6 @@ bool ClsBase::prepInputString2(const XString& charsetName, const XString& in, Da
     return prepInputString(charset, in, out, bomRequested, logCharsetHint, leaveContextOnFailure, log);
 }
 
-static void warnOfBadBytes(LogBase& log) {
-    log.LogData("warning", "Bytes that are no character in the charset are missing from the text.");
-}
-
 static bool toText(int codePage, const DataBuffer& in, XString& out, bool& exact, LogBase& log) {
     static constexpr int kLastBinaryEncoding = 99, kUtf8 = 65001;
     exact = true;
@@ -102,14 +99,14 @@ static bool toText(int codePage, const DataBuffer& in, XString& out, bool& exact
     }
     const char* text = reinterpret_cast<const char*>(in.getData2());
     if (codePage == kUtf8) {
-        if (!_zvUtf::isWellFormedUtf8(in.getData2(), in.getSize())) warnOfBadBytes(log);
+        warnOfBadBytes(codePage, text, in.getSize(), log);
         return out.appendUtf8N(text, in.getSize());
     }
     EncodingConvert converter;
     DataBuffer utf8;
     utf8.m_secure = in.m_secure;
     exact = converter.EncConvert(codePage, kUtf8, in.getData2(), in.getSize(), utf8, log);
-    if (converter.m_hadErrors) warnOfBadBytes(log);
+    if (converter.m_hadErrors) warnOfBadBytes(codePage, text, in.getSize(), log);
     return !utf8.isIncomplete() && out.appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }
 

@@ -69,6 +69,8 @@ bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* chars
         toUtf8(codePage, bytes, utf8, log);
         if (utf8.isIncomplete()) return false;
         bytes.takeData(utf8);
+    } else {
+        warnOfBadBytes(codePage, bytes.getData2(), bytes.getSize(), log);
     }
     bytes.removeByteValue(0);  // most who read the strings would take one for their end
 

@@ -6,7 +6,11 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
+#include "core/strings/chars/Utf8Char.h"
+#include "core/strings/StringBuffer.h"
 #include "core/text/EncodingConvert.h"
+
+static constexpr int kUtf8 = 65001;
 
 static bool convert(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out, LogBase* log,
                     int errorAction, bool isStrict = false) {
@@ -24,7 +28,6 @@ bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned in
 }
 
 bool convertAsMeant(int namedCodePage, const void* text, unsigned int n, DataBuffer& utf8, LogBase& log) {
-    constexpr int kUtf8 = 65001;
     static constexpr struct { int named, meant; } kPages[] = {{28591, 1252}, {28599, 1254}, {51949, 949}};
     const auto* const page = std::find_if(std::begin(kPages), std::end(kPages),
                                           [=](const auto& candidate) { return candidate.named == namedCodePage; });
@@ -46,14 +49,50 @@ bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigne
     return convert(fromCodePage, toCodePage, text, n, out, log, EncodingConvert::kReference);
 }
 
+void warnOfBadBytes(int codePage, const void* text, unsigned int n, LogBase& log) {
+    if (log.isDiscarding()) return;
+    StringBuffer warning("Bytes that are no character in the charset are missing from the text");
+    if (codePage == kUtf8) {
+        if (_zvUtf::isValidUtf8(static_cast<const unsigned char*>(text), n, n)) return;
+        const char *const start = static_cast<const char*>(text), *const end = start + n, *first = nullptr;
+        unsigned int count = 0;
+        for (const char *p = start, *at = p; p != end; at = p) {
+            if (nextUtf8Char(p, end) == kNoUtf8Char && !count++) first = at;
+        }
+        if (!count) return;
+        warning.append(": ");
+        warning.append(count);
+        warning.append(count > 1 ? ", the first in " : ", in ");
+        appendPlace(start, static_cast<unsigned int>(first - start), warning);
+    }
+    warning.appendChar('.');
+    log.LogDataSb("warning", warning);
+}
+
+void appendPlace(const void* text, unsigned int at, StringBuffer& out) {
+    const auto* lineStart = static_cast<const char*>(text);
+    const char* const place = lineStart + at;
+    if (at >= 3 && !memcmp(text, "\xEF\xBB\xBF", 3)) lineStart += 3;
+    unsigned int line = 1;
+    while (const void* const lineEnd = memchr(lineStart, '\n', static_cast<size_t>(place - lineStart))) {
+        lineStart = static_cast<const char*>(lineEnd) + 1;
+        ++line;
+    }
+    const auto isLetter = [](char c) { return (c & 0xC0) != 0x80; };
+    out.append("line ");
+    out.append(line);
+    out.append(", column ");
+    out.append(static_cast<unsigned int>(std::count_if(lineStart, place, isLetter)) + 1);
+}
+
 bool isAsciiBased(int codePage) {
     DataBuffer utf8;
-    return convertText(codePage, 65001, "<a", 2, utf8) && utf8.equals2("<a", 2);
+    return convertText(codePage, kUtf8, "<a", 2, utf8) && utf8.equals2("<a", 2);
 }
 
 // ---- Texts that show that they are Unicode ----
 
-static constexpr int kUtf8 = 65001, kUtf16le = 1200, kUtf16be = 1201, kUtf32le = 12000, kUtf32be = 12001;
+static constexpr int kUtf16le = 1200, kUtf16be = 1201, kUtf32le = 12000, kUtf32be = 12001;
 
 static int codePageByMark(const DataBuffer& text) {
     if (text.beginsWith("\xFF\xFE\0\0", 4)) return kUtf32le;

@@ -2,6 +2,7 @@
 
 class DataBuffer;
 class LogBase;
+class StringBuffer;
 
 // Text from one code page to another, appended to out; without a log, faults stay silent. False when some of it
 // couldn't be converted: out then holds the rest. Unlike the converter beneath it, this one converts every text, also
@@ -15,6 +16,13 @@ bool convertAsMeant(int namedCodePage, const void* text, unsigned int n, DataBuf
 
 // For HTML: characters that the code page lacks become references such as "&#1078;".
 bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out, LogBase* log);
+
+// The "warning" of bytes that are no text in their charset, and so were left out. Of UTF-8 it finds out whether there
+// are any, how many and where; of others the converter knows the first.
+void warnOfBadBytes(int codePage, const void* text, unsigned int n, LogBase& log);
+
+// "line 3, column 7", as people count, for a byte of a text.
+void appendPlace(const void* text, unsigned int at, StringBuffer& out);
 
 // Whether ASCII text is the same bytes in the code page. In UTF-16, EBCDIC and the encodings that are no charset, such
 // as base64, it isn't: a text that could be read as far as to where it names one of them isn't in that.

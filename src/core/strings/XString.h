@@ -227,10 +227,11 @@ class alignas(16) XString : public ZelvaneObject {
     // ---- Charsets: names as _zvCharset::setByName takes them ----------------------------------------------------
     bool setFromDb(const char* charsetName, const DataBuffer& bytes, LogBase* log = nullptr);
     bool setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log = nullptr);
-    bool takeFromEncodingDb(DataBuffer& bytes, const char* charsetName);
+    bool takeFromEncodingDb(DataBuffer& bytes, const char* charsetName, LogBase* log = nullptr);
     bool appendFromEncoding(const char* text, const char* charsetName);
-    bool appendFromEncodingDb(const DataBuffer& bytes, const char* charsetName);
-    bool appendFromEncodingN(const unsigned char* data, unsigned int n, const char* charsetName);
+    bool appendFromEncodingDb(const DataBuffer& bytes, const char* charsetName, LogBase* log = nullptr);
+    bool appendFromEncodingN(const unsigned char* data, unsigned int n, const char* charsetName,
+                             LogBase* log = nullptr);
     static int charsetToCodePage(const XString& charsetName);
 
     // These append to out. Code pages 1 to 99 are the numbers of binary encodings: the text is decoded from them.

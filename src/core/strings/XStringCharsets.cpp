@@ -5,6 +5,7 @@
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/AnsiText.h"
@@ -48,8 +49,10 @@ bool convert(int from, int to, const void* data, unsigned int n, DataBuffer& out
     LogNull discard;
     LogBase& messages = log ? *log : discard;
     const auto* bytes = static_cast<const unsigned char*>(data);
-    return withPreamble ? converter.EncConvertWithPreamble(from, to, bytes, n, out, messages)
-                        : converter.EncConvert(from, to, bytes, n, out, messages);
+    if (withPreamble) return converter.EncConvertWithPreamble(from, to, bytes, n, out, messages);
+    const bool ok = converter.EncConvert(from, to, bytes, n, out, messages);
+    if (converter.m_hadErrors) warnOfBadBytes(from, data, n, messages);
+    return ok;
 }
 
 // Most who read a text would take a zero byte for its end. From some charsets the converter leaves them out.
@@ -87,6 +90,7 @@ bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) 
         int detected = bytes.detectObviousCodePage();
         if (detected <= 0 || detected == kUtf8) {
             if (!setUtf8(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize())) return false;
+            if (log) warnOfBadBytes(kUtf8, bytes.getData2(), bytes.getSize(), *log);
             if (hasZeros(kUtf8, bytes)) m_utf8.removeCharOccurances(0);  // as in every other charset
             warnOfZeros(kUtf8, bytes, log);
             return true;
@@ -105,9 +109,9 @@ bool XString::setFromDb(const char* charsetName, const DataBuffer& bytes, LogBas
     return setFromDb_cp(named ? named : ansiCodePageOf(bytes.getData2(), bytes.getSize()), bytes, log);
 }
 
-bool XString::takeFromEncodingDb(DataBuffer& bytes, const char* charsetName) {
+bool XString::takeFromEncodingDb(DataBuffer& bytes, const char* charsetName, LogBase* log) {
     weakClear();
-    const bool ok = appendFromEncodingN(bytes.getData2(), bytes.getSize(), charsetName);
+    const bool ok = appendFromEncodingN(bytes.getData2(), bytes.getSize(), charsetName, log);
     bytes.secureClear();
     return ok;
 }
@@ -116,13 +120,13 @@ bool XString::appendFromEncoding(const char* text, const char* charsetName) {
     return appendFromEncodingN(reinterpret_cast<const unsigned char*>(text), zvStrLen(text), charsetName);
 }
 
-bool XString::appendFromEncodingDb(const DataBuffer& bytes, const char* charsetName) {
+bool XString::appendFromEncodingDb(const DataBuffer& bytes, const char* charsetName, LogBase* log) {
     StringBuffer name(charsetName);
     name.removeCharOccurances('"');
-    return appendFromEncodingN(bytes.getData2(), bytes.getSize(), name.getString());
+    return appendFromEncodingN(bytes.getData2(), bytes.getSize(), name.getString(), log);
 }
 
-bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, const char* charsetName) {
+bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, const char* charsetName, LogBase* log) {
     if (!data || n == 0) return true;
     StringBuffer name(charsetName);
     name.trim2();
@@ -134,11 +138,12 @@ bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, con
         bytes.m_secure = m_secure;
         if (!getWithoutZeros(data, n, bytes)) return false;
         const auto* const text = reinterpret_cast<const char*>(bytes.getData2());
+        if (isUtf8 && log) warnOfBadBytes(kUtf8, data, n, *log);
         return isUtf8 ? appendUtf8N(text, bytes.getSize()) : appendAnsiN(text, bytes.getSize());
     }
     DataBuffer utf8;
     utf8.m_secure = m_secure;
-    convert(ansi ? ansi : codePageOf(name.getString(), kUtf8), kUtf8, data, n, utf8, nullptr);
+    convert(ansi ? ansi : codePageOf(name.getString(), kUtf8), kUtf8, data, n, utf8, log);
     utf8.removeByteValue(0);
     return !utf8.isIncomplete() && appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }

@@ -108,7 +108,7 @@ bool ClsFtp2::GetFileSb(const XString& remotePath, const XString& charset, ClsSt
     Call call(*this, "GetFileSb", event);
     DataBuffer bytes;
     if (!download(call, remotePath, bytes)) return call.finish(false);
-    if (out.m_str.appendFromEncodingDb(bytes, charset.getUtf8())) return call.finish(true);
+    if (out.m_str.appendFromEncodingDb(bytes, charset.getUtf8(), &call.log)) return call.finish(true);
     call.log.LogError("The file downloaded successfully, but..");
     call.log.LogError("Failed to convert downloaded file from specified charset.");
     call.log.LogDataX("charset", charset);
@@ -132,7 +132,8 @@ bool ClsFtp2::GetRemoteFileTextC(const XString& remotePath, const XString& chars
     DataBuffer bytes;
     if (!download(call, remotePath, bytes)) return call.finish(false);
     if (codeUnitSize(codePageOf(charset)) == 1) bytes.replaceChar(0, ' ');  // a zero would end the text
-    if (out.appendFromEncodingDb(bytes, charset.getUtf8()) && (!out.isEmpty() || bytes.getSize() <= kLongestMark))
+    if (out.appendFromEncodingDb(bytes, charset.getUtf8(), &call.log) &&
+        (!out.isEmpty() || bytes.getSize() <= kLongestMark))
         return call.finish(true);
     call.log.LogError("Failed to append/convert from charset.");
     call.log.LogError("May be out of memory if the downloaded file is large.");

@@ -143,7 +143,7 @@ bool ClsHttp::DownloadSb(const XString& url, const XString& charset, ClsStringBu
     MethodCall call(*this, "DownloadSb");
     DataBuffer bytes;
     if (!quickRequestDb("GET", url, bytes, progress, m_log) || !checkContentCame(m_log)) return call.ends(false);
-    if (out.m_str.appendFromEncodingDb(bytes, charset.getUtf8())) return call.ends(true);
+    if (out.m_str.appendFromEncodingDb(bytes, charset.getUtf8(), &m_log)) return call.ends(true);
     m_log.LogError("The file downloaded successfully, but..");
     m_log.LogError("Failed to convert downloaded file from specified charset.");
     m_log.LogDataX("charset", charset);

@@ -77,7 +77,7 @@ bool ClsHttp::S3_DownloadString(const XString& bucket, const XString& object, co
     DataBuffer bytes;
     if (!s3__downloadData("GET", bucket, object, bytes, progress)) return call.ends(false);
     m_log.LogDataUint32("numContentBytes", bytes.getSize());
-    return call.ends(out.appendFromEncodingDb(bytes, charset.getUtf8()));
+    return call.ends(out.appendFromEncodingDb(bytes, charset.getUtf8(), &m_log));
 }
 
 // ---- Uploads ----

@@ -308,7 +308,7 @@ int ClsFileAccess::ReadNextFragment(bool startAtBeginning, const XString& beginM
     }
     DataBuffer fragment;
     const int found = findFragment(beginMarker, endMarker, charset, fragment);
-    if (found == 1) out.m_str.appendFromEncodingDb(fragment, charset.getUtf8());
+    if (found == 1) out.m_str.appendFromEncodingDb(fragment, charset.getUtf8(), &m_log);
     return found;
 }
 

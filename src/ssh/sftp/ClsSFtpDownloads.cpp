@@ -189,7 +189,8 @@ bool ClsSFtp::DownloadSb(const XString& remotePath, const XString& charset, ClsS
     Operation call(*this, "DownloadSb", event);
     DataBuffer bytes;
     if (!downloadToDb(call, remotePath, bytes)) return call.ends(false);
-    if (bytes.empty() || out.m_str.appendFromEncodingDb(bytes, charset.getUtf8())) return call.endsTransfer(true);
+    if (bytes.empty() || out.m_str.appendFromEncodingDb(bytes, charset.getUtf8(), &call.log))
+        return call.endsTransfer(true);
     call.log.LogInfo("The file was successfully downloaded, but...");
     call.log.LogError("Failed to append from the specified charset.");
     call.log.LogDataX("charset", charset);

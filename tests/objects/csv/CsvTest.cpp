@@ -361,6 +361,9 @@ TEST(Csv, LoadsAndSavesFiles) {
         EXPECT_TRUE(TempDir::read(path.getUtf8()) == c.saved);
     }
     ClsCsv csv;
+    const X western1252(dir.write("a.csv", "Name,Ort\nJ\xF6rg,K\xF6ln").c_str());
+    EXPECT_TRUE(csv.LoadFile2(western1252, X("utf-8")));
+    EXPECT_NE(logOf(csv).find("missing from the text: 2, the first in line 2, column 2."), std::string::npos);
     csv.put_HasColumnNames(true);
     EXPECT_TRUE(csv.LoadFromString(X("a,b\n1,2")));
     EXPECT_FALSE(csv.LoadFile(X(dir.path("missing").c_str())));

@@ -157,7 +157,8 @@ bool ClsImap::fetchAttachmentToXs(Call& call, ClsEmail& email, int index, const 
     if (holdsAttachment(email, index, call.log)) return email.getAttachmentString(index, charset, false, out, call.log);
     if (!_zvCharset().setByName(charset.getUtf8())) return failWith(call.log, "Unrecognized charset.");
     DataBuffer bytes;
-    return downloadAttachment(call, email, index, bytes) && out.appendFromEncodingDb(bytes, charset.getUtf8());
+    return downloadAttachment(call, email, index, bytes) &&
+           out.appendFromEncodingDb(bytes, charset.getUtf8(), &call.log);
 }
 
 bool ClsImap::FetchAttachment(ClsEmail& email, int index, const XString& path, ProgressEvent* event) {
