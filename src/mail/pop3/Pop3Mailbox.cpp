@@ -247,9 +247,10 @@ ClsEmail* Pop3::fetchEmail(int msgNum, int numBodyLines, SystemCerts* unwrapWith
     if (m_inTransaction && !lookupUidl(msgNum) && get_NeedsUidls() && !alreadyMarkedForDelete(msgNum))
         uidlOne(msgNum, params, log);
     DataBuffer mime;
+    LogNull none;  // for what has no end, as it was asked for
     Email2* email =
         !retrInner2(msgNum, numBodyLines, mime, params, log) ? nullptr : onFreshCommon([&](_zvEmailCommon& common) {
-            return Email2::createFromPop3(common, mime, unwrapWith, log);
+            return Email2::createFromPop3(common, mime, unwrapWith, numBodyLines < 0 ? log : none);
         });
     if (!email) {
         log.LogError("Failed to fetch POP3 email");

@@ -101,7 +101,7 @@ class Email2::Loader {
 
   private:
     void unwrapLayers(MimeMessage2& entity, SystemCerts& certs, UnwrapInfo& info);
-    void logUnwrapping(const UnwrapInfo& info);
+    void logUnwrapping(const UnwrapInfo& info, bool isJustHeader);
     // Not inlined: the frames of the recursion stay small.
     [[gnu::noinline]] bool fill(Email2& node, MimeMessage2& entity);
     bool takeHeader(Email2& node, MimeMessage2& entity);
@@ -123,7 +123,7 @@ class Email2::Loader {
 
 // ---- S/MIME ----
 
-void Email2::Loader::logUnwrapping(const UnwrapInfo& info) {
+void Email2::Loader::logUnwrapping(const UnwrapInfo& info, bool isJustHeader) {
     if (!info.m_anyLayer) return;
     if (info.m_numSigned || info.m_numEncrypted)
         m_log.LogInfo(!info.m_numEncrypted ? "A digitally signed email was received"
@@ -135,6 +135,7 @@ void Email2::Loader::logUnwrapping(const UnwrapInfo& info) {
     if (info.m_allDecrypted && info.m_numEncrypted) m_log.LogInfo("All data successfully decrypted");
     if (info.m_numSigned) m_log.LogDataLong("num_parts_signed", info.m_numSigned);
     if (info.m_numEncrypted) m_log.LogDataLong("num_parts_encrypted", info.m_numEncrypted);
+    if (isJustHeader) return;
     if (info.m_numSigned && !info.m_allSigsValid)
         m_log.LogData("warning", "A signature isn't valid: the e-mail may have been altered.");
     else if (!info.m_allDecrypted)
@@ -145,8 +146,9 @@ void Email2::Loader::unwrapLayers(MimeMessage2& entity, SystemCerts& certs, Unwr
     if (entity.isMultipartMixed() || entity.hasType("message/rfc822") || entity.typeBeginsWith("text/")) return;
     LogContextExitor context(m_log, "unwrapSecurity");
     _clsCades options;
+    const bool isJustHeader = entity.getNumParts() == 0 && entity.getMimeBodyDb().empty();
     if (!entity.unwrapSecurity3(info, options, certs, m_log)) info.m_allSigsValid = info.m_allDecrypted = false;
-    logUnwrapping(info);
+    logUnwrapping(info, isJustHeader);
     m_common.m_numSigned += info.m_numSigned;
     m_common.m_numEncrypted += info.m_numEncrypted;
     m_common.m_signerCerts.transferPtrs(info.m_signerCerts);
