@@ -6,6 +6,7 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
+#include "json/_zvJsonValue.h"
 #include "json/ClsJsonObject.h"
 
 namespace jsonSettings {
@@ -34,18 +35,29 @@ bool areReadable(ClsJsonObject& settings, std::initializer_list<const char*> swi
         return failWith(log, "The settings are no valid JSON, and some of them couldn't be read. Names need quotes.");
     LogNull quiet;
     for (const char* path : switches) {
-        // "a": true can't stand for "a": {"b": true}, since nothing says what belongs to it.
-        const char* const dot = strchr(path, '.');
-        StringBuffer group, value;
-        group.appendN(path, dot ? static_cast<unsigned int>(dot - path) : 0);
-        const bool isGroup = !dot || !settings.sbOfPathUtf8(group.getString(), value, quiet) || value.beginsWith("{") ||
-                             isOffText(value);
-        if (!isGroup) return refuse(group.getString(), value, "no object with settings", log);
-        value.clear();
+        StringBuffer value;
         if (settings.sbOfPathUtf8(path, value, quiet) && !isOnText(value) && !isOffText(value))
             return refuse(path, value, "neither true nor false", log);
     }
     return true;
+}
+
+static bool isNull(ClsJsonObject& settings, const char* path) {
+    LogNull quiet;
+    const char* const dot = strrchr(path, '.');
+    StringBuffer group;
+    group.appendN(path, dot ? static_cast<unsigned int>(dot - path) : 0);
+    _clsOwner inner;
+    if (dot) inner.m_object = settings.objectOf(group.getString(), quiet);
+    ClsJsonObject* const members = dot ? static_cast<ClsJsonObject*>(inner.m_object) : &settings;
+    return members && members->TypeAt(members->IndexOf(XString(dot ? dot + 1 : path))) == kJsonNull;
+}
+
+bool textOf(ClsJsonObject& settings, const char* path, StringBuffer& out) {
+    LogNull quiet;
+    if (settings.sbOfPathUtf8(path, out, quiet) && !(out.equals("null") && isNull(settings, path))) return true;
+    out.clear();
+    return false;
 }
 
 bool isAmong(const char* names, const char* name) {
@@ -71,10 +83,18 @@ static bool areMembersKnown(ClsJsonObject& members, const Names& known, LogBase&
 bool areNamesKnown(ClsJsonObject& settings, std::initializer_list<Names> groups, LogBase& log) {
     LogNull quiet;
     for (const Names& known : groups) {
+        if (!*known.group) {
+            if (!areMembersKnown(settings, known, log)) return false;
+            continue;
+        }
         _clsOwner inner;
-        if (*known.group) inner.m_object = settings.objectOf(known.group, quiet);
-        ClsJsonObject* const members = *known.group ? static_cast<ClsJsonObject*>(inner.m_object) : &settings;
-        if (members && !areMembersKnown(*members, known, log)) return false;
+        StringBuffer value;
+        inner.m_object = settings.objectOf(known.group, quiet);
+        if (!inner.m_object && settings.sbOfPathUtf8(known.group, value, quiet) && !isOffText(value))
+            return refuse(known.group, value, "no object with settings", log);
+        if (inner.m_object && known.members &&
+            !areMembersKnown(static_cast<ClsJsonObject&>(*inner.m_object), known, log))
+            return false;
     }
     return true;
 }

@@ -17,12 +17,16 @@ bool areReadable(ClsJsonObject& settings, std::initializer_list<const char*> swi
 // Answers false, after a sentence such as `The setting "a.b" is neither true nor false.`
 bool refuse(const char* path, const StringBuffer& value, const char* isWhat, LogBase& log);
 
-// The names that the members of a group may have, each between blanks. The settings themselves are the group "".
+// Replaces `out`. Null is no text, and neither is an object.
+bool textOf(ClsJsonObject& settings, const char* path, StringBuffer& out);
+
+// The names that the members of a group may have, each between blanks, or null for any. The settings themselves are the
+// group "".
 struct Names {
     const char *group, *members, *more = "";
 };
 bool isAmong(const char* names, const char* name);
-// False, with the name in the log, when a group that is there has another one.
+// False, with the name in the log, when a group that is there has another one, or is no object.
 bool areNamesKnown(ClsJsonObject& settings, std::initializer_list<Names> groups, LogBase& log);
 
 // On are true and 1, off are false, 0, null and nothing.

@@ -117,7 +117,8 @@ _clsLastSignerCerts* ClsPdf::signersOf(int index) {
         return nullptr;
     }
     if (!m_signatures.signersOf(index)) m_log.LogError("No last signer certs object found.");
-    if (!m_signatures.hasVerified(index)) m_log.LogInfo("The signer is known once VerifySignature has succeeded.");
+    if (!m_signatures.hasVerified(index))
+        m_log.LogData("cause", "The signer is known once VerifySignature has succeeded.");
     return m_signatures.signersOf(index);
 }
 
@@ -264,7 +265,8 @@ bool ClsPdf::findPageToSign(const PdfSigningOptions& options, _zvPdfPage& page) 
                          failWith(m_log, "Failed to get PDF page for unsigned signature field."));
     }
     if (options.text("unsignedSignatureField").getSize())
-        m_log.LogData("warning", "The signature has a new field, since appearance.fillUnsignedSignatureField isn't on.");
+        m_log.LogData("warning",
+                      "The signature has a new field, since appearance.fillUnsignedSignatureField isn't on.");
     const int number = std::max(options.integer("page"), 1);
     m_log.LogDataLong("page", number);
     if (options.text("page").getSize() && options.integer("page") < 1)

@@ -258,6 +258,7 @@ TEST(PdfSigning, Places) {
 }
 
 TEST(PdfSigning, WhatHasNoEffectIsToldOrRefused) {
+    const string form = document({{5, "<</FT/Tx/T(Name)>>"}}, "/AcroForm<</Fields[5 0 R]>>");
     const struct {
         const char *options, *told;
         bool isSigned;
@@ -266,6 +267,11 @@ TEST(PdfSigning, WhatHasNoEffectIsToldOrRefused) {
         {R"({"page":-1,"appearance":{"text":[]}})", "warning: Pages count from 1", true},
         {R"({"appearance":{"text":"A","x":5000}})", "warning: The visible signature lies beyond the edge", true},
         {R"({"docMDP":{"accessPermissions":1}})", "warning: Without \"docMDP.add\"", true},
+        {R"({"sigTextLabel":"Name"})", "warning: Another field has the name", true},
+        {R"({"policyId":{"id":"1.2"}})", "warning: A policyId needs", true},
+        {R"({"reason":["A"]})", "\"reason\" is no text", false},
+        {R"({"info":"A"})", "\"info\" is no object", false},
+        {R"({"legalAttestation":"A","stringCharset":"qqq"})", "\"qqq\" names no charset", false},
         {R"({"page":1.5})", "\"page\" is no whole number", false},
         {R"({"appearance":{"text":{"a":"A"}}})", "\"appearance.text\" is no text", false},
         {R"({"appearance":"A"})", "\"appearance\" is no object", false},
@@ -273,13 +279,14 @@ TEST(PdfSigning, WhatHasNoEffectIsToldOrRefused) {
         {R"({"timestampToken":{"tsaUrl":"http://127.0.0.1:1/"}})", "No connection", false},
     };
     for (const auto& c : cases) {
-        Pdf pdf(document());
+        Pdf pdf(form);
         EXPECT_EQ(pdf.sign(c.options) != "", c.isSigned) << c.options;
         EXPECT_TRUE(contains(pdf.log(), c.told)) << c.options << pdf.log();
     }
-    Pdf pdf(document());
-    EXPECT_TRUE(contains(Pdf(pdf.sign(R"({"appearance":{"text":"A"}})")).field(0, "/Rect[2]"), "19.")) << "one line";
+    Pdf pdf(document()), done(pdf.sign(R"({"reason":null,"info":null,"appearance":{"text":"A"}})"));
     EXPECT_FALSE(contains(pdf.log(), "warning"));
+    EXPECT_TRUE(contains(done.field(0, "/Rect[2]"), "19.")) << "one line";
+    EXPECT_EQ(done.field(0, "/V./Reason"), "none");
 }
 
 TEST(PdfSigning, NoLetterIsLeftOut) {

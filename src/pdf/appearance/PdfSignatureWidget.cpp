@@ -102,10 +102,9 @@ bool PdfSignatureWidget::addToPage() {
 }
 
 StringBuffer PdfSignatureWidget::chooseLabel() const {
-    StringBuffer label = m_options.text("sigTextLabel");
-    if (label.getSize()) return label;
-
+    const StringBuffer given = m_options.text("sigTextLabel");
     // Fields of one name are one field.
+    StringBuffer label;
     _zvPdfDict form;
     PdfList<PdfId> fields;
     PdfMarks seen;
@@ -113,9 +112,14 @@ StringBuffer PdfSignatureWidget::chooseLabel() const {
     m_job.catalog.getSubDictionary(m_doc, "/AcroForm", form, m_log);
     form.getDictArrayRefValues(m_doc, "/Fields", _zvPdfDict::kSkipOthers, fields, m_log);
     for (const PdfId field : fields) {
-        if (seen.isFirstVisit(field.objNum) && m_job.signatures.getFieldName(field, label, m_log) &&
-            label.beginsWith("Signature"))
+        if (seen.isFirstVisit(field.objNum) && m_job.signatures.getFieldName(field, label, m_log))
             taken.emplace(label.getString());
+    }
+    if (given.getSize()) {
+        if (taken.count(given.getString()))
+            m_log.LogData("warning",
+                          "Another field has the name of \"sigTextLabel\", and programs may take both for one.");
+        return given;
     }
     int number = m_job.signatures.numSignatures() + 2;
     do {
@@ -209,15 +213,15 @@ bool PdfSignatureWidget::chooseFonts(PdfAcroForm& form, PdfSyntax& fonts) {
 
 // A single one may stand there without an array.
 bool PdfSignatureWidget::readTextLines() {
-    constexpr char kPath[] = "appearance.text";
     LogNull quiet;
     ExtPtrArraySb& lines = m_n2.m_textTemplates;
-    const int count = m_options.json().sizeOfArray(kPath, quiet);
+    const int count = m_options.json().sizeOfArray("appearance.text", quiet);
     if (count == 0) return lines.appendString("cert_cn") && lines.appendString("current_dt");
-    if (count < 0 && (!m_options.json().hasMember(kPath, quiet) || m_options.text(kPath).equals("null"))) return true;
-    for (int i = 0; i < std::max(count, 1); ++i) {
-        StringBuffer path(kPath), line;
-        if (count > 0) path.append_d("[%d]", i);
+    const StringBuffer single = m_options.text("appearance.text");
+    if (count < 0) return !single.getSize() || lines.appendString(single.getString());
+    for (int i = 0; i < count; ++i) {
+        StringBuffer path, line;
+        path.append_d("appearance.text[%d]", i);
         if (!m_options.json().sbOfPathUtf8(path.getString(), line, quiet))
             return jsonSettings::refuse(path.getString(), line, "no text", m_log);
         if (!lines.appendString(line.getString())) return false;

@@ -2,6 +2,7 @@
 
 #include "core/base/_clsOwner.h"
 #include "core/log/FailWith.h"
+#include "core/text/_zvCharset.h"
 #include "core/time/_zvDateParser.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
@@ -202,7 +203,7 @@ bool PdfSigner::makeSignatureDictionary(const Certificate& signer) {
     dict->addOrUpdateKeyValue("/SubFilter", PdfSyntax(PdfSyntax::Name{subFilter()}));
     dict->addOrUpdateKeyValue("/Type", "/Sig");
     if (!m_options.isOn("noPropBuild")) addBuildProperties(*dict);
-    addAttestation();
+    if (!addAttestation()) return false;
     if (m_options.isOn("docMDP.add")) return addCertification();
     if (m_options.text("docMDP.accessPermissions").getSize() && !m_options.text("docMDP.add").getSize())
         m_log.LogData("warning", "Without \"docMDP.add\" the signature doesn't certify the document.");
@@ -228,13 +229,19 @@ void PdfSigner::addBuildProperties(_zvPdfDict& signature) {
                   ")/NonEFontNoWarn true/R 131105>>>>"));
 }
 
-void PdfSigner::addAttestation() {
-    const StringBuffer text = m_options.text("legalAttestation");
-    if (!text.getSize()) return;
+bool PdfSigner::addAttestation() {
+    const StringBuffer text = m_options.text("legalAttestation"),
+                       charset = m_options.text("stringCharset", "windows-1252");
+    if (!text.getSize()) return true;
+    if (!_zvCharset::isKnown(charset.getString(), m_log)) return false;
     DataBuffer bytes;
-    XString(text.getString()).getConverted(m_options.text("stringCharset", "windows-1252").getString(), bytes);
-    m_catalogDict->addOrUpdateKeyValue("/Legal", PdfSyntax("<</Attestation", PdfSyntax::Literal{textOf(bytes)}, ">>"));
+    const bool fits = XString(text.getString()).getConverted(charset.getString(), bytes);
+    m_catalogDict->addOrUpdateKeyValue(
+        "/Legal",
+        PdfSyntax("<</Attestation",
+                  fits ? PdfSyntax(PdfSyntax::Literal{textOf(bytes)}) : PdfSyntax(PdfSyntax::TextString{text}), ">>"));
     m_writesCatalog = true;
+    return true;
 }
 
 // Who certifies a document signs it first.

@@ -28,6 +28,7 @@ bool PdfSigningOptions::areNamesKnown(LogBase& log) const {
           "lockAfterSigning lockSigAfterSigning embedCertChain includeRootCert annotReadOnly annotLockedContents "
           "noUpdateMetaData noPropBuild ",
           _clsCades::kAttributeNames},
+         {"info", nullptr},
          {"docMDP", " add accessPermissions "},
          {"appearance",
           " x y width height text image imagePlacement imageOpacity fontScale margin_x margin_y "
@@ -52,6 +53,13 @@ bool PdfSigningOptions::areReadable(LogBase& log) const {
     for (const char* path : {"page", "docMDP.accessPermissions"}) {
         const StringBuffer value = text(path);
         if (value.doubleValue() != integer(path)) return jsonSettings::refuse(path, value, "no whole number", log);
+    }
+    constexpr char kLines[] = "appearance.text";
+    for (const char* path : {"reason", "location", "contactInfo", kLines}) {
+        StringBuffer value;
+        const bool isText = m_json.sbOfPathUtf8(path, value, m_quiet) &&
+                            (m_json.sizeOfArray(path, m_quiet) < 0 || !strcmp(path, kLines));
+        if (!isText && m_json.hasMember(path, m_quiet)) return jsonSettings::refuse(path, value, "no text", log);
     }
     return areNamesKnown(log) &&
            jsonSettings::areReadable(

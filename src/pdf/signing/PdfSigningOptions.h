@@ -20,7 +20,9 @@ class PdfSigningOptions {
     // Trimmed; `otherwise` when nothing is left.
     StringBuffer text(const char* path, const char* otherwise = "") const {
         StringBuffer value;
-        if (!m_json.sbOfPathUtf8_nonEmpty(path, value, m_quiet)) value.setString(otherwise);
+        jsonSettings::textOf(m_json, path, value);
+        value.trim2();
+        if (!value.getSize()) value.setString(otherwise);
         return value;
     }
     bool fillsField() const { return isOn("appearance.fillUnsignedSignatureField"); }

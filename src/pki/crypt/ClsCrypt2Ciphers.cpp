@@ -55,6 +55,7 @@ static int keySizeOf(int cipher, int bits) {
         case _zvCrypt::kDes:
             return bits < 112 ? 8 : bits < 168 ? 16 : 24;
         case _zvCrypt::kChaCha:
+        case _zvCrypt::kNone:
             return 0;
         default:
             return bits / 8;
@@ -75,7 +76,8 @@ void ClsCrypt2::warnOfLengths() {
     const bool hasIv = ivSize() > 1 && mode != _zvSymSettings::kEcb && mode != _zvSymSettings::kGcm;
     // What the property gives has 16 bytes for every cipher.
     if (hasIv && m_ivGiven != kMaxIvSize) warn("The IV", m_ivGiven, static_cast<int>(ivSize()));
-    warn("The secret key", m_symSettings.m_secretKey.getSize(), keySizeOf(m_cryptAlgorithm, get_KeyLength()));
+    if (!m_keyIsFromPassword)
+        warn("The secret key", m_symSettings.m_secretKey.getSize(), keySizeOf(m_cryptAlgorithm, get_KeyLength()));
 }
 
 void ClsCrypt2::logEncryptParams(const DataBuffer& data) {

@@ -101,9 +101,9 @@ bool SignedAttributes::anyMemberIsOne() const {
 }
 
 StringBuffer SignedAttributes::trimmedMember(const char* path) const {
-    LogNull silent;
     StringBuffer value;
-    m_choice.sbOfPathUtf8_nonEmpty(path, value, silent);
+    jsonSettings::textOf(m_choice, path, value);
+    value.trim2();
     return value;
 }
 
@@ -144,7 +144,11 @@ void SignedAttributes::addPolicyId() {
         hash64.setString("D2+ixigZgXFslceYmQOYRFI7HGHCyWIonNrHgR/u4p4=");
         uri.clear();
     }
-    if (!id.getSize() || !hash64.getSize() || !hashName.getSize()) return;
+    if (!id.getSize() || !hash64.getSize() || !hashName.getSize()) {
+        if (id.getSize() || hash64.getSize() || uri.getSize())
+            m_log.LogData("warning", "A policyId needs id, hash and hashAlg: the signature names no policy.");
+        return;
+    }
     m_log.LogInfo("CAdES-EPES enabled -- adding Signature Policy Identifier authenticated attribute (new method)...");
     DataBuffer hash;
     hash.appendEncoded(hash64.getString(), "base64");
@@ -179,7 +183,11 @@ void SignedAttributes::addPolicy(const char* oid, int hashId, const DataBuffer& 
 
 void SignedAttributes::addContentHint() {
     const StringBuffer text = trimmedMember("contentHint.text"), oid = trimmedMember("contentHint.oid");
-    if (!text.getSize() || !oid.getSize()) return;
+    if (!text.getSize() || !oid.getSize()) {
+        if (text.getSize() || oid.getSize())
+            m_log.LogData("warning", "A contentHint needs text and oid: the signature has none.");
+        return;
+    }
     add(CmsOid::kContentHint,
         sequenceOf({Asn1::newAsnString(Asn1::kUtf8String, text.getString()), Asn1::newOid(oid.getString())}));
 }

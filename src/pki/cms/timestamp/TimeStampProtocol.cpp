@@ -226,17 +226,15 @@ int TimeStampProtocol::verifyTimestampReply(const DataBuffer& reply, Certificate
 // ---- A token for a signature ----
 
 bool Pkcs7::wantsTimestamp(ClsJsonObject& attrs) {
-    LogNull silent;
     StringBuffer url;
-    return jsonSettings::isOn(attrs, "timestampToken.enabled",
-                              attrs.sbOfPathUtf8_nonEmpty("timestampToken.tsaUrl", url, silent));
+    jsonSettings::textOf(attrs, "timestampToken.tsaUrl", url);
+    return jsonSettings::isOn(attrs, "timestampToken.enabled", url.getSize() > 0);
 }
 
 static bool requestFor(ClsJsonObject& attrs, const DataBuffer& data, DataBuffer& request, LogBase& log) {
-    LogNull silent;
     StringBuffer policy, hashName;
-    attrs.sbOfPathUtf8("timestampToken.policyOid", policy, silent);
-    const bool isNamed = attrs.sbOfPathUtf8("timestampToken.hashAlg", hashName, silent);
+    jsonSettings::textOf(attrs, "timestampToken.policyOid", policy);
+    const bool isNamed = jsonSettings::textOf(attrs, "timestampToken.hashAlg", hashName);
     const int hashId = isNamed ? _zvHash::hashId(hashName.getString(), log) : int{_zvHash::idSha256};
     if (hashId < 0) return false;
     // Without its certificate hardly anybody could verify the token, and so we don't take it.
@@ -254,16 +252,15 @@ bool Pkcs7::getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _cls
     LogContextExitor context(log, "getTimestampToken");
     token.clear();
     if (!jsonSettings::areNamesKnown(attrs, {kTimestampNames}, log)) return false;
-    LogNull silent;
     StringBuffer url, login, password;
     password.setSecureBuf(true);
-    if (!attrs.sbOfPathUtf8("timestampToken.tsaUrl", url, silent))
+    if (!jsonSettings::textOf(attrs, "timestampToken.tsaUrl", url))
         return failWith(
             log,
             "timestampToken.tsaUrl is missing.  (The SigningAttributes property must include a timestampToken.tsaUrl "
             "member.)");
-    const bool hasLogin = attrs.sbOfPathUtf8("timestampToken.tsaUsername", login, silent) &&
-                          attrs.sbOfPathUtf8("timestampToken.tsaPassword", password, silent);
+    const bool hasLogin = jsonSettings::textOf(attrs, "timestampToken.tsaUsername", login) &&
+                          jsonSettings::textOf(attrs, "timestampToken.tsaPassword", password);
     _clsOwner http;
     http.m_object = options.referenceTsaHttp();
     const TimeStampProtocol::Post how{url, hasLogin ? &login : nullptr, hasLogin ? &password : nullptr, http.m_object,
