@@ -99,6 +99,9 @@ bool ClsPdf::VerifySignature(int index, ClsJsonObject& out) {
     SystemCerts* repository = getSystemCertsPtr();
     const bool valid = repository ? m_signatures.verifySignature(index, dictionary, *repository, m_log)
                                   : failWith(m_log, "No sysCerts or no lastSignerCerts.");
+    if (valid && !m_signatures.coversAll(index))
+        m_log.LogData("warning",
+                      "The PDF has been added to after this signature, which covers the earlier revision only.");
     m_log.emitLastJsonData(findings);
     findings.trim2();
     const bool hasFindings = findings.containsChar('"');

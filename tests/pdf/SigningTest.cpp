@@ -136,7 +136,7 @@ TEST(PdfVerifying, Forgeries) {
                                    updated}) {
             ASSERT_TRUE(pdf.load(file));
             EXPECT_EQ(pdf.verdicts(), "1") << pdf.log();
-            EXPECT_EQ(contains(pdf.log(), "added to after this signature"), file == updated);
+            EXPECT_EQ(contains(pdf.log(), "warning: The PDF has been added to"), file == updated);
             EXPECT_EQ(pdf.signer(0) + pdf.findings.at("signatureDictionary./Reason"), "Ann (Signer)good");
         }
     }

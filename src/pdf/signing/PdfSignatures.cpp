@@ -81,7 +81,7 @@ bool PdfSignatures::examineField(const Candidate& candidate, PdfList<Candidate>&
     const bool isSigned = value && (value->id().objNum || value->hasDictionary());
     PdfId page;
     if (isSigned && !(isWidget && candidate.inheritsValue)) {
-        if (!m_signed.append({candidate.id, nullptr, false})) return false;
+        if (!m_signed.append({candidate.id, nullptr, false, false})) return false;
     } else if (isSig && !isWidget && !candidate.inheritsValue && field->getDictIndirectObjRefNums("/P", page)) {
         if (!m_unsigned.append({candidate.id, page})) return false;
     }
@@ -126,7 +126,7 @@ bool PdfSignatures::verifySignature(int index, StringBuffer& dictionaryJson, Sys
     record.isGood =
         signature && record.signers &&
         PdfJson(m_doc, PdfJson::kNoReferences, dictionaryJson, log).toJson(signature->token(), PdfJson::kWrapped) &&
-        verifyPdfSignature(m_doc, *signature, repository, *record.signers, log);
+        verifyPdfSignature(m_doc, *signature, repository, *record.signers, record.coversAll, log);
     log.LogDataBool("signatureValid", record.isGood);
     return record.isGood;
 }

@@ -32,6 +32,7 @@ class PdfSignatures {
     // and fits a certificate. Updates may follow, and nothing is said about trust. Appends the dictionary as JSON.
     bool verifySignature(int index, StringBuffer& dictionaryJson, SystemCerts& repository, LogBase& log);
     bool hasVerified(int index) const { return m_signed[static_cast<uint32_t>(index)].isGood; }
+    bool coversAll(int index) const { return m_signed[static_cast<uint32_t>(index)].coversAll; }  // once verified
     // Null before the first verification, and empty after one that has failed.
     _clsLastSignerCerts* signersOf(int index) const { return m_signed[static_cast<uint32_t>(index)].signers; }
 
@@ -47,7 +48,7 @@ class PdfSignatures {
     struct SignedField {
         PdfId field;
         _clsLastSignerCerts* signers;  // owned
-        bool isGood;
+        bool isGood, coversAll;
     };
     struct Candidate;
 
@@ -62,6 +63,7 @@ class PdfSignatures {
     PdfList<UnsignedField> m_unsigned;
 };
 
-// The verification of one signature dictionary. `signers` is filled when it succeeds.
+// The verification of one signature dictionary. `signers` is filled when it succeeds, and `coversAll` tells whether no
+// update follows what was signed.
 bool verifyPdfSignature(const _zvPdf& doc, _zvPdfIndirectObj& signature, SystemCerts& repository,
-                        _clsLastSignerCerts& signers, LogBase& log);
+                        _clsLastSignerCerts& signers, bool& coversAll, LogBase& log);

@@ -37,7 +37,7 @@ bool leavesOutOnlyItsContents(PdfText file, PdfText dictionary, size_t gapStart,
     return isGap && static_cast<size_t>(dictionary.data() - file.data()) + dictionary.size() <= end;
 }
 
-bool getByteRangeData(PdfText file, _zvPdfIndirectObj& signature, ByteRangeSource& out, LogBase& log) {
+bool getByteRangeData(PdfText file, _zvPdfIndirectObj& signature, ByteRangeSource& out, bool& coversAll, LogBase& log) {
     LogContextExitor context(log, "getByteRangeData");
     PdfList<int32_t> range;
     if (!signature.checkCacheDict(log)->getDictArrayIntValues("/ByteRange", range, log))
@@ -57,10 +57,8 @@ bool getByteRangeData(PdfText file, _zvPdfIndirectObj& signature, ByteRangeSourc
 
     PdfScanner behind(file, end);
     behind.skipWs_Only();
-    if (!behind.atEnd()) {
-        log.LogInfo("The PDF has been added to after this signature, which covers only the earlier revision.");
-        log.LogDataInt64("numBytesAfterSignedRevision", static_cast<int64_t>(file.size() - end));
-    }
+    coversAll = behind.atEnd();
+    if (!coversAll) log.LogDataInt64("numBytesAfterSignedRevision", static_cast<int64_t>(file.size() - end));
     return out.add(file.substr(0, gapStart)) && out.add(file.substr(gapEnd, end - gapEnd));
 }
 
@@ -130,7 +128,7 @@ bool verifyCms(const DataBuffer& contents, ByteRangeSource& data, SystemCerts& r
 }  // namespace
 
 bool verifyPdfSignature(const _zvPdf& doc, _zvPdfIndirectObj& signature, SystemCerts& repository,
-                        _clsLastSignerCerts& signers, LogBase& log) {
+                        _clsLastSignerCerts& signers, bool& coversAll, LogBase& log) {
     LogContextExitor context(log, "verifyPdfSignature");
     const _zvPdfDict* dict = signature.checkCacheDict(log);
     if (!dict) {
@@ -144,7 +142,8 @@ bool verifyPdfSignature(const _zvPdf& doc, _zvPdfIndirectObj& signature, SystemC
     const PdfText subFilter = dict->getDictNameValue("/SubFilter");
     if (log.m_verboseLogging) logRawPdfBytesQP("/SubFilter", subFilter, 64, log);
     ByteRangeSource data;
-    if (!getByteRangeData(doc.image(), signature, data, log)) return failWith(log, "Failed to get /ByteRange data.");
+    if (!getByteRangeData(doc.image(), signature, data, coversAll, log))
+        return failWith(log, "Failed to get /ByteRange data.");
     return subFilter == "/adbe.x509.rsa_sha1" ? verifyRsaSha1(*dict, contents, data, repository, signers, log)
                                               : verifyCms(contents, data, repository, signers, log);
 }
