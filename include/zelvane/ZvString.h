@@ -166,7 +166,8 @@ class ZV_API ZvString : public ZvObject {
     int replaceAllOccurancesBetweenW(const wchar_t* begin, const wchar_t* end, const wchar_t* from, const wchar_t* to);
     void removeDelimited(const char* begin, const char* end, bool caseSensitive);  // the markers go, too
 
-    // ---- Encodings: of the text's bytes in a charset, the ANSI code page when it is null or unknown ----
+    // ---- Encodings: of the text's bytes in a charset, the ANSI code page when it is null or unknown. A text with a
+    // character that the charset lacks is encoded in UTF-8 ----
     void base64Encode(const char* charset);
     void base64EncodeW(const wchar_t* charset);
     void base64Decode(const char* charset);
@@ -194,7 +195,9 @@ class ZV_API ZvString : public ZvObject {
     void unobfuscate();
 
     // ---- Files ----
-    // A byte-order mark in the file goes before the charset.
+    // A byte-order mark in the file goes before the charset. Bytes that are no text in it are left out, or read as
+    // Windows-1252 where it is UTF-8; only ZvStringBuilderU::LoadFile tells of them. False, with the text as it was,
+    // for an unknown charset.
     bool loadFile(const char* path, const char* charset);
     bool loadFileW(const wchar_t* path, const wchar_t* charset);
     // "bom-utf-8" writes a byte-order mark first.

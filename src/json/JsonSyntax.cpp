@@ -4,8 +4,6 @@
 #include <initializer_list>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/strings/chars/Utf8Char.h"
-#include "core/strings/chars/Windows1252.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
@@ -117,34 +115,18 @@ static bool appendString(const char*& p, StringBuffer& out) {
     return ok && out.appendChar('"');
 }
 
-static bool makeUtf8(StringBuffer& text) {
-    if (text.isValidUtf8()) return true;
-    StringBuffer out;
-    out.setSecureBuf(text.getSecureBuf());
-    bool ok = true;
-    const char* p = text.getString();
-    for (const char* const end = p + text.getSize(); p != end && ok;) {
-        const char* const start = p;
-        const bool isUtf8 = nextUtf8Char(p, end) != kNoUtf8Char;
-        ok = isUtf8 ? out.appendN(start, static_cast<unsigned int>(p - start))
-                    : appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(*start)));
-    }
-    if (ok) text.takeSb(out);
-    return ok;
-}
-
 bool jsonToUtf8(DataBuffer& text, LogBase& log) {
     const unsigned int size = text.getSize();
     if (size == 0 || unicodeToUtf8(text, log) || _zvUtf::isValidUtf8(text.getData2(), size, size)) return true;
     StringBuffer utf8;
     utf8.setSecureBuf(text.m_secure);
-    if (!utf8.append(text) || !makeUtf8(utf8)) return false;
+    if (!utf8.append(text) || !mendUtf8(utf8)) return false;
     text.takeString(utf8);
     return true;
 }
 
 bool makeStrictJson(StringBuffer& text) {
-    if (!makeUtf8(text)) return false;
+    if (!mendUtf8(text)) return false;
     if (isStrictJson(text.getString())) return true;
     StringBuffer out;
     out.setSecureBuf(text.getSecureBuf());

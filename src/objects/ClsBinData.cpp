@@ -8,6 +8,7 @@
 #include "core/codings/_clsEncode.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/_zvUtf.h"
 #include "objects/ClsStringBuilder.h"
 
 ClsBinData* ClsBinData::createNewCls() { return new (std::nothrow) ClsBinData; }
@@ -172,16 +173,8 @@ bool ClsBinData::AppendBom(const XString& charsetName) {
     MethodCall call(*this, "AppendBom");
     _zvCharset charset;
     if (!findCharset(charsetName, charset)) return false;
-    switch (charset.getCodePage()) {
-        case 65001:
-            return m_data.append("\xEF\xBB\xBF", 3);
-        case 1200:
-            return m_data.append("\xFF\xFE", 2);
-        case 1201:
-            return m_data.append("\xFE\xFF", 2);
-        default:
-            return true;
-    }
+    const _zvUtf::Mark* const mark = _zvUtf::markOf(charset.getCodePage());
+    return !mark || m_data.append(mark->bytes, mark->size);
 }
 
 bool ClsBinData::AppendPadded(const XString& text, const XString& charsetName, bool padWithSpace, int fieldLen) {

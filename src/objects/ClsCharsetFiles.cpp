@@ -7,6 +7,7 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/CodeUnitSize.h"
 #include "core/text/EncodingConvert.h"
 #include "core/text/WholeCharacters.h"
@@ -19,41 +20,15 @@ static constexpr unsigned char kShiftIn = 0x0F;
 
 // ---- Byte-order marks ----
 
-namespace {
-
-struct Mark {
-    int codePage;
-    const char* bytes;
-    unsigned int size;
-};
-constexpr Mark kMarks[] = {
-    {kUtf8, "\xEF\xBB\xBF", 3}, {12000, "\xFF\xFE\0\0", 4}, {12001, "\0\0\xFE\xFF", 4}, {65005, "\xFF\xFE\0\0", 4},
-    {65006, "\0\0\xFE\xFF", 4}, {1200, "\xFF\xFE", 2},      {1201, "\xFE\xFF", 2},
-};
-
-// Null for code pages without one: all but those of Unicode.
-const Mark* markOf(int codePage) {
-    for (const Mark& mark : kMarks) {
-        if (mark.codePage == codePage) return &mark;
-    }
-    return nullptr;
-}
-
-}  // namespace
-
 void ClsCharset::appendMark(DataBuffer& out) const {
-    if (const Mark* mark = markOf(m_to.m_codePage)) out.append(mark->bytes, mark->size);
+    if (const _zvUtf::Mark* const mark = _zvUtf::markOf(m_to.m_codePage)) out.append(mark->bytes, mark->size);
 }
 
 unsigned int ClsCharset::takeMark(const DataBuffer& text, int& codePage) {
-    if (!markOf(codePage)) return 0;
-    for (const Mark& mark : kMarks) {
-        if (codeUnitSize(mark.codePage) != codeUnitSize(codePage)) continue;
-        if (!text.beginsWith(mark.bytes, static_cast<int>(mark.size))) continue;
-        codePage = mark.codePage;
-        return mark.size;
-    }
-    return 0;
+    const _zvUtf::Mark* const mark = _zvUtf::markAt(text.getData2(), text.getSize());
+    if (!_zvUtf::markOf(codePage) || !mark || codeUnitSize(mark->codePage) != codeUnitSize(codePage)) return 0;
+    codePage = mark->codePage;
+    return mark->size;
 }
 
 // ---- Converting ----

@@ -11,6 +11,7 @@
 #include "core/strings/FileText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/AnsiText.h"
 #include "objects/ClsStringArray.h"
 
@@ -54,18 +55,10 @@ bool ClsStringArray::loadFromSbAnsi(const StringBuffer& text, LogBase& log) {
 }
 
 bool ClsStringArray::loadFromFileUtf8(const char* path, LogBase& log) {
-    static const struct {
-        const char* bytes;
-        unsigned int size;
-        int codePage;
-    } marks[] = {{"\xFF\xFE", 2, 1200}, {"\xFE\xFF", 2, 1201}, {"\xEF\xBB\xBF", 3, kUtf8}};
-
     DataBuffer file;
     if (!file.loadFileUtf8(path, &log)) return false;
-    for (const auto& mark : marks) {
-        if (!file.beginsWith(mark.bytes, static_cast<int>(mark.size))) continue;
-        return loadBytes(file.getData2() + mark.size, file.getSize() - mark.size, mark.codePage, log);
-    }
+    if (const _zvUtf::Mark* const mark = _zvUtf::markAt(file.getData2(), file.getSize()))
+        return loadBytes(file.getData2() + mark->size, file.getSize() - mark->size, mark->codePage, log);
     return loadBytes(file.getData2(), file.getSize(), ansiCodePageOf(file.getData2(), file.getSize()), log);
 }
 

@@ -392,8 +392,8 @@ TEST(StringBuilder, TellsOfBytesThatAreNoText) {
         const char* warning;  // null for none
     } cases[] = {
         {"utf-8", "\xEF\xBB\xBF\xC3\xA4\n\xF0\x9F\x98\x80", nullptr},
-        {"utf-8", "\xC3\xA4\nb\xE9,\xE9\xC3", "are missing from the text: 3, the first in line 2, column 2."},
-        {"utf-8", "\xC3\xA4\xE4", "are missing from the text: 1, in line 1, column 2."},
+        {"utf-8", "\xC3\xA4\nb\xE9,\xE9\xC3", "are read as Windows-1252: 3, the first in line 2, column 2."},
+        {"utf-8", "\xC3\xA4\xE4", "are read as Windows-1252: 1, in line 1, column 2."},
         {"us-ascii", "a\xE9", "are missing from the text."},
         {"shift_jis", "\x82\xA0", nullptr},
         {"shift_jis", "\x82\xA0\x82 ", "are missing from the text."},

@@ -351,14 +351,11 @@ void ZvString::unobfuscate() {
 // ---- Files ----
 
 static bool loadText(XString* s, const XString& path, const char* charset) {
-    DataBuffer bytes;
-    if (!s || !bytes.loadFileUtf8(path.getUtf8(), nullptr)) return false;
-    const int obvious = bytes.detectObviousCodePage();
-    if (obvious > 0)
-        s->setFromDb_cp(obvious, bytes);
-    else
-        s->setFromDb(charset, bytes);
-    return true;
+    LogNull log;
+    XString text;
+    if (!s || !_zvCharset::isKnown(charset, log)) return false;
+    text.setSecureX(s->getSecureX());
+    return text.readFile(path.getUtf8(), charset, &log) && s->copyFromX(text);
 }
 
 bool ZvString::loadFile(const char* path, const char* charset) {

@@ -232,7 +232,7 @@ class DataBuffer : public ZelvaneObject {
     bool appendEncodedById(const char* text, int id);
 
     // ---- Character sets ----
-    // 1200, 1201, 65001 or 12001; -1 when the bytes show no code page.
+    // By a byte-order mark, or the zero bytes of UTF-16; -1 when the bytes show no code page.
     int detectObviousCodePage() const;
     // Whether bytes declared as `codePage` look like UTF-8 and don't convert from that code page.
     bool isReallyUtf8(int codePage) const;

@@ -4,6 +4,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/_zvUtf.h"
 
 // Text with zero bytes between its words, as lists of file names have them, isn't UTF-16: there most characters are
 // Latin, or many have a byte that other text hasn't. `high` is where a unit has its high byte.
@@ -25,11 +26,7 @@ static bool looksLikeUtf16(const unsigned char* p, unsigned int n, unsigned int 
 
 int DataBuffer::detectObviousCodePage() const {
     if (!alive() || m_size == 0) return -1;
-    if (beginsWith("\xFF\xFE", 2)) return 1200;
-    if (beginsWith("\xFE\xFF", 2)) return 1201;
-    if (beginsWith("\xEF\xBB\xBF", 3)) return 65001;
-    if (beginsWith("\0\0\xFE\xFF", 4)) return 12001;
-
+    if (const _zvUtf::Mark* const mark = _zvUtf::markAt(m_data, m_size)) return mark->codePage;
     if (looksLikeUtf16(m_data, m_size, 1)) return 1200;
     if (looksLikeUtf16(m_data, m_size, 0)) return 1201;
     return -1;

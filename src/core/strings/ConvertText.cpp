@@ -7,10 +7,39 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/Utf8Char.h"
+#include "core/strings/chars/Windows1252.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/EncodingConvert.h"
 
 static constexpr int kUtf8 = 65001;
+
+// ---- Bytes that are no UTF-8 ----
+
+int actionForBadBytes(int fromCodePage) {
+    return fromCodePage == kUtf8 ? EncodingConvert::kWidenByte : EncodingConvert::kSkip;
+}
+
+bool mendUtf8(StringBuffer& text) {
+    const char* p = text.getString();
+    const char* const end = p + text.getSize();
+    if (_zvUtf::isValidUtf8(reinterpret_cast<const unsigned char*>(p), text.getSize(), text.getSize()) ||
+        text.beginsWith("%PDF-1"))
+        return true;
+    StringBuffer out;
+    out.setSecureBuf(text.getSecureBuf());
+    bool ok = true;
+    while (p != end && ok) {
+        const char* const start = p;
+        const bool isUtf8 = nextUtf8Char(p, end) != kNoUtf8Char;
+        ok = isUtf8 ? out.appendN(start, static_cast<unsigned int>(p - start))
+                    : appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(*start)));
+    }
+    if (ok) text.takeSb(out);
+    return ok;
+}
+
+// ---- Conversions ----
 
 static bool convert(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out, LogBase* log,
                     int errorAction, bool isStrict = false) {
@@ -24,7 +53,7 @@ static bool convert(int fromCodePage, int toCodePage, const void* text, unsigned
 }
 
 bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out, LogBase* log) {
-    return convert(fromCodePage, toCodePage, text, n, out, log, EncodingConvert::kSkip);
+    return convert(fromCodePage, toCodePage, text, n, out, log, actionForBadBytes(fromCodePage));
 }
 
 bool convertAsMeant(int namedCodePage, const void* text, unsigned int n, DataBuffer& utf8, LogBase& log) {
@@ -51,7 +80,8 @@ bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigne
 
 void warnOfBadBytes(int codePage, const void* text, unsigned int n, LogBase& log) {
     if (log.isDiscarding()) return;
-    StringBuffer warning("Bytes that are no character in the charset are missing from the text");
+    StringBuffer warning(codePage == kUtf8 ? "Bytes that are no UTF-8 are read as Windows-1252"
+                                           : "Bytes that are no character in the charset are missing from the text");
     if (codePage == kUtf8) {
         if (_zvUtf::isValidUtf8(static_cast<const unsigned char*>(text), n, n)) return;
         const char *const start = static_cast<const char*>(text), *const end = start + n, *first = nullptr;
@@ -94,12 +124,6 @@ bool isAsciiBased(int codePage) {
 
 static constexpr int kUtf16le = 1200, kUtf16be = 1201, kUtf32le = 12000, kUtf32be = 12001;
 
-static int codePageByMark(const DataBuffer& text) {
-    if (text.beginsWith("\xFF\xFE\0\0", 4)) return kUtf32le;
-    if (text.beginsWith("\xFF\xFE", 2)) return kUtf16le;
-    return text.beginsWith("\xFE\xFF", 2) ? kUtf16be : 0;
-}
-
 // Unicode text without a byte-order mark, by the zero bytes around its first character. 0 when it has none.
 static int codePageByZeros(const unsigned char* p) {
     if (!p[1] && !p[2] && !p[3]) return kUtf32le;
@@ -110,8 +134,10 @@ static int codePageByZeros(const unsigned char* p) {
 
 bool unicodeToUtf8(DataBuffer& text, LogBase& log) {
     constexpr unsigned int kFirstBytes = 4;
-    int codePage = codePageByMark(text);
     const unsigned char* const p = text.getData2();
+    const _zvUtf::Mark* const mark = _zvUtf::markAt(p, text.getSize());
+    int codePage = mark ? mark->codePage : 0;
+    if (codePage == kUtf8) return false;
     if (!codePage && text.getSize() >= kFirstBytes && memchr(p, 0, kFirstBytes)) codePage = codePageByZeros(p);
     if (!codePage) return false;
     DataBuffer utf8;

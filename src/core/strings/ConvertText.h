@@ -6,9 +6,14 @@ class StringBuffer;
 
 // Text from one code page to another, appended to out; without a log, faults stay silent. False when some of it
 // couldn't be converted: out then holds the rest. Unlike the converter beneath it, this one converts every text, also
-// one that begins as a PDF file does.
+// one that begins as a PDF file does, and takes bytes that are no UTF-8 for letters of Windows-1252, which they were.
 bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out,
                  LogBase* log = nullptr);
+
+// The converter's error action for that.
+int actionForBadBytes(int fromCodePage);
+// The same in place. A PDF file that somebody keeps in a string stays as it is.
+bool mendUtf8(StringBuffer& text);
 
 // To UTF-8, for text from outside: Windows writes letters of its own under the names of Latin-1, Latin-5 and EUC-KR,
 // where those have none. False also when it had to leave out a single byte.
@@ -17,8 +22,8 @@ bool convertAsMeant(int namedCodePage, const void* text, unsigned int n, DataBuf
 // For HTML: characters that the code page lacks become references such as "&#1078;".
 bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out, LogBase* log);
 
-// The "warning" of bytes that are no text in their charset, and so were left out. Of UTF-8 it finds out whether there
-// are any, how many and where; of others the converter knows the first.
+// The "warning" of bytes that are no text in their charset, and so were left out, or read as above. Of UTF-8 it finds
+// out whether there are any, how many and where; of others the converter knows the first.
 void warnOfBadBytes(int codePage, const void* text, unsigned int n, LogBase& log);
 
 // "line 3, column 7", as people count, for a byte of a text.

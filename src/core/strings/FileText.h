@@ -5,5 +5,6 @@ class LogBase;
 class XString;
 
 // What a file, or whoever reads whole texts, gets of a text in a charset. False when memory is short or the charset
-// lacks one of the characters; then nothing is to be written.
+// lacks one of the characters; then nothing is to be written. Bytes that are no UTF-8 become letters as
+// convertText has them.
 bool textForFile(const XString& text, const char* charsetName, bool withPreamble, DataBuffer& out, LogBase* log);

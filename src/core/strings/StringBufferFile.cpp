@@ -7,28 +7,22 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "core/text/_zvUtf.h"
 
 namespace {
 
 constexpr int kUtf8 = 65001;
-constexpr int kUtf16le = 1200;
-constexpr int kUtf16be = 1201;
 
 constexpr char kShiftIn[] = "\x1B$B";   // to JIS X 0208
 constexpr char kShiftOut[] = "\x1B(B";  // back to ASCII
 constexpr char kRunMarker[] = "ZV_ISO2022_";
 
-bool startsWith(const StringBuffer& text, const char* mark) { return text.beginsWithN(mark, zvStrLen(mark)); }
-
-// UTF-16 becomes UTF-8; a file that is nothing but the mark of UTF-8 keeps it.
+// Other forms of Unicode become UTF-8; a file that is nothing but the mark of UTF-8 keeps it.
 void consumeByteOrderMark(StringBuffer& text, LogBase& log) {
-    int codePage = startsWith(text, "\xFF\xFE") ? kUtf16le : startsWith(text, "\xFE\xFF") ? kUtf16be : kUtf8;
-    if (codePage != kUtf8) {
-        text.removeChunk(0, 2);
-        text.convertEncoding(codePage, kUtf8, log);
-    } else if (text.getSize() > 3 && startsWith(text, "\xEF\xBB\xBF")) {
-        text.removeChunk(0, 3);
-    }
+    const _zvUtf::Mark* const mark = _zvUtf::markAt(text.getString(), text.getSize());
+    if (!mark || (mark->codePage == kUtf8 && text.getSize() == mark->size)) return;
+    text.removeChunk(0, mark->size);
+    if (mark->codePage != kUtf8) text.convertEncoding(mark->codePage, kUtf8, log);
 }
 
 }  // namespace

@@ -245,7 +245,7 @@ class alignas(16) XString : public ZelvaneObject {
 
     bool extractToDb(const char* charsetName, DataBuffer& out);  // replaces out and empties the string
 
-    // ---- Codings of the text's bytes in a charset ---------------------------------------------------------------
+    // ---- Codings of the text's bytes in a charset; in UTF-8 when that lacks a character -------------------------
     bool urlEncode(const char* charsetName);
     bool urlDecode(const char* charsetName);
     bool base64Encode(const char* charsetName);
@@ -260,7 +260,8 @@ class alignas(16) XString : public ZelvaneObject {
     void unobfus();
 
     // ---- Files and dates ----------------------------------------------------------------------------------------
-    // A charset name that ends in "-verify" refuses bytes that aren't valid in it.
+    // A charset name that ends in "-verify" refuses bytes that aren't valid in it. A byte-order mark in the file goes
+    // before the name.
     bool readFile(const char* pathUtf8, const char* charsetName, LogBase* log);
     bool loadFileUtf8(const char* pathUtf8, const char* charsetName, LogBase* log);
     bool writeToFile(const XString& path, const XString& charsetName, LogBase* log) const;
@@ -327,6 +328,7 @@ class alignas(16) XString : public ZelvaneObject {
     bool appendWide(const unsigned char* p, size_t units, bool isUtf16);
     __attribute__((noinline)) bool appendLongPlainUtf16(const unsigned char* p);
     bool convertTo(int codePage, bool withPreamble, DataBuffer& out) const;
+    bool extractForCoding(const char* charsetName, DataBuffer& out);
     bool fileBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const;
 
     volatile uint32_t m_marker = kAlive;

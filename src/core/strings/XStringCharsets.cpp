@@ -41,18 +41,19 @@ bool appendAsAnsi(const XString& text, bool withPreamble, DataBuffer& out) {
 bool isBinaryEncoding(int codePage) { return codePage > 0 && codePage < 100 && codePage != kEbcdic; }
 
 // A PDF file that somebody keeps in a string passes through charsets unharmed; only the wide ones must be what they
-// say.
+// say. Half a surrogate pair, which only texts can have, is a character that nearly all charsets lack.
 bool convert(int from, int to, const void* data, unsigned int n, DataBuffer& out, LogBase* log,
              bool withPreamble = false) {
     EncodingConvert converter;
     converter.m_copyPdf = codeUnitSize(to) == 1;
+    converter.setErrorAction(actionForBadBytes(from));
     LogNull discard;
     LogBase& messages = log ? *log : discard;
     const auto* bytes = static_cast<const unsigned char*>(data);
-    if (withPreamble) return converter.EncConvertWithPreamble(from, to, bytes, n, out, messages);
-    const bool ok = converter.EncConvert(from, to, bytes, n, out, messages);
-    if (converter.m_hadErrors) warnOfBadBytes(from, data, n, messages);
-    return ok;
+    const bool ok = withPreamble ? converter.EncConvertWithPreamble(from, to, bytes, n, out, messages)
+                                 : converter.EncConvert(from, to, bytes, n, out, messages);
+    if (to == kUtf8 && converter.m_hadErrors) warnOfBadBytes(from, data, n, messages);
+    return ok && (to == kUtf8 || !converter.m_hadLoss);
 }
 
 // Most who read a text would take a zero byte for its end. From some charsets the converter leaves them out.

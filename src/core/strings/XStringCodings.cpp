@@ -8,10 +8,18 @@
 
 // ---- Encoding: the text's bytes in a charset become text in the coding ----
 
+// Nobody asks whether a text was encoded, and unencoded it may mean something else where it goes: "&" in a URL. So it
+// never stays as it is.
+bool XString::extractForCoding(const char* charsetName, DataBuffer& out) {
+    if (extractToDb(charsetName, out) || extractToDb("utf-8", out)) return true;
+    strongClear();
+    return false;
+}
+
 bool XString::urlEncode(const char* charsetName) {
     DataBuffer bytes;
     bytes.m_secure = m_secure;
-    if (!extractToDb(charsetName, bytes)) return false;
+    if (!extractForCoding(charsetName, bytes)) return false;
     _zvUrlEncode::urlEncode(bytes, m_utf8);
     changedUtf8();
     return true;
@@ -20,7 +28,7 @@ bool XString::urlEncode(const char* charsetName) {
 bool XString::base64Encode(const char* charsetName) {
     DataBuffer bytes;
     bytes.m_secure = m_secure;
-    if (!extractToDb(charsetName, bytes)) return false;
+    if (!extractForCoding(charsetName, bytes)) return false;
     const bool ok = ContentCoding::encodeBase64_noCrLf(bytes.getData2(), bytes.getSize(), m_utf8);
     changedUtf8();
     return ok;
@@ -29,7 +37,7 @@ bool XString::base64Encode(const char* charsetName) {
 bool XString::qpEncode(const char* charsetName) {
     DataBuffer bytes;
     bytes.m_secure = m_secure;
-    if (!extractToDb(charsetName, bytes)) return false;
+    if (!extractForCoding(charsetName, bytes)) return false;
     const bool ok = ContentCoding().encodeQuotedPrintable(bytes.getData2(), bytes.getSize(), m_utf8);
     changedUtf8();
     return ok;
@@ -38,7 +46,7 @@ bool XString::qpEncode(const char* charsetName) {
 bool XString::hexEncode(const char* charsetName) {
     DataBuffer bytes;
     bytes.m_secure = m_secure;
-    if (!extractToDb(charsetName, bytes)) return false;
+    if (!extractForCoding(charsetName, bytes)) return false;
     bytes.toHexString(m_utf8);
     changedUtf8();
     return true;

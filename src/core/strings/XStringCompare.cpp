@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 #include <initializer_list>
 
@@ -19,7 +20,7 @@ bool equalsNoCaseUnit(unsigned int a, unsigned int b) {
     if (a == b) return true;
     if (a < 0x80 && b < 0x80) return equalsNoCaseAscii(a, b);
     if (a < 0x80 || b < 0x80) return false;
-    return CaseMapping::upperToLower(static_cast<uint16_t>(a)) == CaseMapping::upperToLower(static_cast<uint16_t>(b));
+    return CaseMapping::fold(static_cast<uint16_t>(a)) == CaseMapping::fold(static_cast<uint16_t>(b));
 }
 
 // The length of a sequence as its first byte announces it, cut short by a zero byte.
@@ -31,13 +32,13 @@ unsigned int sequenceLength(const unsigned char* p, bool& whole) {
     return n;
 }
 
-bool equalsNoCase(const char* text, const char* other) {
+// Where the text goes on behind a beginning; null when it has another one.
+const char* passNoCase(const char* text, const char* beginning) {
     const auto* a = reinterpret_cast<const unsigned char*>(text);
-    const auto* b = reinterpret_cast<const unsigned char*>(other);
-    if (a == b) return true;
+    const auto* b = reinterpret_cast<const unsigned char*>(beginning);
     while (*a && *b) {
         if (*a < 0x80 || *b < 0x80) {
-            if ((*a | *b) >= 0x80 || !equalsNoCaseAscii(*a, *b)) return false;
+            if ((*a | *b) >= 0x80 || !equalsNoCaseAscii(*a, *b)) return nullptr;
             a++;
             b++;
             continue;
@@ -45,26 +46,28 @@ bool equalsNoCase(const char* text, const char* other) {
         bool wholeA, wholeB;
         unsigned int lengthA = sequenceLength(a, wholeA);
         unsigned int lengthB = sequenceLength(b, wholeB);
-        if (!wholeA || !wholeB) return false;
         if (lengthA != lengthB || memcmp(a, b, lengthA) != 0) {
+            if (!wholeA || !wholeB) return nullptr;
             unsigned int at = 0;
             uint32_t unitsA = _zvUtf::utf16FromUtf8(a, at);
             at = 0;
             uint32_t unitsB = _zvUtf::utf16FromUtf8(b, at);
             // Characters of two units have no case, and malformed bytes may all give 0.
-            if ((unitsA | unitsB) > 0xFFFF || unitsA == 0 || !equalsNoCaseUnit(unitsA, unitsB)) return false;
+            if ((unitsA | unitsB) > 0xFFFF || unitsA == 0 || !equalsNoCaseUnit(unitsA, unitsB)) return nullptr;
         }
         a += lengthA;
         b += lengthB;
     }
-    return *a == *b;
+    return *b ? nullptr : reinterpret_cast<const char*>(a);
 }
 
-// Compares a stretch of a text with an argument of the same length in bytes.
-bool stretchEqualsNoCase(const char* text, unsigned int n, const char* s) {
-    StringBuffer stretch;
-    stretch.setSecureBuf(true);
-    return stretch.appendN(text, n) && equalsNoCase(stretch.getString(), s);
+bool equalsNoCase(const char* text, const char* other) {
+    const char* const rest = passNoCase(text, other);
+    return rest && !*rest;
+}
+
+unsigned int countCharacters(const char* text, const char* end) {
+    return static_cast<unsigned int>(std::count_if(text, end, [](char c) { return (c & 0xC0) != 0x80; }));
 }
 
 bool sameText(const StringBuffer& a, const StringBuffer& b) {
@@ -147,10 +150,7 @@ bool XString::matchesAnsi(const char* pattern, bool caseSensitive) const {
 bool XString::beginsWithUtf8(const char* s, bool ignoreCase) const {
     if (!s) return false;
     s = skipMark(s);
-    const StringBuffer& text = getUtf8Sb();
-    if (!ignoreCase) return text.beginsWith(s);
-    size_t n = strlen(s);
-    return n == 0 || (n <= text.getSize() && stretchEqualsNoCase(text.getString(), static_cast<unsigned int>(n), s));
+    return ignoreCase ? passNoCase(getUtf8(), s) != nullptr : getUtf8Sb().beginsWith(s);
 }
 
 bool XString::beginsWithAnsi(const char* s, bool ignoreCase) const {
@@ -162,10 +162,13 @@ bool XString::endsWithUtf8(const char* s, bool ignoreCase) const {
     if (!s) return false;
     s = skipMark(s);
     const StringBuffer& text = getUtf8Sb();
-    size_t n = strlen(s);
-    if (n > text.getSize()) return false;
-    const char* tail = text.getString() + text.getSize() - n;
-    return ignoreCase ? equalsNoCase(tail, s) : !strcmp(tail, s);
+    if (!ignoreCase) return text.endsWith(s);
+    // A letter may be longer in the other case.
+    const char* tail = text.getString() + text.getSize();
+    for (unsigned int n = countCharacters(s, s + strlen(s)); n > 0; n -= (*tail & 0xC0) != 0x80) {
+        if (tail-- == text.getString()) return false;
+    }
+    return equalsNoCase(tail, s);
 }
 
 bool XString::tailEqualsUtf8(const char* s) const { return !s || getUtf8Sb().endsWith(s); }
@@ -216,9 +219,7 @@ int XString::indexOfUtf8(const char* s) const {
     const char* text = getUtf8();
     const char* found = s ? strstr(text, s) : nullptr;
     if (!found) return -1;
-    int index = 0;
-    for (; text < found; text++) index += (*text & 0xC0) != 0x80;
-    return index;
+    return static_cast<int>(countCharacters(text, found));
 }
 
 const char* XString::findLastCharUtf8(char c) const { return getUtf8Sb().findLastChar(c); }

@@ -1,10 +1,12 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/FileText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodeUnitSize.h"
 #include "core/text/EncodingConvert.h"
 
 namespace {
@@ -32,6 +34,16 @@ bool areValid(const DataBuffer& bytes, const char* charsetName, LogBase& log) {
     return false;
 }
 
+// A byte-order mark goes before the name of a charset. So do the zero bytes of UTF-16, unless the charset has such,
+// too.
+int codePageShown(const DataBuffer& bytes, const char* charsetName) {
+    _zvCharset charset;
+    charset.setByName(charsetName);
+    const int shown = bytes.detectObviousCodePage();
+    const bool isSure = codeUnitSize(charset.getCodePage()) == 1 || _zvUtf::markAt(bytes.getData2(), bytes.getSize());
+    return shown > 0 && isSure ? shown : 0;
+}
+
 }  // namespace
 
 bool XString::readFile(const char* pathUtf8, const char* charsetName, LogBase* log) {
@@ -47,7 +59,9 @@ bool XString::readFile(const char* pathUtf8, const char* charsetName, LogBase* l
         name.shorten(sizeof kVerify - 1);
         if (!areValid(bytes, name.getString(), messages)) return false;
     }
-    return setFromDb(name.getString(), bytes, log);
+    const int shown = codePageShown(bytes, name.getString());
+    const bool isSet = shown ? setFromDb_cp(shown, bytes, log) : setFromDb(name.getString(), bytes, log);
+    return (!m_utf8Valid || mendUtf8(m_utf8)) && isSet;
 }
 
 bool XString::loadFileUtf8(const char* pathUtf8, const char* charsetName, LogBase* log) {
@@ -57,7 +71,6 @@ bool XString::loadFileUtf8(const char* pathUtf8, const char* charsetName, LogBas
 bool XString::writeToFile(const XString& path, const XString& charsetName, LogBase* log) const {
     _zvCharset charset;
     const bool isDefault = charset.setByName(charsetName.getUtf8()) && !charset.getCodePage();
-    if (charset.getCodePage() == 65001) return makeUtf8() && m_utf8.saveToFileUtf8(path.getUtf8(), log);
     DataBuffer bytes;
     return textForFile(*this, isDefault ? "ansi" : charsetName.getUtf8(), false, bytes, log) &&
            bytes.saveToFileUtf8(path.getUtf8(), log);

@@ -1,7 +1,8 @@
 #include "core/text/CaseMapping.h"
 
 // Each text holds pairs: the capital and its small letter, in the last one the small letter and its capital. They are
-// the simple mappings of Unicode 5.0, and all of the Cyrillic Supplement's.
+// the simple mappings of Unicode 14 in the blocks of Latin (without Extended-D), Greek, Cyrillic, Coptic, Armenian,
+// Georgian and Glagolitic letters that had capitals in Unicode 5.0. Numerals and letters in circles keep their form.
 static constexpr char16_t kBothWays[] =
     u"AaBbCcDdEeFfGgHhIiJjKkLlMmNnOoPpQqRrSsTtUuVvWwXxYyZzÀàÁáÂâÃãÄäÅåÆæÇçÈèÉéÊêËëÌìÍíÎîÏïÐðÑñÒòÓóÔôÕõ"
     u"ÖöØøÙùÚúÛûÜüÝýÞþĀāĂăĄąĆćĈĉĊċČčĎďĐđĒēĔĕĖėĘęĚěĜĝĞğĠġĢģĤĥĦħĨĩĪīĬĭĮįĲĳĴĵĶķĹĺĻļĽľĿŀŁłŃńŅņŇňŊŋŌōŎŏŐőŒœ"
@@ -11,7 +12,9 @@ static constexpr char16_t kBothWays[] =
     u"ΝνΞξΟοΠπΡρΣσΤτΥυΦφΧχΨψΩωΪϊΫϋϘϙϚϛϜϝϞϟϠϡϢϣϤϥϦϧϨϩϪϫϬϭϮϯϷϸϹϲϺϻϽͻϾͼϿͽЀѐЁёЂђЃѓЄєЅѕІіЇїЈјЉљЊњЋћЌќЍѝЎўЏџ"
     u"АаБбВвГгДдЕеЖжЗзИиЙйКкЛлМмНнОоПпРрСсТтУуФфХхЦцЧчШшЩщЪъЫыЬьЭэЮюЯяѠѡѢѣѤѥѦѧѨѩѪѫѬѭѮѯѰѱѲѳѴѵѶѷѸѹѺѻѼѽѾѿ"
     u"ҀҁҊҋҌҍҎҏҐґҒғҔҕҖҗҘҙҚқҜҝҞҟҠҡҢңҤҥҦҧҨҩҪҫҬҭҮүҰұҲҳҴҵҶҷҸҹҺһҼҽҾҿӀӏӁӂӃӄӅӆӇӈӉӊӋӌӍӎӐӑӒӓӔӕӖӗӘәӚӛӜӝӞӟӠӡӢӣӤӥӦӧ"
-    u"ӨөӪӫӬӭӮӯӰӱӲӳӴӵӶӷӸӹӺӻӼӽӾӿԀԁԂԃԄԅԆԇԈԉԊԋԌԍԎԏԐԑԒԓԔԕԖԗԘԙԚԛԜԝԞԟԠԡԢԣԤԥԦԧԨԩԪԫԬԭԮԯԱաԲբԳգԴդԵեԶզԷէԸըԹթԺժ"
+    u"ӨөӪӫӬӭӮӯӰӱӲӳӴӵӶӷӸӹӺӻӼӽӾӿԀԁԂԃԄԅԆԇԈԉԊԋԌԍԎԏԐԑԒԓԔԕԖԗԘԙԚԛԜԝԞԟԠԡԢԣԤԥԦԧԨԩԪԫԬԭԮԯԱաԲբԳգԴդԵեԶզԷէԸըԹթ"
+    u"Ժ"
+    u"ժ"
     u"Ի"
     u"ի"
     u"Լ"
@@ -25,10 +28,14 @@ static constexpr char16_t kBothWays[] =
     u"ⰡⱑⰢⱒⰣⱓⰤⱔⰥⱕⰦⱖⰧⱗⰨⱘⰩⱙⰪⱚⰫⱛⰬⱜⰭⱝⰮⱞⱠⱡⱢɫⱣᵽⱤɽⱧⱨⱩⱪⱫⱬⱵⱶⲀⲁⲂⲃⲄⲅⲆⲇⲈⲉⲊⲋⲌⲍⲎⲏⲐⲑⲒⲓⲔⲕⲖⲗⲘⲙⲚⲛⲜⲝⲞⲟⲠⲡⲢⲣⲤⲥⲦⲧⲨⲩⲪⲫⲬⲭⲮⲯⲰⲱⲲⲳ"
     u"ⲴⲵⲶⲷⲸⲹⲺⲻⲼⲽⲾⲿⳀⳁⳂⳃⳄⳅⳆⳇⳈⳉⳊⳋⳌⳍⳎⳏⳐⳑⳒⳓⳔⳕⳖⳗⳘⳙⳚⳛⳜⳝⳞⳟⳠⳡⳢⳣＡａＢｂＣｃＤｄＥｅＦｆＧｇＨｈＩｉＪｊＫｋＬｌＭｍＮｎＯｏＰｐ"
     u"ＱｑＲｒＳｓＴｔＵｕＶｖＷｗＸｘ"
-    u"ＹｙＺｚ";
-static constexpr char16_t kToLowerOnly[] = u"\u0130i\u03F4θ\u2126ω\u212Ak\u212B\u00E5";
+    u"ＹｙＺｚͰͱͲͳͶͷͿϳϏϗჇⴧჍⴭỺỻỼỽỾỿⰯⱟⱭɑⱮɱⱯɐⱰɒⱲⱳⱾȿⱿɀⳫⳬⳭⳮ"
+    u"Ⳳ"
+    u"ⳳ";
+static constexpr char16_t kToLowerOnly[] = u"\u0130i\u03F4θ\u2126ω\u212Ak\u212B\u00E5ẞßǅǆǈǉǋǌǲǳ";
+// Small letters that differ by their place in the word or by hand, as the last letter of a Greek word does.
+static constexpr char16_t kSameSmall[] = u"µμςσϐβϑθϕφϖπϰκϱρϵεẛṡ\u1FBEι";
 static constexpr char16_t kToUpperOnly[] =
-    u"µΜıIſSςΣϐΒϑΘϕΦϖΠϰΚϱΡϵΕẛṠᾀᾈᾁᾉᾂᾊᾃᾋᾄᾌᾅᾍᾆᾎᾇᾏᾐᾘᾑᾙᾒᾚᾓᾛᾔᾜᾕᾝᾖᾞᾗᾟᾠᾨᾡᾩᾢᾪᾣᾫᾤᾬᾥᾭᾦᾮᾧᾯᾳᾼιΙῃῌῳῼ";
+    u"µΜıIſSςΣϐΒϑΘϕΦϖΠϰΚϱΡϵΕẛṠᾀᾈᾁᾉᾂᾊᾃᾋᾄᾌᾅᾍᾆᾎᾇᾏᾐᾘᾑᾙᾒᾚᾓᾛᾔᾜᾕᾝᾖᾞᾗᾟᾠᾨᾡᾩᾢᾪᾣᾫᾤᾬᾥᾭᾦᾮᾧᾯᾳᾼιΙῃῌῳῼǅǄǈǇǋǊǲǱ";
 
 constexpr void CaseMapping::Table::add(uint16_t from, uint16_t to) {
     if (!blockOf[from >> 8]) blockOf[from >> 8] = ++numBlocks;
@@ -42,6 +49,12 @@ constexpr CaseMapping::Table CaseMapping::makeLower() {
     return table;
 }
 
+constexpr CaseMapping::Table CaseMapping::makeFolded() {
+    Table table = makeLower();
+    for (const char16_t* p = kSameSmall; *p; p += 2) table.add(p[0], p[1]);
+    return table;
+}
+
 constexpr CaseMapping::Table CaseMapping::makeUpper() {
     Table table{};
     for (const char16_t* p = kBothWays; *p; p += 2) table.add(p[1], p[0]);
@@ -50,4 +63,5 @@ constexpr CaseMapping::Table CaseMapping::makeUpper() {
 }
 
 const CaseMapping::Table CaseMapping::s_lower = makeLower();
+const CaseMapping::Table CaseMapping::s_folded = makeFolded();
 const CaseMapping::Table CaseMapping::s_upper = makeUpper();

@@ -9,6 +9,8 @@ class CaseMapping {
     virtual ~CaseMapping() {}
 
     static uint16_t upperToLower(uint16_t unit) { return s_lower.map(unit); }
+    // For comparing without case: the same for all forms of a letter.
+    static uint16_t fold(uint16_t unit) { return s_folded.map(unit); }
     static uint16_t lowerToUpper(uint16_t unit) { return s_upper.map(unit); }
 
   private:
@@ -24,7 +26,9 @@ class CaseMapping {
         }
     };
     static constexpr Table makeLower();
+    static constexpr Table makeFolded();
     static constexpr Table makeUpper();
     static const Table s_lower;
+    static const Table s_folded;
     static const Table s_upper;
 };

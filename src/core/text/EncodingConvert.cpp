@@ -45,9 +45,7 @@ bool EncodingConvert::EncConvertWithPreamble(int from, int to, const unsigned ch
                                              DataBuffer& out, LogBase& log) {
     if (to == 0) to = from;
     m_hadErrors = false;
-    if (to == 65001) out.append("\xEF\xBB\xBF", 3);
-    if (to == 1201) out.append("\xFE\xFF", 2);
-    if (to == 1200) out.append("\xFF\xFE", 2);
+    if (const _zvUtf::Mark* const mark = _zvUtf::markOf(to)) out.append(mark->bytes, mark->size);
     return EncConvert(from, to, data, n, out, log);
 }
 
@@ -186,8 +184,10 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
     DataBuffer text;
     text.m_secure = out.m_secure;
     m_halfwayCodePage = codePageBefore(to);
+    const bool isSound =
+        m_allowHalfPairs && (from != 65001 || m_errorAction == kSkip || _zvUtf::isWellFormedUtf8(data, n));
     bool ok = from != m_halfwayCodePage ? convert_a(from, m_halfwayCodePage, data, n, text, log)
-              : m_allowHalfPairs        ? text.append(data, n)
+              : isSound                 ? text.append(data, n)
                                         : convertByUtf16(from, from, data, n, text, log);
     m_halfwayCodePage = 0;
     if (text.isIncomplete()) return out.fail();

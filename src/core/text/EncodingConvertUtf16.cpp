@@ -7,6 +7,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/chars/Windows1252.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CodePageTables.h"
 #include "core/text/EncodingConvert.h"
@@ -254,12 +255,14 @@ unsigned int EncodingConvert::handleBadBytes(const Side& from, const Side& to, c
                                              const unsigned char* end, DataBuffer& out) {
     m_hadErrors = true;
     const unsigned int before = out.getSize();
-    const bool isSkipped = m_errorAction == kSkip || m_errorAction == kReference;
-    const unsigned int n = isSkipped ? 1 : badLength(from.codePage, p, end);
+    const bool isOne =
+        m_errorAction == kSkip || m_errorAction == kReference || (m_errorAction == kWidenByte && !from.table);
+    const unsigned int n = isOne ? 1 : badLength(from.codePage, p, end);
     if (m_errorAction == kWidenByte) {
-        const unsigned char unit[] = {p[0], 0};
-        if (n == 1 && from.table) writeUnits(from, to, unit, unit + 2, out);
-    } else if (!isSkipped) {
+        unsigned char unit[2];
+        storeUnit(unit, from.table ? p[0] : windows1252ToUnicode(p[0]));
+        if (n == 1) writeUnits(from, to, unit, unit + sizeof unit, out);
+    } else if (!isOne) {
         writeSubstitute(from.codePage, to.codePage, p, n, out);
     }
     if (out.getSize() == before) m_hadLoss = true;

@@ -10,6 +10,28 @@
 
 std::atomic<bool> g_allow_4byte_utf8{true};
 
+// ---- Byte-order marks ----
+
+// That of UTF-32 begins as the one of UTF-16 does, which no zero character follows.
+static constexpr _zvUtf::Mark kMarks[] = {
+    {65001, "\xEF\xBB\xBF", 3}, {12000, "\xFF\xFE\0\0", 4}, {12001, "\0\0\xFE\xFF", 4}, {65005, "\xFF\xFE\0\0", 4},
+    {65006, "\0\0\xFE\xFF", 4}, {1200, "\xFF\xFE", 2},      {1201, "\xFE\xFF", 2},
+};
+
+const _zvUtf::Mark* _zvUtf::markOf(int codePage) {
+    for (const Mark& mark : kMarks) {
+        if (mark.codePage == codePage) return &mark;
+    }
+    return nullptr;
+}
+
+const _zvUtf::Mark* _zvUtf::markAt(const void* text, unsigned int n) {
+    for (const Mark& mark : kMarks) {
+        if (n >= mark.size && !memcmp(text, mark.bytes, mark.size)) return &mark;
+    }
+    return nullptr;
+}
+
 // ---- UTF-8 ----
 
 static bool isContinuation(unsigned char b) { return (b & 0xC0) == 0x80; }
@@ -22,11 +44,22 @@ static unsigned int announcedLength(unsigned char lead) {
     return lead < 0xF8 ? 4 : lead < 0xFC ? 5 : 6;
 }
 
+static bool isAsciiWord(const unsigned char* p) {
+    uint64_t word;
+    memcpy(&word, p, sizeof word);
+    return !(word & 0x8080808080808080u);
+}
+
 bool _zvUtf::isWellFormedUtf8(const unsigned char* data, unsigned int n) {
+    constexpr unsigned int kWord = 8;
     for (unsigned int at = 0, length; at < n; at += length) {
         const unsigned char lead = data[at];
-        length = lead < 0x80 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
-        if (length > 1 && (length > n - at || !isLegalUtf8(data + at, length))) return false;
+        if (lead < 0x80) {
+            length = n - at >= kWord && isAsciiWord(data + at) ? kWord : 1;
+            continue;
+        }
+        length = lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+        if (length > n - at || !isLegalUtf8(data + at, length)) return false;
         if (lead == 0xED && data[at + 1] >= 0xA0) return false;  // a surrogate
     }
     return true;
@@ -82,8 +115,7 @@ bool _zvUtf::isValidUtf8(const unsigned char* data, unsigned int n, unsigned int
     const unsigned char* const limit = data + std::min<ptrdiff_t>(end - data, maxBytes);
     data = skipSoundBlocks(data, limit);
     while (data < limit) {
-        uint64_t word;
-        if (limit - data >= 8 && (memcpy(&word, data, 8), !(word & 0x8080808080808080u))) {
+        if (limit - data >= 8 && isAsciiWord(data)) {
             data += 8;
             continue;
         }

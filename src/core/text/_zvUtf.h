@@ -17,6 +17,15 @@ extern std::atomic<bool> g_allow_4byte_utf8;
 // six-byte form comes back.
 class _zvUtf {
   public:
+    // ---- Byte-order marks, which only the code pages of Unicode have ----
+    struct Mark {
+        int codePage;
+        const char* bytes;
+        unsigned int size;
+    };
+    static const Mark* markOf(int codePage);                      // null for one without
+    static const Mark* markAt(const void* text, unsigned int n);  // null when the text begins with none
+
     // ---- UTF-8 ----
     static bool hasUtf8Preamble(const unsigned char* data, unsigned int n) {
         return data && n >= 3 && data[0] == 0xEF && data[1] == 0xBB && data[2] == 0xBF;

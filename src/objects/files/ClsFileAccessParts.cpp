@@ -9,6 +9,7 @@
 #include "core/files/StandIn.h"
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/CodeUnitSize.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/files/ClsFileAccess.h"
@@ -312,26 +313,14 @@ int ClsFileAccess::ReadNextFragment(bool startAtBeginning, const XString& beginM
     return found;
 }
 
-// By its byte-order mark; 0 without one.
-static int codePageOfMark(const DataBuffer& text) {
-    static const struct {
-        const char* mark;
-        int size;
-        int codePage;
-    } marks[] = {{"\xEF\xBB\xBF", 3, 65001}, {"\0\0\xFE\xFF", 4, 12001}, {"\xFE\xFF", 2, 1201}, {"\xFF\xFE", 2, 1200}};
-    for (const auto& m : marks) {
-        if (text.beginsWith(m.mark, m.size)) return m.codePage;
-    }
-    return 0;
-}
-
 int ClsFileAccess::replaceStrings(const XString& path, const XString& charsetName, const XString& existing,
                                   const XString& replacement) {
     DataBuffer text, from, to, changed;
     if (!text.loadFileX(path, m_log)) return -1;
     _zvCharset charset;
     charset.setByName(charsetName.getUtf8());
-    if (const int codePage = codePageOfMark(text)) charset.setByCodePage(codePage);
+    if (const _zvUtf::Mark* const mark = _zvUtf::markAt(text.getData2(), text.getSize()))
+        charset.setByCodePage(mark->codePage);
     const char* problem = !existing.getConverted(charset, from)    ? "Unable to get str1 in specified charset."
                           : from.empty()                           ? "The text to replace is empty."
                           : !replacement.getConverted(charset, to) ? "Unable to get str2 in specified charset."

@@ -225,7 +225,6 @@ TEST_F(String, Files) {
         {"bom-utf-8", "iso-8859-1", "\xEF\xBB\xBF\xC3\xA4"},
         {nullptr, "ansi", "\xE4"},
         {"bom-utf-16", nullptr, {"\xFF\xFE\xE4\0", 4}},
-        {"iso-8859-1", "no such name", "\xE4"},
     };
     for (const auto& c : cases) {
         ZvString s = utf8("ä");
@@ -237,6 +236,7 @@ TEST_F(String, Files) {
     }
     ZvString kept = utf8("kept");
     EXPECT_FALSE(kept.loadFile(dir.path("missing").c_str(), "utf-8"));
+    EXPECT_FALSE(kept.loadFile(path.c_str(), "no such charset"));
     EXPECT_STREQ(kept.getUtf8(), "kept");
     EXPECT_FALSE(kept.saveToFile("", "utf-8"));
     const std::string named = dir.path("prüf");

@@ -61,7 +61,7 @@ TEST(DataBufferText, ObviousCodePages) {
         {"\xEF\xBB\xBF"
          "A",
          65001},
-        {bytes({0xFF, 0xFE, 0, 0}), 1200},
+        {bytes({0xFF, 0xFE, 0, 0}), 12000},
         {bytes({0, 0, 0xFE, 0xFF}), 12001},
         {"", -1},
         // Names with zero bytes between them, as `find -print0` lists them

@@ -81,7 +81,8 @@ TEST(XStringCharsets, TextToBytes) {
     } cases[] = {
         {"utf-8", true, {"\xEF\xBB\xBF\xC3\xA9"}}, {"utf-8", false, {"\xC3\xA9"}},
         {"utf-16", true, {"\xFF\xFE\xE9\0", 4}},   {"utf-16be", false, {"\0\xE9", 2}},
-        {"utf-32", false, {"\xE9\0\0\0", 4}},      {"windows-1252", true, {"\xE9"}},
+        {"utf-32", false, {"\xE9\0\0\0", 4}},      {"utf-32", true, {"\xFF\xFE\0\0\xE9\0\0\0", 8}},
+        {"windows-1252", true, {"\xE9"}},
     };
     for (const auto& c : cases) {
         for (bool wide : {false, true}) {
@@ -134,6 +135,10 @@ TEST(XStringCodings, EncodeAndDecodeTheBytesOfACharset) {
         EXPECT_STREQ(c.encoded, x.getUtf8());
         EXPECT_TRUE((x.*c.decode)(c.charset));
         EXPECT_STREQ("\xC3\xA9 =", x.getUtf8());
+        XString lacking("&😀");
+        EXPECT_TRUE((lacking.*c.encode)("iso-8859-1"));
+        EXPECT_TRUE((lacking.*c.decode)("utf-8"));
+        EXPECT_STREQ("&😀", lacking.getUtf8());
     }
     XString x("w6k=");
     EXPECT_TRUE(x.reencode("base64", "hex"));
@@ -189,6 +194,44 @@ TEST(XStringFiles, WriteAndReadInACharset) {
     EXPECT_TRUE(x.readFile(path.c_str(), "iso-8859-1-verify", &log));
     EXPECT_STREQ("\xC3\xA9", x.getUtf8());
     EXPECT_FALSE(x.readFile(dir.path("missing").c_str(), "utf-8", &log));
+}
+
+TEST(XStringFiles, LoseNoLetter) {
+    TempDir dir;
+    const std::string path = dir.path("text");
+    const auto written = [&](const XString& x, const char* charset) {
+        DataBuffer bytes;
+        return x.saveToFile2(path.c_str(), charset, false) && bytes.loadFileUtf8(path.c_str(), nullptr)
+                   ? stringOf(bytes)
+                   : "failed";
+    };
+    const XString notUtf8("Gr\xFC€\x80");
+    EXPECT_EQ("Grü€€", written(notUtf8, "utf-8"));
+    EXPECT_EQ("Gr\xFC\x80\x80", written(notUtf8, "windows-1252"));
+    EXPECT_EQ(std::string("G\0r\0\xFC\0\xAC\x20\xAC\x20", 10), written(notUtf8, "utf-16"));
+    EXPECT_EQ("failed", written(notUtf8, "us-ascii"));
+    EXPECT_EQ("%PDF-1.4 \xFC", written(XString("%PDF-1.4 \xFC"), "utf-8"));
+
+    XString back;
+    dir.write("text",
+              "Gr\xFC\xDF"
+              "e");
+    EXPECT_TRUE(back.readFile(path.c_str(), "utf-8", nullptr));
+    EXPECT_STREQ("Grüße", back.getUtf8());
+
+    XString half;
+    half.setFromUtf16_xe(reinterpret_cast<const unsigned char*>(u"a\xD800"));
+    EXPECT_EQ("a\uFFFD", written(half, "utf-8"));
+    EXPECT_EQ("failed", written(half, "windows-1252"));
+
+    // A byte-order mark says more than the name.
+    for (const char* charset : {"utf-8", "utf-16", "utf-16be", "utf-32"}) {
+        for (const char* named : {"utf-8", "utf-32", "iso-8859-1"}) {
+            EXPECT_TRUE(XString("ü😀").saveToFile(path.c_str(), charset));
+            EXPECT_TRUE(back.readFile(path.c_str(), named, nullptr));
+            EXPECT_STREQ("ü😀", back.getUtf8()) << charset << " as " << named;
+        }
+    }
 }
 
 TEST(XStringFiles, LeavesAnUnchangedFileAlone) {

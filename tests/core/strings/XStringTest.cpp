@@ -4,11 +4,14 @@
 #endif
 #include <unistd.h>
 
+#include <algorithm>
+#include <memory>
 #include <string>
 
 #include "core/strings/chars/AsciiText.h"
 #include "core/strings/XString.h"
 #include "support/AnsiCodePage.h"
+#include "support/Command.h"
 
 namespace {
 
@@ -245,6 +248,31 @@ TEST(AsciiText, FindsTheEndOfWideText) {
         }
     }
     munmap(pages, 2 * page);
+}
+
+TEST(AsciiText, DISABLED_UnderValgrind) {
+    for (size_t n = 0; n < 2000; n += n < 100 ? 1 : 13) {
+        const std::unique_ptr<char16_t[]> text(new char16_t[n + 1]());
+        std::fill_n(text.get(), n, u'u');
+        EXPECT_EQ(n, units16Length(text.get()));
+        XString x;
+        x.setFromUtf16_xe(units(text.get() + n % 7));  // at any place in a block
+        EXPECT_EQ(n - n % 7, x.getSizeUtf8());
+    }
+}
+
+// Applications look for their own faults so, and want to see no others.
+TEST(SlowAsciiText, ReadsNothingBehindTheText) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "valgrind can't run this build";
+#endif
+    std::string output;
+    EXPECT_EQ(
+        runCommand("valgrind -q --error-exitcode=9 /proc/" + std::to_string(getpid()) +
+                       "/exe --gtest_also_run_disabled_tests --gtest_filter=AsciiText.DISABLED_UnderValgrind 2>&1",
+                   &output),
+        0)
+        << output;
 }
 #endif
 

@@ -35,6 +35,7 @@ TEST(CaseMapping, MapsSingleUnits) {
                           {0x2D00, 0x2D00, 0x10A0},
                           {0x24B6, 0x24B6, 0x24B6},
                           {0xD83D, 0xD83D, 0xD83D},
+                          {0x1E9E, 0xDF, 0x1E9E},
                           {0xFF21, 0xFF41, 0xFF21}}) {
         EXPECT_EQ(CaseMapping::upperToLower(c.from), c.lower) << std::hex << c.from;
         EXPECT_EQ(CaseMapping::lowerToUpper(c.from), c.upper) << std::hex << c.from;
@@ -44,8 +45,8 @@ TEST(CaseMapping, MapsSingleUnits) {
         numLower += CaseMapping::upperToLower(static_cast<uint16_t>(c)) != c;
         numUpper += CaseMapping::lowerToUpper(static_cast<uint16_t>(c)) != c;
     }
-    EXPECT_EQ(numLower, 823);
-    EXPECT_EQ(numUpper, 858);
+    EXPECT_EQ(numLower, 849);
+    EXPECT_EQ(numUpper, 883);
 }
 
 TEST(PunyCode, ConvertsBothWays) {

@@ -26,7 +26,9 @@ size_t asciitext::narrowLong(const void* units, size_t n, char* out) {
 static constexpr int kSoon = 32;
 
 static const __m128i* skipUnits(const __m128i* p) {
-    return hasAvx2() ? static_cast<const __m128i*>(asciitext::skipUnitsAvx2(p)) : p;
+    const CpuFeatures& cpu = CpuFeatures::get();
+    const auto skip = cpu.avx512 ? asciitext::skipUnitsAvx512 : asciitext::skipUnitsAvx2;
+    return cpu.avx2 ? static_cast<const __m128i*>(skip(p)) : p;
 }
 #endif
 

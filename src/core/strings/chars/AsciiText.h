@@ -77,9 +77,10 @@ bool longToUnits16(const char* text, size_t n, void* out);  // all of it
 size_t narrowLong(const void* units, size_t n, char* out);
 size_t widenLongAvx2(const char* text, size_t n, void* out);
 size_t narrowLongAvx2(const void* units, size_t n, char* out);
-// From an address that 128 divides to the 128 bytes with a zero unit.
-constexpr size_t kSkip = 128;
+// From an address that kSkip divides to the vector with a zero unit.
+constexpr size_t kSkip = 64;
 const void* skipUnitsAvx2(const void* text);
+const void* skipUnitsAvx512(const void* text);
 
 }  // namespace asciitext
 
@@ -143,31 +144,50 @@ inline bool units16ToAscii(const void* units, size_t n, char* out) {
     return asciitext::copyPlain<uint16_t, char>(units, n, out);
 }
 
-// For a text that ends within `room`, a multiple of kShortUnits, without looking for its end first: writes so many
-// bytes to `out`, or fewer, and answers how many of them count. Negative for another text; `out` is as it was then, or
-// holds whole steps of it.
-constexpr unsigned int kShortUnits = 16;
+// For a text that ends within about `room`, without looking for its end first: writes up to so many bytes to `out`, and
+// answers how many of them count. Negative for another text; `out` is as it was then, or holds some steps of it.
+constexpr unsigned int kShortUnits = 24;
 #ifdef __SSE2__
+namespace asciitext {
+// The answer for units of which some aren't plain, as the bits tell from `start` on.
+inline int endAmong(unsigned int notPlain, const void* text, unsigned int start) {
+    const unsigned int end = start + static_cast<unsigned int>(__builtin_ctz(notPlain));
+    return unitAt<uint16_t>(text, end) == 0 ? static_cast<int>(end) : -1;
+}
+inline unsigned int plainOnes(__m128i bytes) {
+    return static_cast<unsigned int>(_mm_movemask_epi8(_mm_cmpgt_epi8(bytes, _mm_setzero_si128())));
+}
+}  // namespace asciitext
+
+// Reads aligned blocks only that hold some of the text. What else is in them may be nobody's memory.
 __attribute__((no_sanitize("address", "thread")))
 #endif
 inline int
 shortUnits16ToAscii(const void* text, char* out, unsigned int room) {
 #ifdef __SSE2__
-    constexpr uintptr_t kPage = 4096;
     const __m128i zero = _mm_setzero_si128();
-    for (unsigned int i = 0; i < room; i += kShortUnits) {
-        const __m128i* const units = static_cast<const __m128i*>(text) + i / 8;
-        if (reinterpret_cast<uintptr_t>(units) % kPage > kPage - 2 * asciitext::kStep) return -1;
-        const __m128i low = _mm_loadu_si128(units), lowEnd = _mm_cmpeq_epi16(low, zero);
-        // Behind the end there may be no text's memory any more, as memory checkers notice.
-        const __m128i high = _mm_movemask_epi8(lowEnd) ? zero : _mm_loadu_si128(units + 1);
+    const auto lead = static_cast<unsigned int>(reinterpret_cast<uintptr_t>(text) % asciitext::kStep);
+    const auto* block = reinterpret_cast<const __m128i*>(static_cast<const char*>(text) - lead);
+    unsigned int i = 0;
+    if (lead) {
+        if (lead % 2) return -1;
+        const __m128i packed = _mm_packus_epi16(*block++, zero);
+        const uint64_t bytes = static_cast<uint64_t>(_mm_cvtsi128_si64(packed)) >> (4 * lead);
+        memcpy(out, &bytes, sizeof bytes);
+        const unsigned int notPlain = (0xFF ^ asciitext::plainOnes(packed)) >> (lead / 2);
+        if (notPlain) return asciitext::endAmong(notPlain, text, 0);
+        i = asciitext::kHalfStep - lead / 2;
+    }
+    for (; i + asciitext::kStep <= room; i += asciitext::kStep) {
+        const __m128i low = *block++, lowEnd = _mm_cmpeq_epi16(low, zero);
+        const __m128i high = _mm_movemask_epi8(lowEnd) ? zero : *block;
+        ++block;
         const __m128i bytes = _mm_packus_epi16(low, high);
-        const int notPlain = 0xFFFF ^ _mm_movemask_epi8(_mm_cmpgt_epi8(bytes, zero));
-        const unsigned int numPlain = notPlain ? __builtin_ctz(static_cast<unsigned int>(notPlain)) : kShortUnits;
-        const bool isEnd = notPlain && asciitext::unitAt<uint16_t>(units, numPlain) == 0;
-        if (notPlain && !isEnd) return -1;
+        const unsigned int notPlain = 0xFFFF ^ asciitext::plainOnes(bytes);
+        const int end = notPlain ? asciitext::endAmong(notPlain, text, i) : 0;
+        if (end < 0) return -1;
         _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i), bytes);
-        if (isEnd) return static_cast<int>(i + numPlain);
+        if (notPlain) return end;
     }
     return -1;
 #else

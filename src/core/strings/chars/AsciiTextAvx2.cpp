@@ -1,10 +1,11 @@
-// The loops of AsciiText.h for long texts: 128 bytes of UTF-16 a step.
+// The loops of AsciiText.h for long texts: up to 128 bytes of UTF-16 a step.
 #include "core/strings/chars/AsciiText.h"
 
 #ifdef __SSE2__
 #include <immintrin.h>
 
 #define AVX2 __attribute__((target("avx2")))
+#define AVX512 __attribute__((target("avx512f,avx512bw")))
 
 namespace {
 
@@ -30,6 +31,10 @@ AVX2 inline __m256i narrow(const void* units, size_t i, char* out) {
     return _mm256_cmpgt_epi8(bytes, _mm256_setzero_si256());
 }
 
+AVX2 inline bool hasZeroUnit(__m256i units) {
+    return _mm256_movemask_epi8(_mm256_cmpeq_epi16(units, _mm256_setzero_si256())) != 0;
+}
+
 }  // namespace
 
 AVX2 size_t asciitext::widenLongAvx2(const char* text, size_t n, void* out) {
@@ -51,12 +56,21 @@ AVX2 size_t asciitext::narrowLongAvx2(const void* units, size_t n, char* out) {
     return i;
 }
 
+// These two look at one vector after the other: one that lies behind the end as a whole isn't the text's, as memory
+// checkers notice.
 __attribute__((no_sanitize("address", "thread"))) AVX2 const void* asciitext::skipUnitsAvx2(const void* aligned) {
     const __m256i* p = static_cast<const __m256i*>(aligned);
-    const __m256i zero = _mm256_setzero_si256();
-    for (;; p += 4) {
-        const __m256i least = _mm256_min_epu16(_mm256_min_epu16(p[0], p[1]), _mm256_min_epu16(p[2], p[3]));
-        if (_mm256_movemask_epi8(_mm256_cmpeq_epi16(least, zero))) return p;
+    for (;; p += 2) {
+        if (hasZeroUnit(p[0])) return p;
+        if (hasZeroUnit(p[1])) return p + 1;
+    }
+}
+
+__attribute__((no_sanitize("address", "thread"))) AVX512 const void* asciitext::skipUnitsAvx512(const void* aligned) {
+    const __m512i* p = static_cast<const __m512i*>(aligned);
+    for (;; p += 2) {
+        if (_mm512_testn_epi16_mask(p[0], p[0])) return p;
+        if (_mm512_testn_epi16_mask(p[1], p[1])) return p + 1;
     }
 }
 

@@ -15,8 +15,8 @@ static uint32_t nextFolded(const char*& p, const char* end) {
     const uint32_t c = nextUtf8Char(p, end);
     if (c < 0x80) return c >= 'A' && c <= 'Z' ? c | 0x20 : c;
     if (c == kNoUtf8Char) return 0x110000 + byte;
-    const uint32_t lower = c > 0xFFFF ? c : CaseMapping::upperToLower(static_cast<uint16_t>(c));
-    return lower < 0x80 ? c : lower;
+    const uint32_t folded = c > 0xFFFF ? c : CaseMapping::fold(static_cast<uint16_t>(c));
+    return folded < 0x80 ? c : folded;
 }
 
 int zvTextNICmp(const char* a, size_t sizeOfA, const char* b, size_t sizeOfB) {
@@ -101,11 +101,11 @@ const char* stristr(const char* s, const char* t) {
 
 const uint16_t* stristrU(const uint16_t* s, unsigned int n, const uint16_t* t, unsigned int m) {
     if (!s || !t || m == 0 || m > n) return nullptr;
-    uint16_t first = CaseMapping::upperToLower(t[0]);
+    uint16_t first = CaseMapping::fold(t[0]);
     for (const uint16_t* last = s + (n - m); s <= last; ++s) {
-        if (*s != t[0] && CaseMapping::upperToLower(*s) != first) continue;
+        if (*s != t[0] && CaseMapping::fold(*s) != first) continue;
         unsigned int i = 1;
-        while (i < m && CaseMapping::upperToLower(s[i]) == CaseMapping::upperToLower(t[i])) ++i;
+        while (i < m && CaseMapping::fold(s[i]) == CaseMapping::fold(t[i])) ++i;
         if (i == m) return s;
     }
     return nullptr;
