@@ -24,13 +24,14 @@
 // One pattern or path, and what it finds.
 class ClsZip::Adding {
   public:
-    Adding(ClsZip& zip, const XString& pattern, bool saveExtraPath, ProgressEvent* event);
+    enum What { kWhatMatches, kNothingElse };
+    Adding(ClsZip& zip, const XString& pattern, bool saveExtraPath, ProgressEvent* event, What what = kWhatMatches);
     bool appendFilesEx3(bool recurse, bool archiveOnly = false, bool includeHidden = true, bool includeSystem = true);
     bool appendOneFileOrDir();
 
   private:
-    enum Target { kPattern, kMissing, kOneFile, kWholeDirectory };
-    void parseFilePattern(const XString& pattern, bool saveExtraPath);
+    enum Target { kPattern, kMissing, kOneFile, kOneDirectory, kWholeDirectory };
+    void parseFilePattern(const XString& pattern, bool saveExtraPath, What what);
     bool isExcluded(const XString& relativeName) const;
     bool isArchiveItself(const XString& path) const;
     bool add(const XString& relativeName, const XString& path, bool isDirectory, int64_t size);
@@ -43,9 +44,9 @@ class ClsZip::Adding {
     XString m_fullPath, m_baseDir, m_inzipBase, m_namePart;
 };
 
-ClsZip::Adding::Adding(ClsZip& zip, const XString& pattern, bool saveExtraPath, ProgressEvent* event)
+ClsZip::Adding::Adding(ClsZip& zip, const XString& pattern, bool saveExtraPath, ProgressEvent* event, What what)
     : m_zip(zip), m_system(*zip.m_system), m_log(zip.m_log), m_event(event) {
-    parseFilePattern(pattern, saveExtraPath);
+    parseFilePattern(pattern, saveExtraPath, what);
     m_log.LogDataX("FilePattern", pattern);
     m_log.LogDataX("AppendFromDir", zip.m_appendFromDir);
     m_log.LogDataX("PathPrefix", m_system.pathPrefix);
@@ -55,15 +56,20 @@ ClsZip::Adding::Adding(ClsZip& zip, const XString& pattern, bool saveExtraPath, 
     m_log.LogDataLong("IsSpecificFile", m_target == kOneFile);
 }
 
-void ClsZip::Adding::parseFilePattern(const XString& pattern, bool saveExtraPath) {
+void ClsZip::Adding::parseFilePattern(const XString& pattern, bool saveExtraPath, What what) {
     const bool isAbsolute = _zvFilePath::IsAbsolutePath(pattern.getUtf8());
     XString path(pattern.getUtf8());
     if (!isAbsolute) _zvFilePath::CombineDirAndFilepath(m_zip.m_appendFromDir, pattern, path);
     const bool isLiteral = _zvFilePath::getFullPathname_x(path, m_fullPath);
-    if (!pattern.containsSubstringUtf8("*")) {
+    if (what == kNothingElse || !pattern.containsSubstringUtf8("*")) {
         zvFileInfo info;
         const bool isThere = info.loadFileInfoX(m_fullPath, nullptr) || info.m_notAccessible;
-        m_target = !isThere ? kMissing : info.m_isDirectory ? kWholeDirectory : kOneFile;
+        const std::string last = _zvFilePath::finalPart(pattern.getUtf8());
+        const bool hasName = !last.empty() && last != "." && last != "..";
+        m_target = !isThere                                            ? kMissing
+                   : !info.m_isDirectory                               ? kOneFile
+                   : what == kNothingElse && hasName && !saveExtraPath ? kOneDirectory
+                                                                       : kWholeDirectory;
     }
     const XString prefix(Zip::withSlashes(m_system.pathPrefix.getUtf8()).c_str());
     m_baseDir.copyFromX(m_fullPath);
@@ -84,7 +90,8 @@ void ClsZip::Adding::parseFilePattern(const XString& pattern, bool saveExtraPath
         _zvFilePath::AbsoluteToRelative(m_inzipBase);
     }
     // The application may have '\\' between directories, while a name on the disk may hold one.
-    if (m_target == kOneFile && !isLiteral) m_namePart.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
+    if ((m_target == kOneFile || m_target == kOneDirectory) && !isLiteral)
+        m_namePart.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
     if (XString found; !_zvFilePath::getFullPathname_x(m_baseDir, found))
         m_inzipBase.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
 }
@@ -136,13 +143,12 @@ bool ClsZip::Adding::appendOneFileOrDir() {
         return true;
     }
     m_log.LogInfo("Appending directory...");
-    m_namePart.removeCharOccurances('*');
     std::string name = m_inzipBase.getUtf8();
     if (!name.empty() && name.back() != '/') name += '/';
-    name += m_namePart.getUtf8();
+    if (m_target == kOneDirectory) name += m_namePart.getUtf8();
     // An entry without a name would make every write fail.
     if (name.empty()) name = _zvFilePath::finalPart(m_fullPath.getUtf8());
-    m_system.insertZipEntry2(std::make_unique<ZipEntryFile>(m_system, name.c_str()));
+    m_system.insertZipEntry2(std::make_unique<ZipEntryFile>(m_system, name.c_str(), m_fullPath.getUtf8(), true));
     return true;
 }
 
@@ -211,7 +217,9 @@ bool ClsZip::AppendMultiple(ClsStringArray& patterns, bool recurse, ProgressEven
 
 bool ClsZip::AppendOneFileOrDir(const XString& path, bool saveExtraPath, ProgressEvent* event) {
     Call call(*this, "AppendOneFileOrDir");
-    return call.result(Adding(*this, path, saveExtraPath, event).appendOneFileOrDir());
+    XString given(path.getUtf8());
+    while (given.getSizeUtf8() > 1 && given.endsWithUtf8("/", true)) given.shortenNumUtf8Bytes(1);
+    return call.result(Adding(*this, given, saveExtraPath, event, Adding::kNothingElse).appendOneFileOrDir());
 }
 
 void ClsZip::SetExclusions(ClsStringArray& patterns) {

@@ -44,11 +44,9 @@ ClsZipEntry* ClsZip::GetEntryByName(const XString& name) {
 
 ClsZipEntry* ClsZip::FirstMatchingEntry(const XString& pattern) {
     Call call(*this, "FirstMatchingEntry");
-    StringBuffer wanted(pattern.getUtf8());
-    wanted.replaceCharUtf8('\\', '/');
-    m_log.LogDataSb("pattern", wanted);
+    m_log.LogDataX("pattern", pattern);
     const unsigned int index =
-        pattern.isEmpty() ? m_system->numZipEntries() : m_system->findMatching(wanted.getString(), 0);
+        pattern.isEmpty() ? m_system->numZipEntries() : m_system->findMatching(pattern.getUtf8(), 0);
     if (const ZipEntryBase* const entry = m_system->zipEntryAt(index))
         m_log.LogData("match", entry->_get_FileNameUtf8().c_str());
     else

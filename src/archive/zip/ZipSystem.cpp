@@ -47,8 +47,11 @@ unsigned int ZipSystem::findByName(const char* name) {
 }
 
 unsigned int ZipSystem::findMatching(const char* pattern, unsigned int index) const {
-    while (index < m_entries.size() && !wildcardMatch(m_entries[index]->_get_FileNameUtf8().c_str(), pattern, false))
-        ++index;
+    const std::string wanted = Zip::withSlashes(pattern);
+    const auto matches = [&wanted](const ZipEntryBase& entry) {
+        return wildcardMatch(Zip::withSlashes(entry._get_FileNameUtf8()).c_str(), wanted.c_str(), false);
+    };
+    while (index < m_entries.size() && !matches(*m_entries[index])) ++index;
     return index;
 }
 

@@ -38,6 +38,7 @@ class ZipSystem : public RefCountedObject, public ZipSettings {
     // These answer an index, which is past the end when there is no such entry. Of names that differ in case only, the
     // exact one is found.
     unsigned int findByName(const char* name);
+    // Whatever the case, and '\\' is like '/'.
     unsigned int findMatching(const char* pattern, unsigned int start) const;
     ZipEntryBase* firstFile() const;
 

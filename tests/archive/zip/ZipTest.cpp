@@ -346,6 +346,10 @@ TEST_F(Zips, ABackslashIsALetterInNamesOfUnix) {
     temp.write("in/a\\b", "letter");
     temp.write("in/..\\c", "2");
     shell("cd in && zip -qr ../a.zip .");
+    ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+    const XString pattern("*\\*");  // like "/", as on Windows
+    const Entry first(zip->FirstMatchingEntry(pattern));
+    EXPECT_TRUE(first && Entry(first->NextMatchingEntry(pattern)));
     for (const bool isOwn : {false, true}) {
         std::filesystem::remove_all(out);
         if (isOwn) {
@@ -551,6 +555,22 @@ TEST_F(Zips, PatternsGiveNamesInTheArchive) {
         EXPECT_EQ(names(), c.names) << c.pattern;
     }
     EXPECT_FALSE(zip->AppendFiles(x("missing"), false, nullptr));
+}
+
+TEST_F(Zips, OnePathIsNoPattern) {
+    std::filesystem::create_directories(temp.path("docs/sub"));
+    temp.write("docs/a.txt", "a");
+    zip->put_AppendFromDir(x(temp.dir()));
+    EXPECT_FALSE(zip->AppendOneFileOrDir(x("docs/*.txt"), false, nullptr));
+    for (const std::string path : {"docs/sub", "docs/sub/", "docs/a.txt"})
+        EXPECT_TRUE(zip->AppendOneFileOrDir(x(path), false, nullptr));
+    zip->put_PathPrefix(x("p"));
+    EXPECT_TRUE(zip->AppendOneFileOrDir(x(temp.path("docs/sub")), false, nullptr));
+    if (!kIsWindows) {
+        temp.write("*?", "file");
+        EXPECT_TRUE(zip->AppendOneFileOrDir(x("*?"), false, nullptr));
+    }
+    EXPECT_EQ(names(), std::string("docs/a.txt docs/sub docs/sub ") + (kIsWindows ? "" : "p/*? ") + "p/sub ");
 }
 
 TEST_F(Zips, WhatIsExcludedAndTheArchiveItselfStayOut) {
