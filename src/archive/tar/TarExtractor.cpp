@@ -3,6 +3,7 @@
 #include <cstring>
 #include <memory>
 #include <new>
+#include <utility>
 
 #include "archive/PathFilter.h"
 #include "core/files/_zvFilePath.h"
@@ -204,7 +205,12 @@ bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvO
         m_file = new (std::nothrow) EnclosedOutput(m_dir, name);
         sink = m_file ? m_file->create(log) : nullptr;
         if (sink) m_dir.removeEmptyDir(name, log);
-        if (sink && m_settings.discardPaths) originOf(m_name) = pathOf(header.fullPath);
+        if (sink && m_settings.discardPaths) {
+            std::string& origin = originOf(m_name);
+            const std::string former = std::exchange(origin, pathOf(header.fullPath));
+            if (!former.empty() && former != origin)
+                log.LogData("warning", ("This file replaced another one: " + origin).c_str());
+        }
         if (sink) return true;
     }
     return fail("Failed to extract to file.", path, log);

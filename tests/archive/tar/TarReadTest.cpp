@@ -332,6 +332,7 @@ TEST_F(TarReading, ChosenEntries) {
     const std::string twins = entry("a/x", "1") + entry("b/x", "2");
     EXPECT_EQ(untar(twins + entry("c/y", "", '1', "./b/x") + entry("z", "", '1', "c/y") + end()), 4);
     EXPECT_EQ(unpacked(), "x=2 y=2 z=2 ");
+    EXPECT_NE(lastError().find("warning: This file replaced another one: /b/x"), std::string::npos);
     EXPECT_EQ(untar(twins + entry("c/y", "", '1', "a/x") + end()), -1);  // whose data are gone
     EXPECT_EQ(unpacked(), "x=2 ");
     tar->put_UntarDiscardPaths(false);
