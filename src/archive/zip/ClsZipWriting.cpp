@@ -37,6 +37,7 @@ class ClsZip::Writing {
         uint64_t numOlderEntries = 0;
         bool forceZip64 = false;
     };
+    bool hasOldEntryInTheClear() const;
     bool checkEncryption();
     bool takeDecryptPassword();
     bool prepare(Ending& ending);
@@ -60,6 +61,13 @@ class ClsZip::Writing {
 
 // ---- Before anything is written ----
 
+bool ClsZip::Writing::hasOldEntryInTheClear() const {
+    for (unsigned int i = 0; const ZipEntryBase* entry = m_system.zipEntryAt(i); ++i)
+        if (entry->info() && entry->info()->record.size > 0 && entry->info()->protection().kind == Zip::kNoEncryption)
+            return true;
+    return false;
+}
+
 bool ClsZip::Writing::checkEncryption() {
     m_log.LogDataLong("encryption", m_zip.get_Encryption());
     m_log.LogDataLong("passwordProtected", m_zip.get_PasswordProtect());
@@ -69,6 +77,8 @@ bool ClsZip::Writing::checkEncryption() {
     for (unsigned int i = 0; wanted.kind == Zip::kNoEncryption && i < m_system.numZipEntries(); ++i)
         wanted = m_system.zipEntryAt(i)->protection();
     if (wanted.kind == Zip::kNoEncryption) return true;
+    if (m_system.isEncryptionChosen && hasOldEntryInTheClear())
+        m_log.LogData("warning", "Entries that the archive had in the clear stay so: only new ones are encrypted.");
     if (wanted.kind != Zip::kAes && wanted.kind != Zip::kTraditional)
         return failWith(m_log, "This encryption kind cannot be written.");
     const int bits = wanted.keyLength;

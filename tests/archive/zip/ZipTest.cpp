@@ -450,6 +450,14 @@ TEST_F(Zips, OnlyArchivesWithoutTheirOtherPartsAreSplit) {
     EXPECT_NE(log().find("cause: The archive is split"), std::string::npos) << log();
 }
 
+TEST_F(Zips, WhatStaysInTheClearIsAWarning) {
+    add("f", "data");
+    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    encrypt(256);
+    image();
+    EXPECT_NE(log().find("warning: Entries that the archive had in the clear"), std::string::npos);
+}
+
 TEST_F(Zips, PasswordsAndNamesBeyondAscii) {
     for (int keyBits : {1, 128}) {
         renew();
