@@ -1,5 +1,4 @@
 #include <filesystem>
-#include <regex>
 
 #include "objects/ClsStringBuilder.h"
 #include "pki/cert/ClsCert.h"
@@ -233,7 +232,8 @@ TEST(JavaKeyStorePeer, ConvertsToOtherContainers) {
     const TempDir dir;
     ASSERT_TRUE(pfx->ToFile(X("storepass"), X(dir.path("pfx"))));
     const string listed = keytool(dir, "-list -keystore pfx -storepass storepass");
-    EXPECT_TRUE(std::regex_search(listed, std::regex("stranger, [^\n]*trustedCertEntry"))) << listed;
+    const string entry = listed.substr(std::min(listed.find("stranger, "), listed.size()));
+    EXPECT_NE(entry.substr(0, entry.find('\n')).find("trustedCertEntry"), string::npos) << listed;
     EXPECT_EQ(owned(pfx->ToJavaKeyStore(X(), X("pw")))->get_NumPrivateKeys(), 1);
     auto pem = owned(store->ToPem(X("other")));
     ASSERT_TRUE(pem) << logOf(*store);
