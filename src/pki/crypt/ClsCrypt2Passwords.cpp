@@ -139,6 +139,7 @@ _zvCrypt* ClsCrypt2::newPbesCipher(const DataBuffer* ending, _zvSymSettings& set
     CryptDefs::hashAlg_intToStr(m_hashAlgorithm, hashName);
     const int named = CryptDefs::encryptAlg_strToInt(m_pbesAlgorithm.getUtf8());
     if (encrypt && !(checkSettings(kSalt | kIv) && CryptDefs::isCipher(named, get_KeyLength(), m_log))) return nullptr;
+    if (encrypt && !isPbes1 && !isKeyLength(get_KeyLength(), m_log)) return nullptr;
     if (encrypt && m_pbesPassword.isEmpty())
         m_log.LogData("warning", "PbesPassword is empty: anybody can decrypt this.");
     // Earlier versions encrypted with AES under any other name.
@@ -383,15 +384,24 @@ bool ClsCrypt2::Hotp(const XString& key, const XString& encoding, const XString&
         hotp(key, encoding, strtoull(digits.getString(), nullptr, 16), numDigits, truncOffset, hashAlg, out));
 }
 
+// With a date, say, the code would be that of another time.
+static bool isUnixTime(const StringBuffer& text, LogBase& log) {
+    const char* const digits = text.getString() + (text.charAt(0) == '-');
+    return !*digits || StringBuffer(digits).isDecimalNumber(true) ||
+           failWith(log, "Times are given in seconds since 1970, such as 1767225600.");
+}
+
 bool ClsCrypt2::Totp(const XString& key, const XString& encoding, const XString& startTime, const XString& currentTime,
                      int timeStep, int numDigits, int truncOffset, const XString& hashAlg, XString& out) {
     MethodCall call(*this, "Totp");
     out.clear();
     constexpr long long kEarliestStart = -99999999, kStartInstead = -30;
-    long long start = startTime.getUtf8Sb().int64Value();
-    if (start < kEarliestStart) start = kStartInstead;
-    StringBuffer given(currentTime.getUtf8());
+    StringBuffer given(currentTime.getUtf8()), givenStart(startTime.getUtf8());
     given.trim2();
+    givenStart.trim2();
+    if (!isUnixTime(given, m_log) || !isUnixTime(givenStart, m_log)) return call.ends(false);
+    long long start = givenStart.int64Value();
+    if (start < kEarliestStart) start = kStartInstead;
     const long long now = std::max({given.getSize() ? given.int64Value() : Psdk::getCurrentUnixTime(), 0LL, start});
     const uint64_t counter = (static_cast<uint64_t>(now) - static_cast<uint64_t>(start)) / std::max(timeStep, 1);
     DataBuffer counterBytes;

@@ -295,6 +295,8 @@ TEST(CryptPasswords, PbesAndMySqlAgreeWithThePeer) {
         EXPECT_EQ(crypt.decrypt(own) + asFile(crypt, false, own), "failedfailed");
         EXPECT_TRUE(crypt.logged("cause: The padding is wrong: the password"));
     }
+    crypt->put_KeyLength(0);
+    EXPECT_EQ(crypt.encrypt(plain), "failed") << "the key would be no secret";
 
     crypt->put_Charset("utf-8"_x);
     XString hex, text;
@@ -381,5 +383,6 @@ TEST(CryptPasswords, OneTimePasswords) {
     };
     EXPECT_EQ(totp(key, "1111111109", 30, "sha1"), "07081804");
     EXPECT_EQ(totp(longKey, "20000000000", 30, "sha256"), "77737706");
+    EXPECT_EQ(totp(key, "2026-12-28", 30, "sha1"), "failed");
     EXPECT_EQ(totp(key, "4294967297", 0, "sha1"), hotp("0100000001", 8, -1));
 }
