@@ -62,7 +62,20 @@ bool textOf(ClsJsonObject& settings, const char* path, StringBuffer& out) {
 
 bool isAmong(const char* names, const char* name) {
     StringBuffer word(" ");
-    return word.append2(name, " ") && strstr(names, word.getString());
+    return !strchr(name, ' ') && word.append2(name, " ") && strstr(names, word.getString());
+}
+
+// Appends the one that differs in case only, with quotes.
+static void appendSpelling(const char* names, const char* name, StringBuffer& out) {
+    StringBuffer all(names), word(" ");
+    word.append2(name, " ");
+    word.toLowerCase();
+    all.toLowerCase();
+    const char* const found = strstr(all.getString(), word.getString());
+    if (!found || strchr(name, ' ')) return;
+    out.appendChar('"');
+    out.appendN(names + (found - all.getString()) + 1, word.getSize() - 2);
+    out.appendChar('"');
 }
 
 static bool areMembersKnown(ClsJsonObject& members, const Names& known, LogBase& log) {
@@ -75,7 +88,10 @@ static bool areMembersKnown(ClsJsonObject& members, const Names& known, LogBase&
         StringBuffer path(known.group);
         if (path.getSize()) path.appendChar('.');
         path.append(name.getUtf8());
-        return failWithName(log, path.getString(), "setting");
+        StringBuffer meant;
+        appendSpelling(known.members, name.getUtf8(), meant);
+        appendSpelling(known.more, name.getUtf8(), meant);
+        return failWithName(log, path.getString(), "setting", meant.getSize() ? meant.getString() : nullptr);
     }
     return true;
 }
