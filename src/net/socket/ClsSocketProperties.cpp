@@ -1,6 +1,7 @@
 // Properties and small tools.
 #include <climits>
 
+#include "core/codings/_zvUrlEncode.h"
 #include "core/log/DataLog.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
@@ -267,7 +268,9 @@ bool ClsSocket::BuildHttpGetRequest(const XString& url, XString& out) {
     if (!ok) return call.finish(false);
     StringBuffer& request = out.getUtf8Sb_rw();
     request.append("GET ");
-    parts.getPathWithExtra(request);
+    StringBuffer target;
+    parts.getPathWithExtra(target);
+    _zvUrlEncode::urlEncodeWritten(target.getString(), request);
     request.append(
         " HTTP/1.1\r\n"
         "Accept: text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8\r\n"
@@ -276,5 +279,6 @@ bool ClsSocket::BuildHttpGetRequest(const XString& url, XString& out) {
         "Accept-Language: en-us,en;q=0.5\r\n"
         "Host: ");
     parts.appendHost(request);
+    if (parts.m_hasPort) request.appendChar(':') && request.append(parts.m_port);
     return call.finish(request.append("\r\n\r\n"));
 }

@@ -42,8 +42,11 @@ bool ZelvaneSocket::lookUpTolerantly(const StringBuffer& host, NetAddress::Famil
     for (const char* unwanted = " \t\r\n'\"<>:/@?"; *unwanted; ++unwanted) cleaned.removeCharOccurances(*unwanted);
     if (cleaned.getSize() == 0) return false;
     cleaned.toLowerCase();
-    if (cleaned.getSize() != host.getSize() && found(cleaned)) return true;
-    return ZelvaneUrl::canonicalizeDomain(cleaned) && found(cleaned);
+    log.pushNullLogging(true);  // why not is told of the name that was given
+    const bool ok = (cleaned.getSize() != host.getSize() && found(cleaned)) ||
+                    (ZelvaneUrl::canonicalizeDomain(cleaned) && found(cleaned));
+    log.popNullLogging();
+    return ok;
 }
 
 bool ZelvaneSocket::dnsLookup(const StringBuffer& host, unsigned int timeoutMs, SocketParams& params, LogBase& log,
