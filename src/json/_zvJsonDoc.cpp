@@ -790,7 +790,9 @@ void _zvJsonDoc::removeAll(_zvJsonNode* node) {
         releaseSlots(node);
     }
     if (node == &m_root) {
-        m_text.clearWithDeallocate();
+        // The next text may have room in a small block.
+        static constexpr unsigned int kSmall = 512;
+        m_text.getBufSize() > kSmall || isSecure() ? m_text.clearWithDeallocate() : m_text.clear();
         m_parsedSize = 0;
         m_hasLosses = false;
     }
