@@ -15,7 +15,8 @@
 #include "xml/tree/TreeNode.h"
 #include "xml/XmlCharset.h"
 
-static constexpr int kUtf8 = 65001, kUtf16Le = 1200, kLatin1 = 28591;
+static constexpr int kUtf8 = 65001, kUtf16Le = 1200;
+static constexpr int kUndeclared = 20127;  // what is UTF-8 is read so, and the rest as Windows-1252
 
 ClsHtmlToXml* ClsHtmlToXml::createNewCls() { return new (std::nothrow) ClsHtmlToXml; }
 
@@ -106,7 +107,7 @@ static bool toUtf8(int codePage, const DataBuffer& bytes, StringBuffer& out, Log
     if (codePage == kUtf8)
         utf8.append(bytes);
     else
-        convertText(codePage, kUtf8, bytes.getData2(), bytes.getSize(), utf8, &log);
+        convertWebText(codePage, bytes.getData2(), bytes.getSize(), utf8, log);
     if (utf8.beginsWith("\xEF\xBB\xBF", 3)) utf8.removeHead(3);
     return takeAsText(utf8, out);
 }
@@ -134,9 +135,9 @@ bool ClsHtmlToXml::setHtml(const DataBuffer& bytes) {
         if (codePage)
             m_log.LogDataSb("detectedCharset", charset);
         else
-            m_log.LogInfo("No detected charset, assuming iso-8859-1.");
+            m_log.LogInfo("No detected charset, assuming utf-8, or else windows-1252.");
     }
-    m_lacksHtml = !toUtf8(codePage ? codePage : kLatin1, bytes, m_html, m_log);
+    m_lacksHtml = !toUtf8(codePage ? codePage : kUndeclared, bytes, m_html, m_log);
     return !m_lacksHtml;
 }
 
@@ -268,7 +269,7 @@ bool ClsHtmlToXml::convertFile(const XString& htmlPath, const XString& xmlPath) 
 
     if (!_zvCharset::isKnown(m_xmlCharset.getString(), m_log)) return false;
     const int declared = declaredCodePage(html, charset), wanted = narrowCodePage(m_xmlCharset);
-    const int codePage = shown ? kUtf8 : declared ? declared : wanted ? wanted : kLatin1;
+    const int codePage = shown ? kUtf8 : declared ? declared : wanted ? wanted : kUndeclared;
     if (m_xmlCharset.getSize()) charset.setString(m_xmlCharset);
     if (charset.getSize() == 0) charset.setString("iso-8859-1");
     LogNull quiet;

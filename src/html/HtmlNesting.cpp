@@ -34,6 +34,10 @@ void HtmlNesting::close() {
     pop();
 }
 
+const char* HtmlNesting::endOfPlainText() const {
+    return top() == T::kTitle ? "</title" : top() == T::kTextarea ? "</textarea" : nullptr;
+}
+
 void HtmlNesting::limitDepth() {
     if (m_inScript || m_inStyle) return;  // whose text comes first
     while (m_size > kMostOpen) close();
@@ -62,9 +66,19 @@ void HtmlNesting::closeItems(std::initializer_list<T> items, std::initializer_li
     while (m_size > size) close();
 }
 
+// No link holds another, so one that is open among words ends where the next begins.
+void HtmlNesting::endLink() {
+    int i = m_size;
+    while (i-- > 0 && m_stack[i] != T::kA && m_stack[i] != T::kPre && isInline(m_stack[i])) continue;
+    if (i < 0 || m_stack[i] != T::kA) return;
+    while (m_size > i) close();
+}
+
 // Closes the items that the new one follows, for their end tags may be left out.
 void HtmlNesting::endItemsBefore(T type) {
     switch (type) {
+        case T::kA:
+            return endLink();
         case T::kLi:
             return closeItems({T::kLi}, {T::kOl, T::kUl, T::kMenu, T::kDir, T::kTable});
         case T::kDt:

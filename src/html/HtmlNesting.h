@@ -16,6 +16,8 @@ class HtmlNesting {
     TreeNode& current() const { return *m_current; }
     bool isInScript() const { return m_inScript; }
     bool isInStyle() const { return m_inStyle; }
+    // The end tag of an element that holds text only, also where that looks like tags; else null.
+    const char* endOfPlainText() const;
     bool isInPre() const { return m_inDroppedPre || isOpen(T::kPre); }
 
     // Before a visible text: a head that nobody has closed ends there.
@@ -42,6 +44,7 @@ class HtmlNesting {
     // Closes the outermost of `items`, looking no further than to the first of `outer`.
     void closeItems(std::initializer_list<T> items, std::initializer_list<T> outer);
     void endItemsBefore(T type);
+    void endLink();
 
     bool repairBefore(T type, HtmlTag::Kind kind);
     bool prepareEnd(T type);

@@ -81,7 +81,7 @@ void _zvHtmlHelp::CheckFixIsoToUtf8(StringBuffer& text, LogBase& log) {
     const unsigned int size = text.getSize();
     if (size == 0 || _zvUtf::isValidUtf8(reinterpret_cast<const unsigned char*>(text.getString()), size, size)) return;
     DataBuffer utf8;
-    if (convertText(kLatin1, kUtf8, text.getString(), size, utf8, &log)) text.takeFromDb(utf8);
+    if (convertWebText(kLatin1, text.getString(), size, utf8, log)) text.takeFromDb(utf8);
 }
 
 bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const char* defaultFromCharset,
@@ -116,7 +116,8 @@ bool _zvHtmlHelp::convertHtml(DataBuffer& html, const char* toCharset, const cha
     const int edited = isAsciiBased(target) ? target : kUtf8;
     if (from.getCodePage() && from.getCodePage() != edited) {
         DataBuffer converted;
-        convertHtmlText(from.getCodePage(), edited, html.getData2(), html.getSize(), converted, &log);
+        const int source = webCodePage(from.getCodePage(), html.getData2(), html.getSize());
+        convertHtmlText(source, edited, html.getData2(), html.getSize(), converted, &log);
         text.takeFromDb(converted);
         text.replaceNullsWithSpaces();
     }

@@ -44,7 +44,7 @@ class _zvHtmlParse::Run {
     bool readTag();
     bool addAttributes(HtmlTag& tag, TreeNode& element);
     bool readText();
-    const char* findTextEnd() const;
+    const char* findTextEnd();
     bool addText(const char* end, bool isBehindBlanks);
     bool stop();
 
@@ -55,6 +55,7 @@ class _zvHtmlParse::Run {
     bool m_keepsBlanks = false;    // behind the last tag
     bool m_partsWords = false;     // a tag that begins a line was dropped since the last text
     bool m_hasCommentEnds = true;  // or else a text full of "<!--" would be searched again and again
+    bool m_hasPlainEnds = true;    // the same of "<title>"
     StringBuffer m_name, m_text, m_value;
 };
 
@@ -174,13 +175,16 @@ bool _zvHtmlParse::Run::addAttributes(HtmlTag& tag, TreeNode& element) {
 
 // ---- Text ----
 
-const char* _zvHtmlParse::Run::findTextEnd() const {
-    const char* const endTag = m_nesting.isInScript() ? "</script" : m_nesting.isInStyle() ? "</style" : nullptr;
+const char* _zvHtmlParse::Run::findTextEnd() {
+    const char* const rawEnd = m_nesting.isInScript() ? "</script" : m_nesting.isInStyle() ? "</style" : nullptr;
+    const char* const endTag = rawEnd ? rawEnd : m_hasPlainEnds ? m_nesting.endOfPlainText() : nullptr;
     if (!endTag) return HtmlTag::findMarkup(m_at);
     const char* p = m_at;
     const size_t n = strlen(endTag);
     while (*(p += strcspn(p, "<")) && (zvStrNICmp(p, endTag, n) != 0 || !strchr(" \t\r\n\f/>", p[n]))) ++p;
-    return p;
+    if (*p || rawEnd) return p;
+    m_hasPlainEnds = false;  // what nobody closes holds the page
+    return HtmlTag::findMarkup(m_at);
 }
 
 // A script or style that begins with "<" becomes its element's own content.
@@ -234,7 +238,7 @@ TreeNode* _zvHtmlParse::parse(const char* html, int codePage, TreeStream::Reader
     StringBuffer converted, cleaned;
     if (codePage != kUtf8) {
         DataBuffer utf8;
-        convertText(codePage, kUtf8, html, size, utf8, &log);
+        convertWebText(codePage, html, size, utf8, log);
         if (utf8.isIncomplete() || !converted.takeFromDb(utf8)) return nullptr;
         html = converted.getString();
         size = converted.getSize();

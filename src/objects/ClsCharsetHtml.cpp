@@ -132,7 +132,7 @@ bool ClsCharset::decodeFile(const XString& inPath, const XString& outPath) {
         m_log.LogDataLong("fromCodePage", codePage);
     }
     const unsigned int mark = takeMark(html, codePage);
-    convertText(codePage, kUtf8, html.getData2() + mark, html.getSize() - mark, utf8, &m_log);
+    convertWebText(codePage, html.getData2() + mark, html.getSize() - mark, utf8, m_log);
     StringBuffer text;
     text.takeFromDb(utf8);
     if (!decodeReferences(text, decoded)) return false;

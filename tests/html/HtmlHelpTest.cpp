@@ -179,7 +179,7 @@ TEST(HtmlHelp, ConvertsDocuments) {
     } cases[] = {
         {"<head><meta http-equiv=content-type content='text/html; charset=windows-1252'></head>\x80", "utf-8", "utf-8",
          "windows-1252", "\xE2\x82\xAC"},
-        {"<head></head>\xE9", "utf-16", "ISO-8859-1 ", "iso-8859-1", "\xC3\xA9"},
+        {"<head></head>\xE9\x80", "utf-16", "ISO-8859-1 ", "iso-8859-1", "é€"},
         {"<head></head>\xC3\xA9", "utf-8", "", "utf-8", "\xC3\xA9"},
         {"<head><meta charset=utf-16></head>\xC3\xA9", "iso-8859-1", "utf-8", "utf-8", "\xC3\xA9"},
         {"<head></head>\xC3\xA9", "klingon", "utf-8", "utf-8", "\xC3\xA9"},

@@ -57,6 +57,9 @@ TEST(HtmlParser, Nesting) {
         {"<body><form><div>a</form></div>b</body>c", "body(form(div('a') 'b')) 'c'"},
         {"<div><span>x</div>y", "div(span('x') 'y')"},
         {"<body><div>x</body>y", "body(div('xy'))"},
+        {"<a href=1>a <span>b<a href=2>c</a> d<p>e", "a[href=1]('a ' span('b')) a[href=2]('c') ' d' p('e')"},
+        {"<title>a <a>b</title><textarea><a href=1>&lt;</textarea>c", "title('a <a>b') textarea('<a href=1><') 'c'"},
+        {"<title>a<i>b<textarea>c", "title('ab' textarea('c'))"},
         {"<div></i></p><hr>a<button>b</button><div/>c", "div(hr 'a' button('b') div 'c')"},
         {"<kbd>a</kbd> b<video>c</video><header>d", "kbd('a') ' b' video('c') header('d')"},
         {"<div><fieldset><legend>a<nobr>b</fieldset>c</div>d", "div(fieldset(legend('a' nobr('b'))) 'c') 'd'"},
@@ -192,12 +195,15 @@ TEST_F(HtmlToXml, BytesAndFiles) {
         const char *xmlCharset, *asText, *inFile;
     } cases[] = {
         {"<p>\xE9&#8364;", "", "<p>\xC3\xA9&#8364;", "<text>\xE9&#8364;<"},
+        {"<p>ü", "", "<p>ü", "<text>\xFC<"},
+        {"<meta charset=iso-8859-1>\x80", "", "<meta charset=iso-8859-1>€", "<text>&#8364;<"},
+        {"<meta charset=us-ascii>\x84", "", "<meta charset=us-ascii>„", "<text>&#8222;<"},
         {"<meta charset=koi8-r>\xF6", "", "<meta charset=koi8-r>\xD0\x96", "<text>\xF6<"},
         {"<meta charset=utf-16>\xE9", "", "<meta charset=utf-16>\xC3\xA9", "<text>\xE9<"},
         {"<meta charset=hex>\xE9", "", "<meta charset=hex>\xC3\xA9", "<text>\xE9<"},
         {"<meta charset=cp037>\xE9", "", "<meta charset=cp037>\xC3\xA9", "<text>\xE9<"},
         {"\xEF\xBB\xBF<pre>\xD0\x96", "", "<pre>\xD0\x96", "<text>&#1046;<"},
-        {std::string("<p>long enough to be no UTF-16\0b", 32), "", "<p>long enough to be no UTF-16b", "16 b<"},
+        {std::string("<p>long enough to be no UTF-16\0b", 32), "", "<p>long enough to be no UTF-16 b", "16 b<"},
         {std::string("<\0p\0>\0a\0b\0\xE9\0", 12), "utf-8", "<p>ab\xC3\xA9", "<text>ab\xC3\xA9<"},
     };
     for (const auto& c : cases) {

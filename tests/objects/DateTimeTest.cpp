@@ -203,6 +203,7 @@ TEST(DateTime, Calculates) {
 
     // The clocks are set back between these two.
     t.SetFromTimestamp(XString("2024-10-27T01:30:00Z"));
+    t.AddDays(0);
     other.SetFromTimestamp(XString("2024-10-27T00:30:00Z"));
     EXPECT_EQ(t.DiffSeconds(other), 3600);
 }

@@ -56,21 +56,40 @@ bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned in
     return convert(fromCodePage, toCodePage, text, n, out, log, actionForBadBytes(fromCodePage));
 }
 
-bool convertAsMeant(int namedCodePage, const void* text, unsigned int n, DataBuffer& utf8, LogBase& log) {
-    static constexpr struct { int named, meant; } kPages[] = {{28591, 1252}, {28599, 1254}, {51949, 949}};
+// Windows writes letters of its own under these names, where the code pages have none.
+static int codePageMeantBy(int named) {
+    static constexpr struct { int named, meant; } kPages[] = {{28591, 1252}, {28599, 1254}, {28601, 874}, {51949, 949}};
     const auto* const page = std::find_if(std::begin(kPages), std::end(kPages),
-                                          [=](const auto& candidate) { return candidate.named == namedCodePage; });
+                                          [=](const auto& candidate) { return candidate.named == named; });
+    return page != std::end(kPages) ? page->meant : named;
+}
+
+bool convertAsMeant(int namedCodePage, const void* text, unsigned int n, DataBuffer& utf8, LogBase& log) {
+    const int meant = codePageMeantBy(namedCodePage);
     const auto isBetween = [](unsigned char c) { return c >= 0x80 && c <= 0x9F; };
     const auto* const bytes = static_cast<const unsigned char*>(text);
     const auto read = [&](int codePage) {
         return convert(codePage, kUtf8, text, n, utf8, &log, EncodingConvert::kSkip, true);
     };
-    if (page != std::end(kPages) && (page->meant == 949 || std::any_of(bytes, bytes + n, isBetween))) {
+    if (meant != namedCodePage && (meant == 949 || std::any_of(bytes, bytes + n, isBetween))) {
         const unsigned int start = utf8.getSize();
-        if (read(page->meant)) return true;
+        if (read(meant)) return true;
         utf8.shorten(utf8.getSize() - start);
     }
     return read(namedCodePage);
+}
+
+int webCodePage(int namedCodePage, const void* text, unsigned int n) {
+    constexpr int kUsAscii = 20127, kWestern = 1252;
+    if (namedCodePage != kUsAscii) return codePageMeantBy(namedCodePage);
+    return _zvUtf::isWellFormedUtf8(static_cast<const unsigned char*>(text), n) ? kUtf8 : kWestern;
+}
+
+bool convertWebText(int namedCodePage, const void* text, unsigned int n, DataBuffer& utf8, LogBase& log) {
+    const int codePage = webCodePage(namedCodePage, text, n);
+    const bool isWindows = (codePage >= 1250 && codePage <= 1258) || codePage == 874;
+    return convert(codePage, kUtf8, text, n, utf8, &log,
+                   isWindows ? EncodingConvert::kWidenByte : actionForBadBytes(codePage));
 }
 
 bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out,

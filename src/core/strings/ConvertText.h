@@ -19,6 +19,12 @@ bool mendUtf8(StringBuffer& text);
 // where those have none. False also when it had to leave out a single byte.
 bool convertAsMeant(int namedCodePage, const void* text, unsigned int n, DataBuffer& utf8, LogBase& log);
 
+// The code page in which browsers read a text from the web that names another: Windows-1252 for Latin-1, and the like.
+// Under the name of ASCII there is UTF-8, too.
+int webCodePage(int namedCodePage, const void* text, unsigned int n);
+// From that to UTF-8, for HTML and HTTP. Bytes that Windows leaves undefined become control characters, as there.
+bool convertWebText(int namedCodePage, const void* text, unsigned int n, DataBuffer& utf8, LogBase& log);
+
 // For HTML: characters that the code page lacks become references such as "&#1078;".
 bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigned int n, DataBuffer& out, LogBase* log);
 

@@ -182,6 +182,7 @@ bool ZelvaneSysTime::loadAnyFormat(bool local, const StringBuffer& text) {
 
 bool ZelvaneSysTime::addDays(int n) {
     toLocalSysTime();
+    if (n == 0) return true;  // in October there are two with the same time of day
     int year, month, day;
     _zvDateParser::dateFromDays(_zvDateParser::daysSince1970(m_year, m_month, m_day) + n, year, month, day);
     if (year < 100 || year > 9999) return false;  // the range of OLE dates

@@ -41,14 +41,16 @@ bool ClsHttp::callEngine(ProgressEvent* progress, LogBase& log, const std::funct
     return ok;
 }
 
-// What isn't UTF-8, although that is named or usual, is read by the rules for pages.
+// By the rules for pages, unless nothing is named; or it is UTF-8, and the body is that.
 void ClsHttp::decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out) {
     constexpr int kUtf8 = 65001;
     StringBuffer charset;
     result.responseHeader.getCharset(charset);
     out.clear();
-    if (charset.getSize() == 0 || CharsetNaming::GetCodePage(charset) <= 0) charset.setString(usualCharset);
-    if (CharsetNaming::GetCodePage(charset) == kUtf8 && !_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize())) {
+    const int named = charset.getSize() > 0 ? CharsetNaming::GetCodePage(charset) : 0;
+    if (named <= 0) charset.setString(usualCharset);
+    const bool isUtf8 = CharsetNaming::GetCodePage(charset) == kUtf8;
+    if (isUtf8 ? !_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize()) : named > 0) {
         DataBuffer copy(body);
         LogNull quiet;
         HttpConnectionRc::cvRespBodyToUf8_careful(copy, result, out, quiet);

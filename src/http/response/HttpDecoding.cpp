@@ -4,6 +4,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "core/strings/ConvertText.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
@@ -61,6 +62,7 @@ void repairUtf8(DataBuffer& body, LogBase& log) {
 
 void convertToUtf8(BodyKind kind, DataBuffer& body, const HttpResponseHeader& header, LogBase& log) {
     constexpr int kWindows1252 = 1252;
+    if (body.beginsWith("%PDF-1", 6)) return;  // which some fetch as a text, too
     StringBuffer charset;
     header.getCharset(charset);
     charset.getSize() > 0 ? log.LogDataSb("responseHdrCharset", charset) : findOwnCharset(kind, body, charset, log);
@@ -78,10 +80,11 @@ void convertToUtf8(BodyKind kind, DataBuffer& body, const HttpResponseHeader& he
     }
     log.LogInfo("Converting to utf-8 charset.");
     log.LogDataLong("fromCodePage", codePage);
-    EncodingConvert convert;
-    if (codePage == kWindows1252) convert.setErrorAction(EncodingConvert::kWidenByte);
     DataBuffer converted;
-    convert.EncConvert(codePage, kUtf8, body.getData2(), body.getSize(), converted, log);
+    if (kind == BodyKind::kXml)  // where a charset is what its name says
+        convertText(codePage, kUtf8, body.getData2(), body.getSize(), converted, &log);
+    else
+        convertWebText(codePage, body.getData2(), body.getSize(), converted, log);
     if (!converted.empty()) body.takeData(converted);
 }
 
