@@ -8,10 +8,9 @@
 #include "support/AnsiCodePage.h"
 #include "support/Command.h"
 #include "support/Hex.h"
+#include "support/Texts.h"
 
 namespace {
-
-XString x(const std::string& s) { return XString(s.c_str()); }
 
 class Compressor : public CodecTest {
   protected:

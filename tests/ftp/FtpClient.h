@@ -9,8 +9,7 @@
 
 #include "ftp/object/ClsFtp2.h"
 #include "support/TempDir.h"
-
-inline XString x(const std::string& text) { return XString(text.c_str()); }
+#include "support/Texts.h"
 
 // A client for a server on this machine, and a folder for its files.
 class FtpClient {

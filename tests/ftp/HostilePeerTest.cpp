@@ -14,6 +14,7 @@
 #include "peers/ScriptedServer.h"
 #include "peers/TestCa.h"
 #include "support/AnsiCodePage.h"
+#include "support/Texts.h"
 
 namespace {
 
@@ -86,8 +87,6 @@ class FakeServer {
     ScriptedServer m_data{[this](Conversation& c) { awaitScript(c); }};
     ScriptedServer m_control{[this](Conversation& c) { playControl(c); }};
 };
-
-bool has(const std::string& text, const std::string& part) { return text.find(part) != std::string::npos; }
 
 TEST(FtpHostilePeer, NoNameBecomesACommandOrAnotherName) {
     FakeServer server;

@@ -12,12 +12,11 @@
 #include "support/Command.h"
 #include "support/Mutations.h"
 #include "support/OwnStack.h"
+#include "support/Texts.h"
 #include "xml/ClsXml.h"
 #include "xml/tree/TreeNode.h"
 
 namespace {
-
-XString x(const std::string& s) { return XString(s.c_str()); }
 
 // name[attribute=value](children), with 'text' and `CDATA`.
 std::string outline(const TreeNode& node) {

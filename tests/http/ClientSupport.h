@@ -4,24 +4,13 @@
 #include "http/client/ClsHttpResponse.h"
 #include "http/TestClient.h"
 #include "support/Certs.h"
+#include "support/Texts.h"
 
 // What the tests of the client objects share.
 
 using std::string;
 
-struct X : XString {
-    X(const string& text = "") : XString(text.c_str()) {}
-    X(const char* text) : XString(text) {}
-    string str() const { return getUtf8(); }
-};
-
-struct Bytes : DataBuffer {
-    Bytes(const string& text = "") { append(text.data(), static_cast<unsigned int>(text.size())); }
-};
-
-inline string textOf(const DataBuffer& bytes) {
-    return {reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize()};
-}
+using X = Text;
 
 // A text property.
 template <class Object, class Getter>
@@ -34,7 +23,7 @@ string get(Object& object, Getter getter) {
 // Releases the response.
 inline string bodyOf(ClsHttpResponse* given) {
     const Ref<ClsHttpResponse> response(given);
-    return response ? textOf(response->getBody()) : "no response";
+    return response ? stringOf(response->getBody()) : "no response";
 }
 
 inline string between(const string& text, const string& before, const string& after) {

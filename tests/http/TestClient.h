@@ -10,6 +10,7 @@
 #include "net/url/UrlObject.h"
 #include "peers/ScriptedServer.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 // The engine's three kinds of request, with a verbose log.
 struct TestClient : _clsHttp {
@@ -70,7 +71,6 @@ inline std::string response(const std::string& status, const std::string& fields
     return "HTTP/1.1 " + status + "\r\n" + fields + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" +
            body;
 }
-inline bool has(const std::string& text, const std::string& piece) { return text.find(piece) != text.npos; }
 
 // Answers every request with what the function makes of it.
 inline ScriptedServer::Script serving(std::function<std::string(const std::string&)> answer) {

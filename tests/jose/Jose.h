@@ -11,10 +11,9 @@
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "support/Certs.h"
+#include "support/Texts.h"
 
-struct X : XString {
-    X(const std::string& text) : XString(text.c_str()) {}
-};
+using X = Text;
 
 inline std::string base64url(const std::string& bytes) {
     StringBuffer text;

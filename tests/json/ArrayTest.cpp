@@ -1,10 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "Json.h"
+#include "support/Texts.h"
 
 namespace {
-
-XString x(const char* text) { return XString(text); }
 
 TEST(JsonArray, LoadsArraysOnly) {
     const struct {

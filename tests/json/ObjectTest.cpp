@@ -3,10 +3,9 @@
 #include "core/buffers/DataBuffer.h"
 #include "Json.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 namespace {
-
-XString x(const char* text) { return XString(text); }
 
 TEST(JsonObject, NewOnesHaveNoDocument) {
     JsonObject json = jsonObject("");

@@ -7,10 +7,9 @@
 #include "objects/ClsHashtable.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/ClsStringTable.h"
+#include "support/Texts.h"
 
 namespace {
-
-XString x(const char* text) { return XString(text); }
 
 TEST(JsonWithObjects, TextsAndBytes) {
     const char* text = R"({"a":"aGk=","b":"x"})";

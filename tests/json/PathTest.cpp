@@ -1,10 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "Json.h"
+#include "support/Texts.h"
 
 namespace {
-
-XString x(const char* text) { return XString(text); }
 
 TEST(JsonPath, Reads) {
     JsonObject json = jsonObject(R"({"a":{"b.c":[10,{"d":"x"},[20,30]]," e ":1},"s":"t","t\"":2,"":3,"e":{},"cut)"

@@ -6,10 +6,9 @@
 
 #include "core/strings/chars/CStrings.h"
 #include "Json.h"
+#include "support/Texts.h"
 
 namespace {
-
-XString x(const char* text) { return XString(text); }
 
 constexpr char kUsers[] =
     R"({"users":[{"name":{}},5,{"name":"joe","id":1},{"name":"Jim"},{"name":"Ann","id":3},{"x":1}]})";

@@ -4,10 +4,9 @@
 #include <thread>
 
 #include "Json.h"
+#include "support/Texts.h"
 
 namespace {
-
-XString x(const char* text) { return XString(text); }
 
 // One document, a handle a thread: each edits, emits or lets go of what the others use.
 TEST(JsonThreads, ShareADocument) {

@@ -8,15 +8,7 @@
 #include "peers/TestCa.h"
 #include "pki/cert/ClsCert.h"
 #include "support/Certs.h"
-
-struct Text : XString {
-    Text(const char* utf8) : XString(utf8) {}
-    Text(const std::string& utf8) : XString(utf8.c_str()) {}
-};
-
-struct Bytes : DataBuffer {
-    Bytes(const std::string& bytes) { append(bytes.data(), static_cast<unsigned int>(bytes.size())); }
-};
+#include "support/Texts.h"
 
 // What a member gets through its last argument; "(false)" when it fails.
 template <typename Object, typename Result, typename... Parameters, typename... Arguments>
@@ -31,11 +23,9 @@ std::string got(const Ref<Object>& object, Result (Object::*member)(Parameters..
     if constexpr (std::is_same_v<Last, XString&>) {
         return out.getUtf8();
     } else {
-        return bytesOf(out);
+        return stringOf(out);
     }
 }
-
-inline bool has(const std::string& text, const std::string& what) { return text.find(what) != std::string::npos; }
 
 inline Ref<ClsEmail> newEmail() { return Ref<ClsEmail>(ClsEmail::createNewCls()); }
 

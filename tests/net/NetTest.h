@@ -10,13 +10,12 @@
 #include "core/progress/ProgressMonitor.h"
 #include "net/connection/Socket2.h"
 #include "net/options/_clsTls.h"
+#include "support/Texts.h"
 
 // Longer than a busy machine ever needs; and for waits that are meant to run out.
 constexpr unsigned int kPatientMs = 60000, kBriefMs = 20;
 
-inline std::string text(const DataBuffer& bytes) {
-    return {reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize()};
-}
+inline std::string text(const DataBuffer& bytes) { return stringOf(bytes); }
 inline std::string text(const StringBuffer& value) { return value.getString(); }
 inline std::string text(const XString& value) { return value.getUtf8(); }
 

@@ -12,17 +12,13 @@
 #include "objects/ClsCharset.h"
 #include "support/Hex.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 namespace {
 
 using X = XString;
 using namespace std::string_literals;
 
-DataBuffer lent(const std::string& bytes) {
-    DataBuffer data;
-    data.append(bytes.data(), static_cast<unsigned int>(bytes.size()));
-    return data;
-}
 void setCharsets(ClsCharset& c, const char* from, const char* to) {
     EXPECT_TRUE(c.put_FromCharset(X(from)) && c.put_ToCharset(X(to)));
 }
@@ -86,7 +82,7 @@ TEST(Charset, ConvertsBytes) {
         charset.put_AltToCharset(X("iso-8859-5"));
         DataBuffer out;
         out.append("old", 3);
-        EXPECT_EQ(charset.ConvertData(lent(c.in), out), c.ok) << c.from << c.errorAction;
+        EXPECT_EQ(charset.ConvertData(Bytes(c.in), out), c.ok) << c.from << c.errorAction;
         EXPECT_EQ(stringOf(out), c.out) << c.to << c.errorAction;
     }
 
@@ -95,18 +91,18 @@ TEST(Charset, ConvertsBytes) {
     c.put_SaveLast(true);
     X text;
     DataBuffer out;
-    EXPECT_TRUE(c.ConvertToUnicode(lent("\xFF\xFE\xAC\x20"s), text));
+    EXPECT_TRUE(c.ConvertToUnicode(Bytes("\xFF\xFE\xAC\x20"s), text));
     EXPECT_STREQ(text.getUtf8(), "\xE2\x82\xAC");
-    EXPECT_TRUE(c.ConvertToUnicode(lent("\xFE\xFF\x20\xAC"s), text));
+    EXPECT_TRUE(c.ConvertToUnicode(Bytes("\xFE\xFF\x20\xAC"s), text));
     EXPECT_STREQ(text.getUtf8(), "\xE2\x82\xAC");
     EXPECT_TRUE(c.ConvertFromUnicode(text, out));
     EXPECT_EQ(stringOf(out), "\x80");
     c.get_LastOutputAsQP(text);
     EXPECT_STREQ(text.getUtf8(), "=80");
-    EXPECT_FALSE(c.ConvertFromUtf16(lent("\x16\x04"), out));
+    EXPECT_FALSE(c.ConvertFromUtf16(Bytes("\x16\x04"), out));
     c.get_LastInputAsHex(text);
     EXPECT_STREQ(text.getUtf8(), "1604 ");
-    EXPECT_TRUE(c.ConvertToUtf16(lent("a\0"s), out));
+    EXPECT_TRUE(c.ConvertToUtf16(Bytes("a\0"s), out));
     EXPECT_EQ(stringOf(out), "a\0"s);
     EXPECT_TRUE(c.ConvertFromUtf16(out, out) && c.put_FromCharset(X("ascii")) && c.ConvertToUtf16(out, out));
     EXPECT_EQ(stringOf(out), "a\0"s);
@@ -136,7 +132,7 @@ TEST(Charset, ChecksBytes) {
     TempDir dir;
     ClsCharset c;
     for (const auto& t : cases) {
-        EXPECT_EQ(c.VerifyData(X(t.charset), lent(t.bytes)), t.valid) << t.charset << t.bytes.size();
+        EXPECT_EQ(c.VerifyData(X(t.charset), Bytes(t.bytes)), t.valid) << t.charset << t.bytes.size();
         X path(dir.write("x", t.bytes).c_str());
         EXPECT_EQ(c.VerifyFile(X(t.charset), path), t.valid) << t.charset << t.bytes.size();
     }
@@ -294,13 +290,13 @@ TEST(Charset, ConvertsHtml) {
         "<html><head><META http-equiv=\"Content-Type\" "
         "content=\"text/html;charset=utf-8\"></head><body>\xE2\x82\xAC</body></html>";
     DataBuffer out;
-    EXPECT_TRUE(c.ConvertHtml(lent(page), out));
+    EXPECT_TRUE(c.ConvertHtml(Bytes(page), out));
     EXPECT_EQ(stringOf(out), converted);
     TempDir dir;
     X path(dir.write("x", page).c_str()), charset;
     EXPECT_TRUE(c.GetHtmlFileCharset(path, charset));
     EXPECT_STREQ(charset.getUtf8(), "windows-1252");
-    EXPECT_FALSE(c.GetHtmlCharset(lent("<p>"), charset));
+    EXPECT_FALSE(c.GetHtmlCharset(Bytes("<p>"), charset));
     EXPECT_TRUE(c.ConvertHtmlFile(path, path));
     EXPECT_EQ(TempDir::read(dir.path("x")), converted);
     dir.write("x", "");
@@ -310,10 +306,10 @@ TEST(Charset, ConvertsHtml) {
 TEST(Charset, DecodesAndEncodesReferences) {
     ClsCharset c;
     DataBuffer out;
-    EXPECT_TRUE(c.HtmlEntityDecode(lent("\xC3\xA9&eacute;&#8364;&lt;"), out));
+    EXPECT_TRUE(c.HtmlEntityDecode(Bytes("\xC3\xA9&eacute;&#8364;&lt;"), out));
     EXPECT_EQ(stringOf(out), "\xC3\xA9\xC3\xA9\xE2\x82\xAC<");
     c.put_ToCharset(X("windows-1252"));
-    EXPECT_TRUE(c.HtmlEntityDecode(lent("\xC3\xA9&eacute;&#8364;&#1078;\xF0\x9F\x98\x80"), out));
+    EXPECT_TRUE(c.HtmlEntityDecode(Bytes("\xC3\xA9&eacute;&#8364;&#1078;\xF0\x9F\x98\x80"), out));
     EXPECT_EQ(stringOf(out), "\xE9\xE9\x80&#1078;&#128512;");
 
     TempDir dir;

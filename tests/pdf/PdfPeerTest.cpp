@@ -38,7 +38,7 @@ struct Peers : testing::Test {
         run("qpdf --check in.pdf", file);
         const string report = run("pdfsig -nocert in.pdf", file);
         EXPECT_EQ(countOf(report, "Signature is Valid"), numSignatures) << report;
-        EXPECT_TRUE(isEncrypted || contains(report, "- Total document signed")) << report;
+        EXPECT_TRUE(isEncrypted || has(report, "- Total document signed")) << report;
         EXPECT_EQ(Pdf(file).verdicts(), string(numSignatures, '1'));
     }
 
@@ -81,7 +81,7 @@ TEST_F(PdfPeers, NamesAreReadAsTheyWereSet) {
     for (const char* name : names) options.UpdateString(XString("appearance.text[]"), XString(name));
     const string file = Pdf(document()).sign(options.text());
     const string text = run("qpdf --check in.pdf >check && pdftotext in.pdf -", file);
-    for (const char* name : names) EXPECT_TRUE(contains("\n" + text, "\n" + string(name) + "\n")) << text;
+    for (const char* name : names) EXPECT_TRUE(has("\n" + text, "\n" + string(name) + "\n")) << text;
 }
 
 TEST_F(PdfPeers, TwoSignersOfOneNameAndNumber) {
@@ -145,11 +145,11 @@ TEST_F(SlowPdfPeers, EncryptedFiles) {
         const string file = converted(command, plain), once = Pdf(file).sign(kVisible), twice = Pdf(once).sign();
         expectSound(twice, 2, true);
         expectInkOnlyInTheBox(file, once);
-        EXPECT_FALSE(contains(twice, "Checked") || contains(twice, "Signature2"));
-        EXPECT_EQ(contains(twice, "xmp:ModifyDate"), contains(command, "cleartext"));
+        EXPECT_FALSE(has(twice, "Checked") || has(twice, "Signature2"));
+        EXPECT_EQ(has(twice, "xmp:ModifyDate"), has(command, "cleartext"));
         const string clear = converted("qpdf --decrypt --qdf", twice);
         for (const char* text : {"Checked \\(twice\\)", "(Signature3)", "xmp:ModifyDate", "/Producer (GPL Ghostscript"})
-            EXPECT_TRUE(contains(clear, text)) << text;
+            EXPECT_TRUE(has(clear, text)) << text;
         EXPECT_EQ(Pdf(twice).field(0, "/V./Reason"), "Checked (twice)");
     }
     for (const char* strength : {"128 --use-aes=y", "256"}) {
@@ -159,7 +159,7 @@ TEST_F(SlowPdfPeers, EncryptedFiles) {
         strength[0] == '1' ? pdf.put_LoadUserPassword(XString("user")) : pdf.put_LoadOwnerPassword(XString("owner"));
         ASSERT_TRUE(pdf.load(locked));
         const string file = pdf.sign(kVisible);
-        EXPECT_TRUE(contains(run("pdftotext -upw user in.pdf -", file), "Signed by Ann (Signer)"));
+        EXPECT_TRUE(has(run("pdftotext -upw user in.pdf -", file), "Signed by Ann (Signer)"));
         // Without the key signatures can be verified still, but not read.
         Pdf reader(file);
         XString text;
@@ -186,7 +186,7 @@ TEST_F(SlowPdfPeers, Appearances) {
         pdf.SetSignatureJpeg(jpeg);
         const string after = pdf.sign("{\"appearance\":{" + string(appearance) + "}}");
         expectInkOnlyInTheBox(file, after);
-        EXPECT_EQ(contains(after, "JFIF"), contains(appearance, "jpeg"));
+        EXPECT_EQ(has(after, "JFIF"), has(appearance, "jpeg"));
     }
 }
 
@@ -201,7 +201,7 @@ TEST_F(SlowPdfPeers, InTurnWithPdfsig) {
     for (const char* options :
          {R"({"signingAlgorithm":"pkcs","signingTime":1,"signingCertificateV2":1})", R"({"hashAlgorithm":"sha384"})"}) {
         Pdf pdf(converted("pdfsig -nssdir sql:. -add-signature -nick peer", file));
-        pdf.signWith(pemOf(contains(options, "384") ? ca.ecLeaf() : ca.rsaLeaf()));
+        pdf.signWith(pemOf(has(options, "384") ? ca.ecLeaf() : ca.rsaLeaf()));
         file = pdf.sign(options);
         ASSERT_NE(file, "") << pdf.log();
     }
@@ -250,14 +250,14 @@ TEST_F(SlowPdfPeers, TimeStampsAndRevocationData) {
     }
     expectSound(file, 3);
     ASSERT_TRUE(pdf.load(file) && pdf.VerifySignature(0, pdf.findings));
-    EXPECT_TRUE(contains(pdf.findings.text(), R"("timestampSignatureVerified":true)"));
-    EXPECT_FALSE(contains(pdf.findings.text(), "\"/M\"")) << "the time stamp has the time";
-    EXPECT_TRUE(pdf.VerifySignature(2, pdf.findings) && contains(pdf.findings.text(), "\"/M\"")) << "as PAdES wants it";
+    EXPECT_TRUE(has(pdf.findings.text(), R"("timestampSignatureVerified":true)"));
+    EXPECT_FALSE(has(pdf.findings.text(), "\"/M\"")) << "the time stamp has the time";
+    EXPECT_TRUE(pdf.VerifySignature(2, pdf.findings) && has(pdf.findings.text(), "\"/M\"")) << "as PAdES wants it";
     ASSERT_TRUE(pdf.VerifySignature(0, pdf.findings));
     const string archive =
         run("pdfsig -nocert -dump in.pdf >/dev/null && openssl asn1parse -inform der -in in.pdf.sig0", file);
     for (const char* part : {"1.2.840.113583.1.1.8", "Basic OCSP Response", "CRL Number"})
-        EXPECT_TRUE(contains(archive, part)) << part;
+        EXPECT_TRUE(has(archive, part)) << part;
 
     // The chain, the authority's certificate and the responder's, and a reply for the two that name one: each once.
     Json store;
@@ -270,7 +270,7 @@ TEST_F(SlowPdfPeers, TimeStampsAndRevocationData) {
     const Ref<ClsHttp> http(ClsHttp::createNewCls());
     pdf.SetHttpObj(*http);
     EXPECT_EQ(pdf.sign(R"({"ltvOcsp":true})"), "");
-    EXPECT_TRUE(contains(pdf.log(), "status is Revoked")) << pdf.log();
+    EXPECT_TRUE(has(pdf.log(), "status is Revoked")) << pdf.log();
     EXPECT_NE(pdf.sign(), "");
 }
 

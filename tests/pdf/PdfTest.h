@@ -12,20 +12,13 @@
 #include "pki/cert/ClsCert.h"
 #include "support/Certs.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 using std::string;
 using std::to_string;
 using Objects = std::map<int, string>;  // an empty text is a free entry
 
 inline string fixture(const string& name) { return TempDir::read(TEST_DATA_DIR "/pdf/" + name); }
-inline bool contains(const string& text, const string& part) { return text.find(part) != string::npos; }
-inline string str(const DataBuffer& bytes) { return string(textOf(bytes)); }
-
-inline string replaced(string text, const string& from, const string& to) {
-    const size_t at = text.rfind(from);
-    EXPECT_NE(at, string::npos) << from;
-    return at == string::npos ? text : text.replace(at, from.size(), to);
-}
 
 inline string repeated(const string& text, size_t count) {
     string all;
@@ -38,7 +31,7 @@ inline string deflated(const string& plain) {
     LogNull quiet;
     in.borrowData(plain.data(), static_cast<unsigned int>(plain.size()));
     ZelvaneDeflate::deflateDb(true, in, out, 6, nullptr, quiet);
-    return str(out);
+    return stringOf(out);
 }
 
 inline string stream(const string& entries, const string& data) {
@@ -49,7 +42,7 @@ inline string startXref(const string& file) { return to_string(std::stoul(file.s
 
 // The file with one more section, a table.
 inline string withSection(string file, const Objects& objects, const string& trailer = "/Root 1 0 R") {
-    const string prev = contains(file, "startxref") ? "/Prev " + startXref(file) : "";
+    const string prev = has(file, "startxref") ? "/Prev " + startXref(file) : "";
     string table = "xref\n0 1\n0000000000 65535 f \n";
     for (const auto& [number, text] : objects) {
         const string offset = to_string(text.empty() ? 0 : file.size());
@@ -141,7 +134,7 @@ struct Pdf : ClsPdf {
     }
     string data(int objNum) {
         ClsBinData out;
-        return GetStreamData(objNum, 0, out) ? str(out.m_data) : "none";
+        return GetStreamData(objNum, 0, out) ? stringOf(out.m_data) : "none";
     }
     string info(const char* key) {
         XString out;

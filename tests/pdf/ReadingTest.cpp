@@ -72,7 +72,7 @@ TEST(PdfSections, AHybridFileKeepsItsCompressedObjects) {
         Pdf pdf(bytes);
         EXPECT_EQ(pdf.json(8) + pdf.json(9), R"({"string":"a"}{"numeric":13})");
     }
-    EXPECT_FALSE(contains(Pdf(file).sign(), "XRefStm"));
+    EXPECT_FALSE(has(Pdf(file).sign(), "XRefStm"));
 }
 
 TEST(PdfLoading, WhatIsRefusedAndWhatIsNot) {
@@ -99,14 +99,14 @@ TEST(PdfLoading, WhatIsRefusedAndWhatIsNot) {
     ClsBinData upload;
     appendText(upload.m_data, good);
     EXPECT_TRUE(pdf.LoadBd(upload));
-    EXPECT_EQ(str(upload.m_data), good);
+    EXPECT_EQ(stringOf(upload.m_data), good);
 }
 
 TEST(PdfReports, Structure) {
     Pdf pdf(withSection(document({{5, "<</Type/Page>>"}, {6, "1"}}), {{6, ""}}));
     EXPECT_EQ(pdf.info("FindUnusedObjects"), "5 0, type=dictionary, szEstimate=1\n\n");
-    EXPECT_TRUE(contains(pdf.info("crossreferencesections"),
-                         "1 objects, first object number = 1\n1, (n), offset = 9, genNum = 0, type=dictionary"));
+    EXPECT_TRUE(has(pdf.info("crossreferencesections"),
+                    "1 objects, first object number = 1\n1, (n), offset = 9, genNum = 0, type=dictionary"));
     ClsStringBuilder text;
     ASSERT_TRUE(pdf.ToJsonSb(text));
     Json all(text.m_str.getUtf8());
@@ -117,8 +117,8 @@ TEST(PdfReports, Structure) {
     ClsBinData rewritten;
     pdf.put_UncommonOptions(XString("WriteStandardXref"));
     ASSERT_TRUE(pdf.WriteOptimizedBd(all, rewritten));
-    EXPECT_FALSE(contains(str(rewritten.m_data), "/Prev") || contains(str(rewritten.m_data), "6 0 obj"));
-    EXPECT_EQ(Pdf(str(rewritten.m_data)).data(4), pdf.data(4));
+    EXPECT_FALSE(has(stringOf(rewritten.m_data), "/Prev") || has(stringOf(rewritten.m_data), "6 0 obj"));
+    EXPECT_EQ(Pdf(stringOf(rewritten.m_data)).data(4), pdf.data(4));
 }
 
 TEST(PdfTextExtraction, LinesAndParagraphs) {

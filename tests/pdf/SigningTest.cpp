@@ -31,7 +31,7 @@ string cmsOf(const string& data, bool detached) {
     DataBuffer cms;
     Pkcs7::createPkcs7Signature(source, DataBuffer(), {_zvHash::idSha256, detached}, options, signers,
                                 *holder.getSystemCertsPtr(), cms, quiet);
-    return str(cms);
+    return stringOf(cms);
 }
 
 string detachedCmsOf(const string& data) { return cmsOf(data, true); }
@@ -44,7 +44,7 @@ string bareSignatureOf(const string& data) {
     _zvHash::doHash(data.data(), static_cast<unsigned int>(data.size()), _zvHash::idSha1, digest);
     Rsa2::padAndSignHash(digest.getData2(), 20, Rsa2::kPkcs15, _zvHash::idSha1, -1, *key.getRsaKey_careful(), 1,
                          signature, quiet);
-    return tlv(4, str(signature));
+    return tlv(4, stringOf(signature));
 }
 
 string signatureDictionary(const string& more = "") {
@@ -136,7 +136,7 @@ TEST(PdfVerifying, Forgeries) {
                                    updated}) {
             ASSERT_TRUE(pdf.load(file));
             EXPECT_EQ(pdf.verdicts(), "1") << pdf.log();
-            EXPECT_EQ(contains(pdf.log(), "warning: The PDF has been added to"), file == updated);
+            EXPECT_EQ(has(pdf.log(), "warning: The PDF has been added to"), file == updated);
             EXPECT_EQ(pdf.signer(0) + pdf.findings.at("signatureDictionary./Reason"), "Ann (Signer)good");
         }
     }
@@ -220,7 +220,7 @@ TEST(PdfSigning, ACadesSignatureNamesItsSignersCertificate) {
     for (const char* name : {"ETSI.CAdES.detached", "adbe.pkcs7.detached"}) {
         Pdf pdf(Pdf(document()).sign("{\"subFilter\":\"" + string(name) + "\"}"));
         EXPECT_EQ(pdf.verdicts(), "1");
-        EXPECT_EQ(contains(pdf.findings.text(), "signingCertificateV2"), *name == 'E') << pdf.findings.text();
+        EXPECT_EQ(has(pdf.findings.text(), "signingCertificateV2"), *name == 'E') << pdf.findings.text();
     }
 }
 
@@ -281,25 +281,25 @@ TEST(PdfSigning, WhatHasNoEffectIsToldOrRefused) {
     for (const auto& c : cases) {
         Pdf pdf(form);
         EXPECT_EQ(pdf.sign(c.options) != "", c.isSigned) << c.options;
-        EXPECT_TRUE(contains(pdf.log(), c.told)) << c.options << pdf.log();
+        EXPECT_TRUE(has(pdf.log(), c.told)) << c.options << pdf.log();
     }
     Pdf pdf(document()), done(pdf.sign(R"({"reason":null,"info":null,"appearance":{"text":"A"}})"));
-    EXPECT_FALSE(contains(pdf.log(), "warning"));
-    EXPECT_TRUE(contains(done.field(0, "/Rect[2]"), "19.")) << "one line";
+    EXPECT_FALSE(has(pdf.log(), "warning"));
+    EXPECT_TRUE(has(done.field(0, "/Rect[2]"), "19.")) << "one line";
     EXPECT_EQ(done.field(0, "/V./Reason"), "none");
 }
 
 TEST(PdfSigning, NoLetterIsLeftOut) {
     Pdf pdf(document());
     EXPECT_EQ(pdf.sign(R"({"appearance":{"text":["Ł文","😀"]}})"), "");
-    EXPECT_TRUE(contains(pdf.log(), "characters of their text: 文 (U+6587), 😀 (U+01F600)")) << pdf.log();
+    EXPECT_TRUE(has(pdf.log(), "characters of their text: 文 (U+6587), 😀 (U+01F600)")) << pdf.log();
 
     // Helvetica has neither "ứ" nor its marks: it gets a "u", a horn and an accent.
     Pdf composed(pdf.sign(R"j({"appearance":{"text":["(Đức)"]}})j"));
     string streams;
     for (int objNum = 5; objNum < 30; ++objNum) streams += composed.data(objNum);
     for (const char* part : {"(\\(\x80u) Tj", "(\x82) Tj", "(\x81) Tj", "(c\\)) Tj"})
-        EXPECT_TRUE(contains(streams, part)) << streams;
+        EXPECT_TRUE(has(streams, part)) << streams;
 
     const auto shown = [&pdf](const char* text) {
         Pdf signedPdf(pdf.sign("{\"appearance\":{\"text\":[\"" + string(text) + "\"]}}"));
@@ -307,7 +307,7 @@ TEST(PdfSigning, NoLetterIsLeftOut) {
         for (int objNum = 5; objNum < 30; ++objNum) {
             std::istringstream lines(signedPdf.data(objNum));
             for (string line; std::getline(lines, line);)
-                if (contains(line, " Tj")) all += line;
+                if (has(line, " Tj")) all += line;
         }
         return all;
     };
@@ -324,15 +324,15 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
                                  "/AcroForm<</Fields 7 0 R/DR<</Font<</Helv 8 0 R/F2 8 0 R>>>>>>");
     Pdf added(Pdf(form).sign(R"({"appearance":{"text":["Привет"]}})"));
     EXPECT_EQ(added.verdicts() + added.field(0, "/T"), "1Signature3");
-    EXPECT_TRUE(contains(added.json(std::stoi(Json(added.json(1)).at("/AcroForm"))),
-                         R"("/Font":{"/Helv":"8 0 R","/F2":"8 0 R"})"));
+    EXPECT_TRUE(
+        has(added.json(std::stoi(Json(added.json(1)).at("/AcroForm"))), R"("/Font":{"/Helv":"8 0 R","/F2":"8 0 R"})"));
 
     for (const string fields : {"", "5 0 R"}) {
         Pdf pdf(document({{5, "<</FT/Tx/T(t)>>"}}, "/AcroForm<</Fields[" + fields + "]/NeedAppearances true>>"));
         Pdf shown(pdf.sign(R"({"appearance":{"text":["x"]}})"));
         const string signedForm = shown.json(std::stoi(Json(shown.json(1)).at("/AcroForm")));
-        EXPECT_EQ(contains(signedForm, "/NeedAppearances"), !fields.empty()) << signedForm;
-        EXPECT_EQ(contains(pdf.log(), "warning: The document's form has /NeedAppearances"), !fields.empty());
+        EXPECT_EQ(has(signedForm, "/NeedAppearances"), !fields.empty()) << signedForm;
+        EXPECT_EQ(has(pdf.log(), "warning: The document's form has /NeedAppearances"), !fields.empty());
     }
 
     for (const char* options :
@@ -343,13 +343,13 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
           R"({"ltvOcsp":true})", R"({"appearance":{"image":"logo"}})"})
         EXPECT_EQ(added.sign(options), "") << options;
     EXPECT_EQ(added.sign(R"({"docMDP":{"accessPermissions":"x"}})"), "");
-    EXPECT_TRUE(contains(added.log(), R"(The setting "docMDP.accessPermissions" is neither)")) << added.log();
+    EXPECT_TRUE(has(added.log(), R"(The setting "docMDP.accessPermissions" is neither)")) << added.log();
     EXPECT_NE(added.sign(R"({"unsignedSignatureField":"Ж","appearance":{"text":["x"]}})"), "");
-    EXPECT_TRUE(contains(added.log(), "warning: The signature has a new field")) << added.log();
+    EXPECT_TRUE(has(added.log(), "warning: The signature has a new field")) << added.log();
     Pdf filled(
         added.sign(R"({"unsignedSignatureField":"Ж","appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));
     EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11<FEFF0416>300");
-    EXPECT_TRUE(contains(filled.json(1), "/DSS"));
+    EXPECT_TRUE(has(filled.json(1), "/DSS"));
     EXPECT_TRUE(filled.GetUnsignedSigFields(filled.findings));
     EXPECT_EQ(filled.findings.text(), R"({"unsignedSigField":["Signature2"]})");
 }
@@ -378,7 +378,7 @@ TEST(PdfSigning, LockedFieldsAreRefusedByName) {
              {std::pair("form.a"s, fills("a")), {"form.b", fills("b")}, {"c", R"({"sigTextLabel":"c"})"}}) {
             const string file = locked.sign(options);
             if (file.empty()) {
-                EXPECT_TRUE(contains(locked.log(), field + "\n") || contains(lock, "/P 1")) << locked.log();
+                EXPECT_TRUE(has(locked.log(), field + "\n") || has(lock, "/P 1")) << locked.log();
             } else {
                 EXPECT_EQ(Pdf(file).verdicts(), "11");
                 signable += field.back();
@@ -397,7 +397,7 @@ TEST(PdfSigning, SignedFormsGetNothingButTheSignature) {
          {6, "<</FT/Sig/T(b)/P 3 0 R/F 4/Rect[300 100 400 130]>>"}},
         "/AcroForm<</Fields[5 0 R 6 0 R]>>");
     Pdf certified(Pdf(form).sign(R"({"docMDP":{"add":true}})"));
-    EXPECT_TRUE(contains(certified.json(1), "/Perms"));
+    EXPECT_TRUE(has(certified.json(1), "/Perms"));
     EXPECT_EQ(certified.sign(R"({"docMDP":{"add":true}})"), "");
     EXPECT_EQ(Pdf(form).sign(R"({"docMDP":{"add":true,"accessPermissions":4}})"), "");
     Pdf final(Pdf(form).sign(R"({"docMDP":{"add":true,"accessPermissions":1}})"));
@@ -434,7 +434,7 @@ TEST(PdfSigning, TheStoreGainsEachCertificateOnce) {
         Json dss;
         EXPECT_TRUE(pdf.verdicts() == "111" && pdf.GetDss(dss)) << store;
         EXPECT_EQ(dss.at("/Certs[0].subject.CN") + dss.at("/Certs[1].serial"), "Ann (Signer)none") << store;
-        EXPECT_TRUE(contains(dss.text(), "/VRI"));
+        EXPECT_TRUE(has(dss.text(), "/VRI"));
     }
 }
 
@@ -448,8 +448,8 @@ TEST(PdfSigning, MetadataKeepTheirForm) {
     for (const string& id : {"uuid:" + string(32, '0'), "urn:uuid:" + string(36, '0'), "xmp.iid:0000000"s}) {
         const string xmp = dates + "<xmpMM:InstanceID>" + id + "</xmpMM:InstanceID>", after = refreshed(deflated(xmp));
         EXPECT_EQ(after.size(), xmp.size());
-        EXPECT_FALSE(contains(after, "1999-"));
-        EXPECT_EQ(contains(after, id), id[0] == 'x');
+        EXPECT_FALSE(has(after, "1999-"));
+        EXPECT_EQ(has(after, id), id[0] == 'x');
     }
     EXPECT_EQ(refreshed("xx\x01\xFF\0\0\xFF"s + dates), dates);  // cut off
 }

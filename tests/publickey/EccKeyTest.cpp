@@ -10,6 +10,7 @@
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/SignatureNonce.h"
 #include "support/Command.h"
+#include "support/Hex.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -28,8 +29,6 @@ class TestPrng : public _zvPrng {
   private:
     unsigned int m_state;
 };
-
-std::string text(const DataBuffer& db) { return std::string((const char*)db.getData2(), db.getSize()); }
 
 void setHex(DataBuffer& db, const std::string& hex) {
     db.clear();
@@ -54,9 +53,9 @@ TEST(EccKey, WithOpenssl) {
         ASSERT_TRUE(own.generateNewKey(name, prng, log) && peer.generateNewKey(name, prng, log));
         DataBuffer der, sig, secret;
         own.toEccPkcs1PrivateKeyDer(der, log);
-        dir.write("own.der", text(der));
+        dir.write("own.der", stringOf(der));
         peer.toEccPkcs1PrivateKeyDer(der, log);
-        dir.write("peer.der", text(der));
+        dir.write("peer.der", stringOf(der));
         unsigned char hash[64];
         _zvSha2::calcSha512_bytes(hash, 0, hash);
         // openssl wants no more hash than the curve has bytes.
@@ -64,7 +63,7 @@ TEST(EccKey, WithOpenssl) {
         dir.write("hash", std::string((const char*)hash, n));
 
         ASSERT_TRUE(own.eccSignHash(hash, sizeof hash, prng, true, sig, log));
-        dir.write("ours", text(sig));
+        dir.write("ours", stringOf(sig));
         std::string output;
         const std::string in = "cd " + dir.dir() + " && ";
         EXPECT_EQ(
@@ -87,7 +86,7 @@ TEST(EccKey, WithOpenssl) {
         EXPECT_TRUE(own.eccVerifyHash(rs.getData2(), rs.getSize(), true, hash, sizeof hash, valid, log, 0) && valid);
         EXPECT_FALSE(own.eccVerifyHash(rs.getData2(), rs.getSize(), true, hash, 0, valid, log, 0));
         EXPECT_TRUE(own.sharedSecret(peer, secret, log));
-        EXPECT_EQ(text(secret), TempDir::read(dir.path("secret")));
+        EXPECT_EQ(stringOf(secret), TempDir::read(dir.path("secret")));
     }
 }
 
@@ -253,7 +252,7 @@ TEST(EccKey, Loading) {
     EXPECT_TRUE(again.loadSshPubKey("nistp521", compressed, log));
     DataBuffer exported;
     again.exportEccPoint(exported, log);
-    EXPECT_EQ(text(exported), text(point));
+    EXPECT_EQ(stringOf(exported), stringOf(point));
     EXPECT_FALSE(again.loadSshPubKey("nistp384", point, log));
     EXPECT_FALSE(again.loadEccPublicRaw(compressed, log));
     point.getData2()[132] ^= 1;

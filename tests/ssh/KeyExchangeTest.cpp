@@ -31,7 +31,7 @@ class SshKeyExchangeTest : public testing::Test, SshKeyExchange::Link {
 
         for (const std::string& field : {std::string("c"), std::string("s"), sent.at(0), kexInit.str(), blob.str()})
             SshMessage::pack_db(Bytes(field), hashed);
-        hashed.append(Bytes(clientsField.str() + Bytes(ours->publicField()).str() + secret.str()));
+        hashed.append(Bytes(clientsField.str() + stringOf(ours->publicField()) + secret.str()));
         Digest hash;
         digestOf(kSha256, hashed, hash);
         EXPECT_TRUE(

@@ -10,20 +10,7 @@
 #include "peers/SshServer.h"
 #include "ssh/client/ClsSsh.h"
 #include "ssh/keys/ClsSshKey.h"
-
-struct Text : XString {
-    Text() = default;
-    Text(const char* text) : XString(text) {}
-    Text(const std::string& text) : XString(text.c_str()) {}
-    std::string str() const { return getUtf8(); }
-};
-
-struct Bytes : DataBuffer {
-    Bytes() = default;
-    explicit Bytes(const DataBuffer& bytes) : DataBuffer(bytes) {}
-    Bytes(const std::string& bytes) { append(bytes.data(), static_cast<unsigned int>(bytes.size())); }
-    std::string str() const { return {reinterpret_cast<const char*>(getData2()), getSize()}; }
-};
+#include "support/Texts.h"
 
 template <typename Object>
 ClsRef<Object> make() {
@@ -41,8 +28,6 @@ template <typename Object>
 std::string logOf(const ClsRef<Object>& object) {
     return textOf(object, &ClsBase::get_LastErrorText);
 }
-
-inline bool has(const std::string& text, const std::string& part) { return text.find(part) != std::string::npos; }
 
 #define EXPECT_LOGGED(object, part) EXPECT_PRED2(has, logOf(object), part)
 

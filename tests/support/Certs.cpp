@@ -6,10 +6,6 @@
 #include "support/Hex.h"
 #include "support/TempDir.h"
 
-static std::string toString(const DataBuffer& bytes) {
-    return {reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize()};
-}
-
 Ref<Certificate> share(Certificate* cert) {
     if (cert) cert->incRefCount();
     return Ref<Certificate>(cert);
@@ -20,7 +16,7 @@ Ref<Certificate> parseCert(const std::string& bytes, SystemCerts* repository) {
     return share(Certificate::createFromBinary2(bytesOf(bytes), static_cast<unsigned>(bytes.size()), repository, log));
 }
 
-std::string derOf(const Certificate* cert) { return cert ? toString(cert->x509().der()) : "none"; }
+std::string derOf(const Certificate* cert) { return cert ? stringOf(cert->x509().der()) : "none"; }
 
 std::string commonName(const Certificate* cert) {
     XString name("none");
@@ -36,7 +32,7 @@ std::vector<std::string> systemRoots() {
         at += begin.size();
         DataBuffer der;
         ContentCoding::decodeBase64ToDb(pem.data() + at, static_cast<unsigned>(pem.find("-----END", at) - at), der);
-        all.push_back(toString(der));
+        all.push_back(stringOf(der));
     }
     return all;
 }
@@ -52,7 +48,7 @@ std::string tlv(int identifier, const std::string& content) {
 static std::string oid(const char* dotted) {
     DataBuffer octets;
     oidTextToOctets(dotted, octets);
-    return tlv(6, toString(octets));
+    return tlv(6, stringOf(octets));
 }
 
 std::string UnsignedCert::rdn(const char* type, const std::string& value) {

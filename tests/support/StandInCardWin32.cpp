@@ -12,6 +12,7 @@
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"
 #include "publickey/rsa/rsa_key.h"
+#include "support/Hex.h"
 #include "support/StandInCard.h"
 #include "windows/card/CardModule.h"
 // The system's header comes last.
@@ -74,7 +75,6 @@ Dword give(CardData* data, const string& bytes, Byte** out, Dword* size) {
     return kOk;
 }
 
-string textOf(const DataBuffer& bytes) { return string(bytes.getData2(), bytes.getData2() + bytes.getSize()); }
 string words(std::initializer_list<Dword> list) {
     return string(reinterpret_cast<const char*>(list.begin()), 4 * list.size());
 }
@@ -139,7 +139,8 @@ string publicBlob(const StandInCard::Slot& slot) {
     if (key.isRsa()) {
         ZelvaneMp::unsigned_mpint_to_db(key.getRsaKey_careful()->n, bytes);
         bytes.reverseBytes();
-        return words({0x0206, slot.second ? 0x2400u : 0xA400u, 0x31415352, key.getBitLength(), 65537}) + textOf(bytes);
+        return words({0x0206, slot.second ? 0x2400u : 0xA400u, 0x31415352, key.getBitLength(), 65537}) +
+               stringOf(bytes);
     }
     key.getEccKey_careful()->exportEccPoint(bytes, log);
     const Dword size = bytes.getSize() / 2;
@@ -147,7 +148,7 @@ string publicBlob(const StandInCard::Slot& slot) {
            (size == 32   ? '1'
             : size == 48 ? '3'
                          : '5') +
-           words({size}) + textOf(bytes).substr(1);
+           words({size}) + stringOf(bytes).substr(1);
 }
 
 Dword signData(CardData* data, SigningInfo* info) {
@@ -171,7 +172,7 @@ Dword signData(CardData* data, SigningInfo* info) {
                               *key.getRsaKey_careful(), 1, true, signature, log);
     }
     if (key.isRsa() || card->reversesEcdsa) signature.reverseBytes();
-    return give(data, textOf(signature), &info->signature, &info->signatureSize);
+    return give(data, stringOf(signature), &info->signature, &info->signatureSize);
 }
 
 Dword getProperty(CardData*, const wchar_t* name, void* value, Dword room, Dword* size, Dword flags) {

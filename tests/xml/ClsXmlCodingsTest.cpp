@@ -4,15 +4,10 @@
 
 #include "core/log/LogNull.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 #include "xml/XmlObjects.h"
 
 namespace {
-
-struct Bytes : DataBuffer {
-    Bytes() = default;
-    explicit Bytes(const std::string& text) { append(text.data(), static_cast<unsigned int>(text.size())); }
-    std::string text() const { return std::string(reinterpret_cast<const char*>(getData2()), getSize()); }
-};
 
 std::string contentOf(const XmlHandle& xml) { return xml->getContentPtr_careful(); }
 
@@ -27,14 +22,14 @@ TEST(ClsXmlCodings, EncodedWords) {
     EXPECT_EQ(contentOf(xml), "=?utf-8?Q?" + longText + "?=");
     Bytes out("before ");
     EXPECT_TRUE(xml->DecodeContent(out));
-    EXPECT_EQ(out.text(), "before " + longText);
+    EXPECT_EQ(out.str(), "before " + longText);
     EXPECT_TRUE(xml->BEncodeContent(X("iso-8859-1"), Bytes("abc")));
     EXPECT_EQ(contentOf(xml), "=?iso-8859-1?B?YWJj?=");
     out.clear();
     EXPECT_TRUE(xml->DecodeContent(out));
     xml->put_Content(X("<plain>"));
     EXPECT_TRUE(xml->DecodeContent(out));
-    EXPECT_EQ(out.text(), "abc<plain>");
+    EXPECT_EQ(out.str(), "abc<plain>");
 }
 
 // Documents are out there in exactly these forms.
@@ -66,7 +61,7 @@ TEST(ClsXmlCodings, BytesComeBack) {
         const std::string content = contentOf(xml);
         EXPECT_TRUE(compress || content.find("\r\n") == 76);
         EXPECT_TRUE(xml->GetBinaryContent(compress, encrypt, X("pw"), out));
-        EXPECT_TRUE(out.text() == bytes);
+        EXPECT_TRUE(out.str() == bytes);
         EXPECT_TRUE(xml->SaveBinaryContent(X(dir.path("copy").c_str()), compress, encrypt, X("pw")));
         EXPECT_TRUE(TempDir::read(dir.path("copy")) == bytes);
 
@@ -120,7 +115,7 @@ TEST(ClsXmlCodings, ValuesAsChildren) {
     EXPECT_TRUE(reread->unserializeSb("empty", out) && out.getSize() == 0);
     Bytes bytes("old");
     EXPECT_TRUE(reread->unserializeDb("bytes", bytes));
-    EXPECT_EQ(bytes.text(), std::string("\0\1", 2));
+    EXPECT_EQ(bytes.str(), std::string("\0\1", 2));
     bool flag = false;
     EXPECT_TRUE(reread->unserializeBool("flag", flag) && flag);
     EXPECT_FALSE(reread->unserializeBool("none", flag) || !flag || reread->unserializeSb("none", out));

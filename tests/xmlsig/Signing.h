@@ -7,19 +7,11 @@
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "support/Certs.h"
+#include "support/Texts.h"
 #include "xmlsig/create/ClsXmlDSigGen.h"
 #include "xmlsig/verify/ClsXmlDSig.h"
 
-struct X : XString {
-    X(const std::string& text = "") : XString(text.c_str()) {}
-};
-
-inline bool has(const std::string& text, const std::string& part) { return text.find(part) != std::string::npos; }
-
-inline std::string replaced(std::string text, const std::string& from, const std::string& to) {
-    EXPECT_TRUE(has(text, from)) << from << " in " << text;
-    return has(text, from) ? text.replace(text.find(from), from.size(), to) : text;
-}
+using X = Text;
 
 // From the first `begin` through the next `end`.
 inline std::string piece(const std::string& text, const std::string& begin, const std::string& end) {

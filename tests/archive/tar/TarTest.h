@@ -11,8 +11,7 @@
 #include "core/log/LogNull.h"
 #include "support/Command.h"
 #include "support/TempDir.h"
-
-inline XString x(const std::string& s) { return XString(s.c_str()); }
+#include "support/Texts.h"
 
 class TarTest : public testing::Test {
   protected:

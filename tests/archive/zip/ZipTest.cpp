@@ -18,18 +18,13 @@
 #include "support/Mutations.h"
 #include "support/Owned.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 #ifndef _WIN32
 #include "support/Umask.h"
 #endif
 
 namespace {
 
-XString x(const std::string& s) { return XString(s.c_str()); }
-DataBuffer bytes(const std::string& s) {
-    DataBuffer data;
-    data.append(s.data(), s.size());
-    return data;
-}
 using Entry = Owned<ClsZipEntry>;
 
 std::string text(size_t size) {
@@ -52,7 +47,7 @@ class Zips : public testing::Test {
         EXPECT_EQ(runCommand("cd " + temp.dir() + " && (" + command + ")", &printed), 0) << command << '\n' << printed;
         return printed;
     }
-    Entry add(const std::string& name, const std::string& data) { return Entry(zip->AppendData(x(name), bytes(data))); }
+    Entry add(const std::string& name, const std::string& data) { return Entry(zip->AppendData(x(name), Bytes(data))); }
     Entry find(const std::string& name) { return Entry(zip->GetEntryByName(x(name))); }
     std::string content(const std::string& name) {
         DataBuffer data;
@@ -166,7 +161,7 @@ TEST_F(Zips, NamesStayInsideTheDirectory) {
         if (name == "link/f" && !std::filesystem::is_symlink(out + "/link", noLinks)) continue;
         renew();
         add("f", "evil")->put_FileName(x(name));
-        ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+        ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
         EXPECT_EQ(zip->Unzip(x(out), nullptr), -1) << name;
         EXPECT_EQ(numFiles(temp.dir()), 0) << name;
     }
@@ -190,7 +185,7 @@ TEST_F(Zips, ADamagedEntryIsNamedAsTheCause) {
     damaged[damaged.find("d/bad") + 60] ^= 1;
     renew();
     zip->SetPassword(x("pw"));
-    ASSERT_TRUE(zip->OpenFromMemory(bytes(damaged)));
+    ASSERT_TRUE(zip->OpenFromMemory(Bytes(damaged)));
     EXPECT_EQ(zip->Unzip(x(out), nullptr), -1);
     EXPECT_NE(log().find("cause: d/bad: "), std::string::npos) << log();
 }
@@ -200,7 +195,7 @@ TEST_F(Zips, EveryEntryGetsAFileOfItsOwn) {
     const std::set<std::string> names = {"a.txt", "a?.txt", "a*.txt", "A.txt",     "B::Lint.3", "con.txt",
                                          "a.",    "a",      "a ",     "Docs/r.md", "docs/R.md"};
     for (const std::string& name : names) add(name, name);
-    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
     const auto contents = [&](const char* dir) {
         std::set<std::string> all;
         for (const auto& found : std::filesystem::recursive_directory_iterator(temp.path(dir)))
@@ -270,7 +265,7 @@ TEST_F(Zips, NewContentChangesNothingElse) {
     ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
     find("run")->put_Comment(x("why"));
     zip->SetPassword(x("pw"));
-    for (const char* name : {"run", "key"}) EXPECT_TRUE(find(name)->ReplaceData(bytes("new")));
+    for (const char* name : {"run", "key"}) EXPECT_TRUE(find(name)->ReplaceData(Bytes("new")));
     ASSERT_TRUE(zip->WriteZip(nullptr)) << log();
     EXPECT_EQ(entries(), all);
     EXPECT_TRUE(find("run")->ReplaceString(x("newer"), x("utf-8")));
@@ -280,7 +275,7 @@ TEST_F(Zips, NewContentChangesNothingElse) {
     EXPECT_EQ(shell("unzip -p -P pw a.zip key"), "new");
 
     zip->put_Encryption(0);  // who says so has it in the clear
-    EXPECT_TRUE(find("key")->ReplaceData(bytes("new")) && zip->WriteZipAndClose(nullptr));
+    EXPECT_TRUE(find("key")->ReplaceData(Bytes("new")) && zip->WriteZipAndClose(nullptr));
     EXPECT_EQ(shell("unzip -p a.zip key"), "new");
 }
 
@@ -291,10 +286,10 @@ TEST_F(Zips, NamesOfDosAreReadAndCanBeChanged) {
     for (size_t at; (at = dos.find("__")) != dos.npos;) dos.replace(at, 2, "\x94\xE1");
     for (size_t at = 0; (at = dos.find("PK\1\2", at)) != dos.npos; ++at) dos[at + 5] = 0;  // made there
     renew();
-    ASSERT_TRUE(zip->OpenFromMemory(bytes(dos)));
+    ASSERT_TRUE(zip->OpenFromMemory(Bytes(dos)));
     EXPECT_EQ(names(), "b \u00F6\u00DF ");
     find("b")->put_FileName(x("\u00FC"));
-    EXPECT_TRUE(find("\u00F6\u00DF")->ReplaceData(bytes("new")));
+    EXPECT_TRUE(find("\u00F6\u00DF")->ReplaceData(Bytes("new")));
     temp.write("a.zip", image());
     EXPECT_EQ(shell("LC_ALL=C.UTF-8 unzip -Z1 a.zip | tail -1"), "\u00FC\n");
     EXPECT_EQ(shell("LC_ALL=C.UTF-8 python3 -c 'import zipfile; print(*zipfile.ZipFile(\"a.zip\").namelist())'"),
@@ -315,12 +310,12 @@ TEST_F(Zips, AllNamesOfAnArchiveHaveOneCodePage) {
         for (size_t at = 0; (at = old.find("PK\1\2", at)) != old.npos; ++at) old[at + 5] = 0;  // made by DOS
         renew();
         if (codePage == 932) zip->put_OemCodePage(codePage);
-        ASSERT_TRUE(zip->OpenFromMemory(bytes(old)));
+        ASSERT_TRUE(zip->OpenFromMemory(Bytes(old)));
         EXPECT_EQ(names(), expected) << codePage;
         const Entry last(zip->GetEntryByIndex(zip->get_NumEntries() - 1));
         XString name, before, after;
         last->get_FileNameHex(before);
-        EXPECT_TRUE(last->ReplaceData(bytes("new")) && zip->OpenFromMemory(bytes(image())));
+        EXPECT_TRUE(last->ReplaceData(Bytes("new")) && zip->OpenFromMemory(Bytes(image())));
         Entry(zip->GetEntryByIndex(zip->get_NumEntries() - 1))->get_FileNameHex(after);
         EXPECT_STREQ(after.getUtf8(), before.getUtf8());
     }
@@ -395,7 +390,7 @@ TEST_F(Zips, DamageAndWrongPasswordsLeaveTheOldFile) {
         for (size_t at : places) {
             std::string bad = good;
             bad[at] ^= at ? 4 : 0;
-            ASSERT_TRUE(zip->OpenFromMemory(bytes(bad)));
+            ASSERT_TRUE(zip->OpenFromMemory(Bytes(bad)));
             zip->SetPassword(x(at ? "pw" : "wrong"));
             EXPECT_FALSE(zip->Extract(x(out), nullptr)) << keyBits << " " << at;
             EXPECT_EQ(TempDir::read(out + "/f"), "old");
@@ -409,7 +404,7 @@ TEST_F(Zips, EntriesThatShareDataAreRefused) {
     add("b", "same");
     std::string bad = image();
     bad[bad.rfind("PK\1\2") + 42] = 0;
-    ASSERT_TRUE(zip->OpenFromMemory(bytes(bad)));
+    ASSERT_TRUE(zip->OpenFromMemory(Bytes(bad)));
     EXPECT_EQ(content("a") + content("b"), "(failed)(failed)");
     DataBuffer copy;
     EXPECT_FALSE(zip->WriteToMemory(copy, nullptr));
@@ -418,7 +413,7 @@ TEST_F(Zips, EntriesThatShareDataAreRefused) {
 TEST_F(Zips, AFalseEndRecordInTheCommentIsPassedOver) {
     add("a", "data");
     zip->put_Comment(x("PK\5\6 and then some more bytes"));
-    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
     EXPECT_EQ(content("A"), "data");
 }
 
@@ -444,15 +439,15 @@ TEST_F(Zips, OnlyArchivesWithoutTheirOtherPartsAreSplit) {
     add("f", "data");
     std::string part = image();
     part[part.rfind("PK\5\6") + 4] = 1;
-    EXPECT_TRUE(zip->OpenFromMemory(bytes(part)));
+    EXPECT_TRUE(zip->OpenFromMemory(Bytes(part)));
     part[part.rfind("PK\1\2") + 42] = 4;
-    EXPECT_FALSE(zip->OpenFromMemory(bytes(part)));
+    EXPECT_FALSE(zip->OpenFromMemory(Bytes(part)));
     EXPECT_NE(log().find("cause: The archive is split"), std::string::npos) << log();
 }
 
 TEST_F(Zips, WhatStaysInTheClearIsAWarning) {
     add("f", "data");
-    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
     encrypt(256);
     image();
     EXPECT_NE(log().find("warning: Entries that the archive had in the clear"), std::string::npos);
@@ -465,7 +460,7 @@ TEST_F(Zips, PasswordsAndNamesBeyondAscii) {
         zip->put_OemCodePage(437);
         zip->SetPassword(x("\xD0\xB6\xD1\x83\xD0\xBA"));
         add("\xD0\xB6.txt", "data");
-        ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+        ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
         EXPECT_EQ(content("\xD0\xB6.txt"), "data");
         zip->SetPassword(x(""));
         EXPECT_EQ(content("\xD0\xB6.txt"), "(failed)");
@@ -479,7 +474,7 @@ TEST_F(Zips, NamesKeepTheLettersThatTheCodePageLacks) {
     const std::string written = image();
     for (const char* name : {"\u0436.txt", "\u65E5.txt", "\x81.txt"})
         EXPECT_NE(written.find(std::string("\0", 1) + name), written.npos) << name;
-    ASSERT_TRUE(zip->OpenFromMemory(bytes(written)));
+    ASSERT_TRUE(zip->OpenFromMemory(Bytes(written)));
     for (const char* name : {"\u0436.txt", "\u65E5.txt", "\u00FC.txt"}) EXPECT_EQ(content(name), name);
 }
 
@@ -559,7 +554,7 @@ TEST_F(Zips, PatternsGiveNamesInTheArchive) {
         zip->put_PathPrefix(x(c.prefix));
         zip->put_DiscardPaths(c.discard);
         EXPECT_TRUE(zip->AppendFiles(x(c.pattern), c.recurse, nullptr)) << log();
-        ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+        ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
         EXPECT_EQ(names(), c.names) << c.pattern;
     }
     EXPECT_FALSE(zip->AppendFiles(x("missing"), false, nullptr));
@@ -601,7 +596,7 @@ TEST_F(Zips, WhatIsExcludedAndTheArchiveItselfStayOut) {
     renew();
     add("own", "o");
     EXPECT_FALSE(zip->AppendZip(x(temp.path("kept"))));
-    ASSERT_TRUE(zip->AppendZip(x(path)) && zip->OpenFromMemory(bytes(image())));
+    ASSERT_TRUE(zip->AppendZip(x(path)) && zip->OpenFromMemory(Bytes(image())));
     EXPECT_EQ(names() + content("kept"), "kept own k");
 }
 
@@ -625,7 +620,7 @@ TEST_F(Zips, EventsTellAndSkip) {
 
 TEST_F(Zips, AnEntryGoesIntoAStream) {
     add("f", text(100000));
-    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
     const Owned<ClsStream> stream(ClsStream::createNewCls());
     stream->put_SinkFile(x(out));
     ASSERT_TRUE(find("f")->UnzipToStream(*stream, nullptr) && stream->WriteClose());
@@ -643,7 +638,7 @@ TEST_F(SlowZips, CutDataFailInEveryMethod) {
             // The last byte of deflate data may hold nothing but the mark of their end.
             for (int size = static_cast<unsigned char>(packedSize) - 2; size >= 0; size -= 7) {
                 packedSize = static_cast<char>(size);
-                ASSERT_TRUE(zip->OpenFromMemory(bytes(cut)));
+                ASSERT_TRUE(zip->OpenFromMemory(Bytes(cut)));
                 EXPECT_EQ(content("f"), "(failed)") << method << " " << keyBits << " " << size;
             }
         }
@@ -654,7 +649,7 @@ TEST_F(Zips, ExtractionChoosesEntries) {
     add("d/a.txt", "first");
     add("e/a.txt", "second");
     add("b.log", "log");
-    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
     EXPECT_EQ(zip->UnzipMatching(x(out), x("*.TXT"), false, nullptr), 2);
     EXPECT_EQ(zip->UnzipNewer(x(out), nullptr), 1);
     EXPECT_EQ(zip->UnzipInto(x(temp.path("flat")), nullptr), 3);
@@ -668,7 +663,7 @@ TEST_F(Zips, ExtractionChoosesEntries) {
 TEST_F(Zips, EntriesAreEditedListedAndRemoved) {
     add("b&.txt", "one\r\n");
     add("docs/z", "");
-    ASSERT_TRUE(zip->OpenFromMemory(bytes(image())));
+    ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
     XString s;
     zip->GetDirectoryAsXML(s);
     EXPECT_STREQ(s.getUtf8(),
@@ -682,14 +677,14 @@ TEST_F(Zips, EntriesAreEditedListedAndRemoved) {
     ASSERT_TRUE(entry->UnzipToString(1, x("iso-8859-1"), s, nullptr));
     EXPECT_STREQ(s.getUtf8(), "one\n\xC3\xA4");
     EXPECT_TRUE(zip->DeleteEntry(*entry));
-    EXPECT_FALSE(entry->ReplaceData(bytes("x")));
+    EXPECT_FALSE(entry->ReplaceData(Bytes("x")));
     EXPECT_EQ(names(), "docs/z twin ");
 }
 
 TEST_F(Zips, TheFacadeGoesBothWays) {
     const std::unique_ptr<BasicZip> basic(BasicZip::createNewObject());
     LogNull quiet;
-    DataBuffer archive, data = bytes(">");
+    DataBuffer archive, data = Bytes(">");
     ASSERT_TRUE(basic->appendData(x("f"), "abc", 3, quiet) && basic->writeToMemory(archive, nullptr, quiet));
     ASSERT_TRUE(basic->openFromMemory(archive.getData2(), archive.getSize(), quiet));
     EXPECT_TRUE(basic->inflateEntryToDb(0, data, nullptr, quiet));
@@ -703,7 +698,7 @@ TEST_F(SlowZips, MutatedArchivesNeverGiveOtherContent) {
     Mutations damaged(2000);
     damaged.m_mostlyInPlace = true;
     while (damaged.next()) {
-        zip->OpenFromMemory(bytes(damaged.copyOf(good)));
+        zip->OpenFromMemory(Bytes(damaged.copyOf(good)));
         DataBuffer data;
         for (Entry entry(zip->FirstEntry()); entry; entry.reset(entry->NextEntry()))
             ASSERT_TRUE(!entry->Inflate(data, nullptr) || data.empty() || stringOf(data) == text(200));

@@ -5,12 +5,11 @@
 #include "archive/zip/ClsZip.h"
 #include "support/Certs.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 // The system's header comes last.
 #include "core/platform/Win32.h"
 
 namespace {
-
-XString x(const std::string& text) { return XString(text.c_str()); }
 
 TEST(ZipAttributes, ChooseFilesAndComeBack) {
     const TempDir temp;

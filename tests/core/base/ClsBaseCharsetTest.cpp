@@ -8,12 +8,9 @@
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "support/Hex.h"
 
 namespace {
-
-std::string bytes(const DataBuffer& data) {
-    return data.getSize() ? std::string(reinterpret_cast<const char*>(data.getData2()), data.getSize()) : std::string();
-}
 
 TEST(ClsBaseCharset, TextToBytes) {
     static const struct {
@@ -42,7 +39,7 @@ TEST(ClsBaseCharset, TextToBytes) {
         DataBuffer out;
         out.appendStr("old");
         EXPECT_TRUE(ClsBase::xstringToDb(XString(c.charset), XString(c.text), out, log)) << c.charset;
-        EXPECT_EQ(bytes(out), c.bytes) << c.charset;
+        EXPECT_EQ(stringOf(out), c.bytes) << c.charset;
     }
 }
 

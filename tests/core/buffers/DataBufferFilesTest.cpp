@@ -4,6 +4,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
+#include "support/Hex.h"
 #include "support/TempDir.h"
 
 namespace {
@@ -22,10 +23,6 @@ class ErrorLog : public LogBase {
 
 }  // namespace
 
-static std::string text(const DataBuffer& b) {
-    return std::string(reinterpret_cast<const char*>(b.getData2()), b.getSize());
-}
-
 TEST(DataBufferFiles, SavesAndLoads) {
     TempDir dir;
     const std::string path = dir.path("f");
@@ -35,13 +32,13 @@ TEST(DataBufferFiles, SavesAndLoads) {
     ASSERT_TRUE(b.saveToFileUtf8(path.c_str(), &log));
     DataBuffer back;
     EXPECT_TRUE(back.loadFileUtf8(path.c_str(), nullptr));
-    EXPECT_EQ(text(back), "0123456789");
+    EXPECT_EQ(stringOf(back), "0123456789");
     EXPECT_EQ(back.getBufSize(), 42u);
 
     EXPECT_TRUE(back.loadFileChunk(path.c_str(), 7, 100, log));
-    EXPECT_EQ(text(back), "789");
+    EXPECT_EQ(stringOf(back), "789");
     EXPECT_TRUE(back.loadFileChunk(path.c_str(), 2, 3, log));
-    EXPECT_EQ(text(back), "234");
+    EXPECT_EQ(stringOf(back), "234");
     EXPECT_FALSE(back.loadFileChunk(path.c_str(), 10, 1, log));
     EXPECT_FALSE(back.loadFileChunk(path.c_str(), -1, 1, log));
 
@@ -77,10 +74,10 @@ TEST(DataBufferFiles, HeaderPrefixedFiles) {
         file.append(c.file.data(), c.file.size());
         ASSERT_TRUE(file.saveToFileUtf8(path.c_str(), &log));
         EXPECT_EQ(body.loadFileWithHeaderUtf8(path.c_str(), header, 100, &log), c.bodyOk);
-        EXPECT_EQ(text(header), c.header);
-        EXPECT_EQ(text(body), c.body);
+        EXPECT_EQ(stringOf(header), c.header);
+        EXPECT_EQ(stringOf(body), c.body);
         EXPECT_NE(log.take().find(c.error), std::string::npos);
         EXPECT_EQ(headerOnly.loadCacheHeaderUtf8(path.c_str(), 100, &log), c.headerOk);
-        EXPECT_EQ(text(headerOnly), c.header);
+        EXPECT_EQ(stringOf(headerOnly), c.header);
     }
 }

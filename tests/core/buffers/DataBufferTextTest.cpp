@@ -5,10 +5,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
-
-static std::string text(const DataBuffer& b) {
-    return std::string(reinterpret_cast<const char*>(b.getData2()), b.getSize());
-}
+#include "support/Hex.h"
 
 static std::string bytes(std::initializer_list<int> values) { return std::string(values.begin(), values.end()); }
 
@@ -29,7 +26,7 @@ static std::string edited(const std::string& before, Edit edit) {
     DataBuffer b;
     b.append(before.data(), before.size());
     edit(b);
-    return text(b);
+    return stringOf(b);
 }
 
 TEST(DataBufferText, HexLines) {
@@ -181,5 +178,5 @@ TEST(DataBufferText, ReplacesInUtf16WithoutCase) {
     b.append(wide("one ONE", 2, false).data(), 14);
     EXPECT_EQ(b.replaceAllOccurancesUtf16NoCase(XString("One"), XString("two")), 2);
     EXPECT_EQ(b.replaceUnicodeString(XString("two "), XString("")), 1);
-    EXPECT_EQ(text(b), wide("two", 2, false));
+    EXPECT_EQ(stringOf(b), wide("two", 2, false));
 }

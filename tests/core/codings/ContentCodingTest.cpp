@@ -8,11 +8,9 @@
 #include "core/log/LogNull.h"
 #include "core/platform/CpuFeatures.h"
 #include "core/strings/StringBuffer.h"
+#include "support/Hex.h"
 
-static std::string text(const DataBuffer& b) {
-    return std::string(reinterpret_cast<const char*>(b.getData2()), b.getSize());
-}
-
+static std::string text(const DataBuffer& b) { return stringOf(b); }
 static std::string text(const StringBuffer& s) { return std::string(s.getString(), s.getSize()); }
 
 static std::string base64(const std::string& data) {

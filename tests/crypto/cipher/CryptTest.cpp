@@ -25,10 +25,6 @@ std::string sample(size_t n) {
     return s;
 }
 
-std::string text(const DataBuffer& b) {
-    return std::string(reinterpret_cast<const char*>(b.getData2()), b.empty() ? 0 : b.getSize());
-}
-
 void put(DataBuffer& b, const std::string& s) {
     b.clear();
     b.append(s.data(), static_cast<unsigned int>(s.size()));
@@ -49,15 +45,15 @@ struct Box {
         put(in, plain);
         out.appendChar('x');
         if (!crypt->encryptAll(settings, in, out, log)) return out.getSize() == 1 ? "failed" : "not taken back";
-        EXPECT_EQ(plain, text(in));
-        return text(out).substr(1);
+        EXPECT_EQ(plain, stringOf(in));
+        return stringOf(out).substr(1);
     }
     std::string decrypt(const std::string& encrypted) {
         DataBuffer in, out;
         put(in, encrypted);
         out.appendChar('x');
         if (!crypt->decryptAll(settings, in, out, log)) return out.getSize() == 1 ? "failed" : "not taken back";
-        return text(out).substr(1);
+        return stringOf(out).substr(1);
     }
     // In chunks of the given size; the last one may be shorter.
     std::string chunks(bool encrypting, const std::string& input, size_t size) {
@@ -71,10 +67,10 @@ struct Box {
             const bool ok = encrypting ? crypt->encryptChunk(context, settings, last, in, out, log)
                                        : crypt->decryptChunk(context, settings, last, in, out, log);
             if (!ok) return "failed";
-            if (last) return text(out);
+            if (last) return stringOf(out);
         }
     }
-    std::string tag() const { return text(settings.m_authTag); }
+    std::string tag() const { return stringOf(settings.m_authTag); }
 
     std::unique_ptr<_zvCrypt> crypt;
     Settings settings;
@@ -143,7 +139,7 @@ TEST(CryptAll, AppendsToItsInput) {
         buffer.reallocate(100);
         put(buffer, plain);
         EXPECT_TRUE(box.crypt->encryptAll(box.settings, buffer, buffer, box.log));
-        EXPECT_TRUE(plain + encrypted == text(buffer));
+        EXPECT_TRUE(plain + encrypted == stringOf(buffer));
     }
 }
 
@@ -196,8 +192,8 @@ TEST_P(Crypt, SealsWithGcm) {
         put(aad, fromHex(v.aad));
         put(plain, fromHex(v.plain));
         ASSERT_TRUE(_zvCrypt::aesGcmEncrypt(key, iv, aad, plain, cipher, tag, log));
-        EXPECT_TRUE(fromHex(v.cipher) == text(cipher));
-        EXPECT_TRUE(fromHex(v.tag) == text(tag));
+        EXPECT_TRUE(fromHex(v.cipher) == stringOf(cipher));
+        EXPECT_TRUE(fromHex(v.tag) == stringOf(tag));
         EXPECT_TRUE(_zvCrypt::aesGcmDecrypt(key, iv, aad, cipher, tag, back, log));
         EXPECT_TRUE(back.equals(plain));
         EXPECT_TRUE(_zvCrypt::aesGcmEncrypt(key, iv, aad, plain, plain, tag, log));
@@ -281,7 +277,7 @@ TEST_P(Crypt, SealsRecordByRecord) {
             }
             EXPECT_TRUE(mode == 6 ? box.crypt->gcm_encrypt_finalize(context, box.settings)
                                   : box.crypt->aead_encrypt_finalize(context, box.settings, box.log));
-            EXPECT_TRUE(whole.encrypt("twenty bytes of texttwenty bytes of texttwenty bytes of text") == text(out));
+            EXPECT_TRUE(whole.encrypt("twenty bytes of texttwenty bytes of texttwenty bytes of text") == stringOf(out));
             EXPECT_TRUE(whole.tag() == box.tag());
         }
     }
@@ -375,13 +371,13 @@ TEST(CryptStreams, EqualWholeMessages) {
             OutputDataBuffer encryptedOut(&encrypted), backOut(&back);
             _zvIoParams io;
             EXPECT_TRUE(box.crypt->encryptSourceToOutput(box.settings, source, 1 << 30, encryptedOut, io, box.log));
-            EXPECT_TRUE(expected == text(encrypted));
+            EXPECT_TRUE(expected == stringOf(encrypted));
 
-            const std::string stored = text(encrypted) + "what follows";
+            const std::string stored = stringOf(encrypted) + "what follows";
             source.initializeMemSource(stored.data(), static_cast<unsigned int>(stored.size()));
             EXPECT_TRUE(
                 box.crypt->decryptSourceToOutput(box.settings, source, encrypted.getSize(), backOut, io, box.log));
-            EXPECT_TRUE(plain == text(back));
+            EXPECT_TRUE(plain == stringOf(back));
             EXPECT_EQ(encrypted.getSize(), source._getCurIdx64());
         }
     }
@@ -427,7 +423,7 @@ TEST(SymSettings, KeepSixteenBytesOfTheIv) {
     for (size_t n : {0, 5, 16, 20}) {
         put(iv, sample(n));
         settings.setIV(iv);
-        EXPECT_TRUE((sample(n) + std::string(16, '\0')).substr(0, 16) == text(settings.m_iv));
+        EXPECT_TRUE((sample(n) + std::string(16, '\0')).substr(0, 16) == stringOf(settings.m_iv));
         EXPECT_EQ(n, settings.m_ivLength);
     }
 }
@@ -455,7 +451,7 @@ TEST(KeyWrap, WrapsThePublishedKeys) {
         put(key, fromHex(kek).substr(0, c.kekSize));
         put(plain, fromHex(data).substr(0, c.dataSize));
         EXPECT_TRUE(_zvCrypt::aesKeyWrap(key, plain, wrapped, log));
-        EXPECT_TRUE(fromHex(c.wrapped) == text(wrapped));
+        EXPECT_TRUE(fromHex(c.wrapped) == stringOf(wrapped));
         EXPECT_TRUE(_zvCrypt::aesKeyUnwrap(key, wrapped, back, log));
         EXPECT_TRUE(back.equals(plain));
         EXPECT_TRUE(_zvCrypt::aesKeyWrap(key, back, back, log) && _zvCrypt::aesKeyUnwrap(key, back, back, log));

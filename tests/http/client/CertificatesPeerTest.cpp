@@ -77,7 +77,7 @@ TEST(SlowHttpCertificatesPeer, SignaturesFetchTheirTimeStamps) {
             R"({"contentType":1,"messageDigest":1,"timestampToken":{"requestTsaCert":true,"tsaUsername":"u","tsaUrl":")" +
             authority.url() + R"(","tsaPassword":")" + password + "\"}}"));
         Bytes signature;
-        return crypt.SignBytes(Bytes("text"), signature, nullptr) && has(textOf(signature), ca.timeStamper().der());
+        return crypt.SignBytes(Bytes("text"), signature, nullptr) && has(stringOf(signature), ca.timeStamper().der());
     };
     EXPECT_TRUE(isStamped("p")) << lastErrorText(crypt);
     crypt.SetTsaHttpObj(*http);

@@ -176,7 +176,7 @@ TEST(HttpClient, DownloadsIntoMemory) {
         X next;
         EXPECT_TRUE(has(server.received(), "Range: bytes=2-") && http.RenderGet(X(server.url()), next) &&
                     !has(next.str(), "Range"));
-        return (ok ? "+" : "-") + textOf(data.m_data);
+        return (ok ? "+" : "-") + stringOf(data.m_data);
     };
     EXPECT_EQ(resumed(response("206 P", "Content-Range: bytes 2-3/4\r\n", "cd")), "+abcd");
     EXPECT_EQ(resumed(response("200 OK", "", "wxyz")), "+wxyz");
@@ -367,7 +367,7 @@ TEST(HttpClient, AStrangersUrlGetsNoSecrets) {
         EXPECT_TRUE(http.quickGet(url, got, source, nullptr, http.mlog()));
         EXPECT_TRUE(http.binaryRequest("POST", url, {Bytes("b"), "a/b"}, result, posted, source, nullptr, http.mlog()));
         for (const Bytes* request : {&got, &posted})
-            EXPECT_EQ(has(textOf(*request), "secret"), source == ClsHttp::kOwnUrl);
+            EXPECT_EQ(has(stringOf(*request), "secret"), source == ClsHttp::kOwnUrl);
     }
 }
 

@@ -113,7 +113,7 @@ ScriptedServer::Script askingForNtlm(const string& refusal, const string& challe
                 refuse(message.readType1(bytes, log) ? "NTLM " + server.type2.str() : "NTLM");
                 continue;
             }
-            const string blob = textOf(message.ntResponse);
+            const string blob = stringOf(message.ntResponse);
             NtlmHashes::NTOWFv2(X("Password"), X("User"), X("Domain"), key, log);
             NtlmHashes::computeNtlmV2Response(key, {Bytes(fromHex("0123456789abcdef")), Bytes(blob.substr(32, 8))},
                                               Bytes(blob.substr(24, 8)), Bytes(blob.substr(44, blob.size() - 48)), nt,

@@ -4,16 +4,7 @@
 #include "http/TestClient.h"
 #include "objects/ClsBinData.h"
 #include "objects/stream/ClsStream.h"
-
-inline XString x(const std::string& text) { return XString(text.c_str()); }
-inline std::string str(const DataBuffer& bytes) {
-    return {reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize()};
-}
-inline DataBuffer bytesOf(const std::string& text) {
-    DataBuffer bytes;
-    bytes.append(text.data(), static_cast<unsigned int>(text.size()));
-    return bytes;
-}
+#include "support/Texts.h"
 
 // A new implementation object until the end of the scope.
 template <typename Object>
@@ -65,7 +56,7 @@ struct RestClient : Own<ClsRest> {
     std::string result(bool ok) {
         const Own<ClsBinData> request;
         if (!ok) return "false";
-        return (*this)->get_DebugMode() && (*this)->GetLastDebugRequest(*request) ? str(request->m_data)
+        return (*this)->get_DebugMode() && (*this)->GetLastDebugRequest(*request) ? stringOf(request->m_data)
                                                                                   : out.getUtf8();
     }
 

@@ -44,7 +44,7 @@ TEST(SlowRestSigningPeer, BotocoreRecomputes) {
         rest->put_Host(x(host));
         const Own<ClsStream> file, memory;
         file->put_SourceFile(x(dir.write("f", "content")));
-        memory->SetSourceBytes(bytesOf("content"));
+        memory->SetSourceBytes(Bytes("content"));
         requests.insert(requests.end(), {rest.get("/a b//é/../c:d?own=*"), rest.put(*file), rest.put(*memory),
                                          rest.form(), rest.get("/a/b/..")});
         if (!aws->isS3()) continue;
@@ -111,7 +111,7 @@ TEST(SlowRestSigningPeer, OauthlibVerifies) {
     requests.push_back(text.getUtf8());
     form->AddParam(x("d[]"), x("[1] 2"));
     const Own<ClsHttpResponse> response(http->PostUrlEncoded(x(server.url("/?e[]=1")), *form, nullptr));
-    requests.push_back(response ? str(response->getBody()) : "failed");
+    requests.push_back(response ? stringOf(response->getBody()) : "failed");
     EXPECT_EQ(judge(requests, R"(
 from oauthlib.common import Request
 from oauthlib.oauth1.rfc5849 import signature

@@ -81,7 +81,7 @@ TEST(Rest, PartsAndStreams) {
     EXPECT_TRUE(has(multipart(), "Content-Length: 39\r\n\r\n--B\r\nA: b\r\n\r\ntext\r\n--B\r\n\r\nfile\r\n--B--\r\n"));
     EXPECT_EQ(multipart(), "false");  // the stream is used up
 
-    memory->SetSourceBytes(bytesOf("0123456789abcdef!"));
+    memory->SetSourceBytes(Bytes("0123456789abcdef!"));
     EXPECT_TRUE(has(rest.put(*memory), "Transfer-Encoding: chunked\r\n\r\n11\r\n0123456789abcdef!\r\n0\r\n\r\n"));
 }
 
@@ -90,7 +90,7 @@ TEST(RestPeer, AStreamOfAnotherSizeThanAnnouncedNeverArrivesWhole) {
         ScriptedServer server([](Conversation& c) { c.readToEnd(); });
         RestClient rest(server.port());
         const Own<ClsStream> stream;
-        stream->SetSourceBytes(bytesOf("0123456789ab"));
+        stream->SetSourceBytes(Bytes("0123456789ab"));
         stream->put_DefaultChunkSize(4);
         stream->put_Length(announced);
         EXPECT_EQ(rest.put(*stream), "false");
@@ -286,7 +286,7 @@ TEST(Rest, EventsDoNotDependOnHowTheyAreCut) {
             LogNull log;
             for (size_t at = 0; at < text.size(); at += pieceSize)
                 events.writeStringPM(text.substr(at, pieceSize).c_str(), &monitor, log);
-            EXPECT_EQ(str(passed), text);
+            EXPECT_EQ(stringOf(passed), text);
             for (string& event : list.events) event.erase(event.find_last_not_of("\r\n") + 1);
             return list.events;
         };

@@ -154,10 +154,10 @@ TEST(WebSocket, MutatedFramesStayInBoundedMemory) {
             WebSocketFrame frame;
             for (size_t at = 0; at < bytes.size(); at += pieceSize) {
                 EXPECT_LE(reader.input().getBufSize(), 17u << 20);
-                reader.input().append(bytesOf(bytes.substr(at, pieceSize)));
+                reader.input().append(Bytes(bytes.substr(at, pieceSize)));
                 WebSocketFrameReader::Outcome outcome;
                 while ((outcome = reader.next(frame)) == WebSocketFrameReader::kFrame)
-                    frames += str(frame.payload) + "|";
+                    frames += stringOf(frame.payload) + "|";
                 if (outcome == WebSocketFrameReader::kBroken) return frames + reader.failure;
             }
             return frames;

@@ -52,7 +52,7 @@ TEST(S3, OutcomesAndWhatIsLeftBehind) {
     s3.willAnswer({response("200 OK", "Content-Type: application/gzip\r\n", packed), response("404 No", "", "<Error/>"),
                    response("403 No"), response("200 OK"),
                    "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 9\r\n\r\nhalf"});
-    EXPECT_TRUE(http.S3_DownloadBytes(X("b"), X("o"), bytes, nullptr) && textOf(bytes) == packed);
+    EXPECT_TRUE(http.S3_DownloadBytes(X("b"), X("o"), bytes, nullptr) && stringOf(bytes) == packed);
     EXPECT_FALSE(has(lastErrorText(http), "Signature=") || has(s3.requests.at(0), "own"));
     EXPECT_FALSE(http.S3_DownloadString(X("b"), X("o"), X("utf-8"), text, nullptr));
     EXPECT_TRUE(text.isEmpty() && get(http, &ClsHttp::get_LastResponseBody) == "<Error/>");

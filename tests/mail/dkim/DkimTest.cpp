@@ -52,7 +52,7 @@ struct Dkim : ClsDkim {
         ClsBinData message;
         message.m_data.append(text.data(), text.size());
         EXPECT_TRUE(domainKeys ? DomainKeySign(message) : DkimSign(message));
-        return bytesOf(message.m_data);
+        return stringOf(message.m_data);
     }
     bool verifies(const std::string& text, bool domainKeys = false, int index = 0) {
         DataBuffer message;
@@ -139,7 +139,7 @@ TEST(Dkim, SignsAndReports) {
     XString log;
     dkim.get_LastErrorText(log);
     EXPECT_TRUE(log.containsSubstringUtf8("cause: The lines of the message end with LF."));
-    EXPECT_EQ(bytesOf(bare.m_data), "From: a@x\n\nbody");
+    EXPECT_EQ(stringOf(bare.m_data), "From: a@x\n\nbody");
 
     EXPECT_FALSE(dkim.LoadDkimPkFile(XString(TestCa::shared().ecLeaf().keyFile.c_str()), XString()));
 
@@ -203,7 +203,7 @@ TEST(SlowDkim, MutatedInput) {
 
 TEST(SlowDkimPeer, AgreesWithDkimpy) {
     TempDir dir;
-    dir.write("key", replaced(Key::usual().privatePem.getUtf8(), "\r", ""));
+    dir.write("key", replacedAll(Key::usual().privatePem.getUtf8(), "\r", ""));
     dir.write("record", Key::usual().record);
     dir.write("judge.py", R"(import dkim, glob
 read = lambda name: open(name, 'rb').read()

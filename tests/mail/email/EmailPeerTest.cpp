@@ -40,7 +40,7 @@ open('theirs.eml', 'wb').write(bytes(theirs))
 )");
     for (const auto& [charset, word] :
          {std::pair{"iso-8859-1"s, "Grüße"s}, {"koi8-r", "Привет"}, {"iso-2022-jp", "日本語です"}}) {
-        const std::string subject = replaced(std::string(20, '.'), ".", word + " ") + ".";
+        const std::string subject = replacedAll(std::string(20, '.'), ".", word + " ") + ".";
         const Ref<E> ours = newEmail(), theirs = newEmail();
         ours->put_Charset(Text(charset));
         ours->put_Subject(Text(subject));

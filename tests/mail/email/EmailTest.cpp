@@ -602,7 +602,7 @@ TEST(Email, InlineImagesBecomeRelatedItems) {
 }
 
 TEST(Email, LanguageAndKeys) {
-    const auto times = [](int n, const std::string& letter) { return replaced(std::string(n, '.'), ".", letter); };
+    const auto times = [](int n, const std::string& letter) { return replacedAll(std::string(n, '.'), ".", letter); };
     const std::tuple<const char*, std::string, std::string, const char*> cases[] = {
         {"iso-8859-1", "жук", "", "latin1"},
         {"windows-1251", "ж", "", "russian"},

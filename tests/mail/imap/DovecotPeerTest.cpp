@@ -37,7 +37,7 @@ const std::string kHostile = lines(
 
 std::string exactly(const ImapClient& client, int uid, ProgressEvent* event = nullptr) {
     const Ref<ClsBinData> bytes(ClsBinData::createNewCls());
-    return client->FetchSingleBd(uid, true, *bytes, event) ? bytesOf(bytes->m_data) : "(false)";
+    return client->FetchSingleBd(uid, true, *bytes, event) ? stringOf(bytes->m_data) : "(false)";
 }
 
 std::string namesOf(ClsMailboxes* listed) {
@@ -324,7 +324,7 @@ TEST(SlowImapPeer, AMailThatIsNothingButAnAttachmentHasOne) {
             EXPECT_EQ(client->GetMailNumAttach(*email), 1);
             EXPECT_EQ(client->GetMailSize(*email), static_cast<int>(mail.size()));
             DataBuffer bytes;
-            EXPECT_TRUE(client->FetchAttachmentBytes(*email, 0, bytes, nullptr) && bytesOf(bytes) == "\0\1\2\xFF"s);
+            EXPECT_TRUE(client->FetchAttachmentBytes(*email, 0, bytes, nullptr) && stringOf(bytes) == "\0\1\2\xFF"s);
         }
         EXPECT_EQ(client->GetMailSize(*Ref<ClsEmail>(bundle->GetEmail(1))), static_cast<int>(kHostile.size()));
     }

@@ -9,7 +9,7 @@ inline ScriptedServer::Script imapScript(const std::vector<std::string>& texts) 
         std::string tag;
         for (size_t i = 0; i < texts.size(); ++i) {
             if (const std::string line = i ? c.readLine() : ""; line.find(' ') == 4) tag = line.substr(0, 4);
-            c.send(replaced(lines(texts[i]), "@", tag));
+            c.send(replacedAll(lines(texts[i]), "@", tag));
         }
     };
 }

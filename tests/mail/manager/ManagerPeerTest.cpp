@@ -27,7 +27,7 @@ std::vector<std::string> addresses(int count) {
 TEST(SlowSmtpPeer, EveryWayInAndTheBytesAsGiven) {
     const Aiosmtpd server;
     const std::string mime =
-        lines("Subject: s||.|..|\xFF|") + replaced(std::string(5000, 'x'), "x", ".a line of text\r\n");
+        lines("Subject: s||.|..|\xFF|") + replacedAll(std::string(5000, 'x'), "x", ".a line of text\r\n");
     const struct {
         int port;
         bool tlsIfPossible;
@@ -152,7 +152,7 @@ TEST(SlowPop3Peer, EveryWayInAndTheBytesAsStored) {
     const ActiveRoot trusted;
     Dovecot server;
     const std::string message = lines("Return-Path: <a@x.test>|Subject: s||.|..|\xFF|") +
-                                replaced(std::string(50000, 'x'), "x", ".a line of text\r\n") + lines("||||");
+                                replacedAll(std::string(50000, 'x'), "x", ".a line of text\r\n") + lines("||||");
     server.deliver(message);
     for (const std::string way : {"CRAM-MD5", "APOP", "XOAUTH2", "STLS", "TLS"}) {
         const Ref<Manager> manager = managerFor(server);
@@ -165,7 +165,7 @@ TEST(SlowPop3Peer, EveryWayInAndTheBytesAsStored) {
         EXPECT_TRUE(has(allLogsOf(manager), way) && !has(allLogsOf(manager), server.kPassword)) << way;
         EXPECT_EQ(bool(Ref<ClsCert>(manager->GetPop3SslServerCert())), has(way, "TLS"));
         DataBuffer bytes;
-        EXPECT_TRUE(manager->FetchMimeByMsgnum(1, bytes, nullptr) && bytesOf(bytes) == message) << way;
+        EXPECT_TRUE(manager->FetchMimeByMsgnum(1, bytes, nullptr) && stringOf(bytes) == message) << way;
         EXPECT_EQ(manager->GetMailboxSize(nullptr), message.size());
     }
     EXPECT_FALSE(::managerFor(server.pop3Port(), server.kUser, "wrong")->VerifyPopLogin(nullptr));

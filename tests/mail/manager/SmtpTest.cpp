@@ -48,7 +48,7 @@ TEST(SmtpData, NothingPassesForItsEndHoweverItIsCut) {
                 writer.writeBytes(&message[at], static_cast<unsigned int>(std::min(step, message.size() - at)), io,
                                   log);
             ASSERT_TRUE(writer.finish("END", io, log));
-            EXPECT_TRUE(bytesOf(out) == expected + "END") << message.substr(0, 20) << " by " << step;
+            EXPECT_TRUE(stringOf(out) == expected + "END") << message.substr(0, 20) << " by " << step;
         }
     }
 }
@@ -128,7 +128,7 @@ TEST(Smtp, AnAbortedMessageGetsNoEnd) {
 TEST(Smtp, NoPasswordWithoutTheTlsThatWasAskedFor) {
     for (const char* answer : {"502 what", "454 later", "nonsense", "220 go/no handshake", "220 go|250 AUTH LOGIN"}) {
         ScriptedServer server(ScriptedServer::lines(
-            {"220 hi\r\n", lines("250-hi|250 AUTH LOGIN|"), lines(replaced(answer, "/", "|") + "|")}));
+            {"220 hi\r\n", lines("250-hi|250 AUTH LOGIN|"), lines(replacedAll(answer, "/", "|") + "|")}));
         const Ref<Manager> manager = managerFor(server.port(), "user", "pw");
         manager->put_StartTLS(true);
         EXPECT_FALSE(sendMime(manager)) << answer;

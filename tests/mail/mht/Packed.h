@@ -15,7 +15,7 @@ struct Packed {
         LogNull log;
         MimeMessage2 message;
         message.loadMimeComplete(text.getUtf8Sb(), log, false);
-        html = textOf((message.getNumParts() ? message.getPart(0) : &message)->getMimeBodyDb());
+        html = stringOf((message.getNumParts() ? message.getPart(0) : &message)->getMimeBodyDb());
         for (int i = 1; const MimeMessage2* part = message.getPart(i); ++i) {
             StringBuffer location;
             Bytes body;
@@ -23,7 +23,7 @@ struct Packed {
             part->getMimeBodyForFile(body);
             const string key =
                 location.getSize() ? location.getString() : "cid:" + between(part->getContentId(), "<", ">");
-            parts[key] = part->getContentType() + (" " + textOf(body));
+            parts[key] = part->getContentType() + (" " + stringOf(body));
             all += parts[key];
         }
         all += html;

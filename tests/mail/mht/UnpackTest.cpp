@@ -101,7 +101,7 @@ TEST(MhtUnpack, TheHtmlOfAnEmail) {
                                                  {"Content-Type: image/png; name=a.png\r\nContent-ID: <1>"}))));
     Bytes html;
     EXPECT_TRUE(email->AspUnpack2(X("u_"), X(dir.dir()), X("http://h/t"), false, html));
-    EXPECT_EQ(textOf(html) + TempDir::read(dir.path("u_a.png")), "<img src=\"http://h/t/u_a.png\">é0");
+    EXPECT_EQ(stringOf(html) + TempDir::read(dir.path("u_a.png")), "<img src=\"http://h/t/u_a.png\">é0");
     email->put_UnpackUseRelPaths(false);
     EXPECT_TRUE(email->UnpackHtml(X(dir.dir()), X("m.htm"), X("")));
     string path = between(TempDir::read(dir.path("m.htm")), "src=\"", "\"");

@@ -7,7 +7,7 @@
 // type(part, part) or type[body]
 inline std::string outlineOf(const MimeMessage2& entity) {
     std::string text = entity.getContentType();
-    if (entity.getNumParts() == 0) return text + "[" + bytesOf(entity.getMimeBodyDb()) + "]";
+    if (entity.getNumParts() == 0) return text + "[" + stringOf(entity.getMimeBodyDb()) + "]";
     for (int i = 0; i < entity.getNumParts(); i++) text += (i ? ", " : "(") + outlineOf(*entity.getPart(i));
     return text + ")";
 }
@@ -16,7 +16,7 @@ inline std::string mimeOf(const MimeMessage2& entity) {
     LogNull log;
     DataBuffer out;
     EXPECT_TRUE(entity.getMimeTextDb(out, false, log));
-    return bytesOf(out);
+    return stringOf(out);
 }
 
 struct Entity : MimeMessage2 {

@@ -70,7 +70,7 @@ TEST(MimeEntity, Searches) {
     Entity entity(multipart("mixed", {multipart("related", {alternative, "Content-Type: image/png||"})}));
     DataBuffer html;
     EXPECT_TRUE(entity.getHtmlBody(html));
-    EXPECT_EQ(bytesOf(html), "yes");
+    EXPECT_EQ(stringOf(html), "yes");
     EXPECT_EQ(outlineOf(*entity.getHtmlBodyObject()), "text/html[yes]");
     MimeMessage2* parent = nullptr;
     MimeMessage2* image = entity.findContentType(&parent, "Image/PNG");

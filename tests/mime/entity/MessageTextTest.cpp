@@ -7,13 +7,13 @@ std::string textOf(const std::string& message) {
     DataBuffer bytes;
     bytes.append(message.data(), static_cast<unsigned int>(message.size()));
     EXPECT_TRUE(messageToText(bytes));
-    return bytesOf(bytes);
+    return stringOf(bytes);
 }
 
 std::string messageOf(const std::string& text) {
     DataBuffer message;
     EXPECT_TRUE(textToMessage(text.data(), static_cast<unsigned int>(text.size()), message));
-    return bytesOf(message);
+    return stringOf(message);
 }
 
 const std::string kType = "Content-Type: text/plain; charset=";
@@ -58,7 +58,7 @@ TEST(MessageText, NoDamageCostsALetter) {
               "Content-Type: multipart/mixed; boundary=c||--c|Content-Type: message/rfc822||" + kType +
               "utf-8||äöü|--c--|--b|" + kType + "gb2312||\xC4\xE3|--b--|"),
         [](std::string message) {
-            message = replaced(message, "\0"s, " ");
+            message = replacedAll(message, "\0"s, " ");
             const std::string text = textOf(message);
             ASSERT_EQ(textOf(messageOf(text)), text) << message;
         });

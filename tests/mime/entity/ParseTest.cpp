@@ -38,14 +38,14 @@ TEST(MimeParse, BareLineFeedsGiveTheSameTree) {
                                        "Content-Type: multipart/a; boundary=D||no|parts|--B--|",
                                    "\n");
     forMutationsOf(mime, [](const std::string& damaged) {
-        const std::string text = replaced(damaged, "\r", "");
+        const std::string text = replacedAll(damaged, "\r", "");
         if (text.find("\n\n") == std::string::npos || text[0] == '\n') return;
-        const Entity bare(text), proper(replaced(text, "\n", "\r\n"));
+        const Entity bare(text), proper(replacedAll(text, "\n", "\r\n"));
         EXPECT_EQ(outlineOf(bare), outlineOf(proper)) << text;
         const auto signedPart = [](const MimeMessage2& root) {
             for (int i = 0; i < root.getNumParts(); ++i)
                 if (root.getPart(i)->isMultipartSigned() && root.getPart(i)->getNumParts() > 0)
-                    return bytesOf(*root.getPart(i)->getPart(0)->getSignedData());
+                    return stringOf(*root.getPart(i)->getPart(0)->getSignedData());
             return std::string();
         };
         EXPECT_EQ(signedPart(bare), signedPart(proper)) << text;
@@ -118,9 +118,9 @@ TEST(MimeParse, BodiesAndTheirCharsets) {
     };
     for (const auto& c : cases) {
         Entity entity("Content-Type: " + c.type + "\r\nContent-Transfer-Encoding: " + c.encoding + "\r\n\r\n" + c.text);
-        EXPECT_EQ(bytesOf(entity.getMimeBodyDb()), c.body) << c.type;
+        EXPECT_EQ(stringOf(entity.getMimeBodyDb()), c.body) << c.type;
         EXPECT_STRCASEEQ(entity.getCharset(), c.charset.c_str()) << c.type;
-        EXPECT_EQ(bytesOf(Entity(mimeOf(entity)).getMimeBodyDb()), c.body) << c.type;
+        EXPECT_EQ(stringOf(Entity(mimeOf(entity)).getMimeBodyDb()), c.body) << c.type;
     }
     EXPECT_EQ(outlineOf(Entity(lines("Content-Type: text/plain; charset=koi8-r||я"), Entity::kUnicode)),
               "text/plain[я]");
@@ -176,7 +176,7 @@ TEST(MimeParse, SignedBytesAreKeptAndWrittenAsTheyCame) {
             "Content-Type: multipart/signed; boundary=B||--B|" + content + "|--B||sig\r\n\r\n|--B--";
         const Entity entity(lines(mime, lineEnd), *lineEnd == '\r' ? Entity::kText : Entity::kBytes);
         ASSERT_EQ(entity.getNumParts(), 2);
-        EXPECT_EQ(bytesOf(*entity.getPart(0)->getSignedData()), content);
+        EXPECT_EQ(stringOf(*entity.getPart(0)->getSignedData()), content);
         EXPECT_FALSE(entity.getPart(1)->getSignedData());
         const std::unique_ptr<MimeMessage2> copy(entity.cloneMimeMessage());
         EXPECT_NE(mimeOf(*copy).find("--B\r\n" + content + "\r\n--B\r\n"), std::string::npos);

@@ -131,7 +131,7 @@ TEST(ClsMime, BodiesFromFilesComeBackAsTheyWere) {
     for (const auto& c : cases) {
         Mime mime;
         ASSERT_TRUE(mime.SetBodyFromFile(x(dir.write(c[0], c[1]))));
-        EXPECT_EQ(got(mime, &ClsMime::get_Encoding) + " " + replaced(mime.field("content-type"), "\"", "") + " " +
+        EXPECT_EQ(got(mime, &ClsMime::get_Encoding) + " " + replacedAll(mime.field("content-type"), "\"", "") + " " +
                       got(mime, &ClsMime::get_Disposition),
                   c[2]);
         EXPECT_TRUE(mime.SaveBody(x(dir.path("saved"))));

@@ -1,12 +1,10 @@
 #pragma once
 
-
 #include "core/strings/XString.h"
 #include "mime/MimeTest.h"
 #include "mime/object/ClsMime.h"
 #include "support/Owned.h"
-
-inline XString x(const std::string& text) { return XString(text.c_str()); }
+#include "support/Texts.h"
 
 // What a getter gives through its last argument.
 template <typename Object, typename Member, typename... Args>
@@ -19,13 +17,13 @@ std::string got(Object& object, Member member, Args&&... args) {
 inline std::string bytesOf(ClsMime& mime) {
     DataBuffer out;
     EXPECT_TRUE(mime.GetMimeBytes(out));
-    return bytesOf(out);
+    return stringOf(out);
 }
 
 inline std::string bodyOf(ClsMime& mime) {
     DataBuffer out;
     EXPECT_TRUE(mime.GetBodyBinary(out));
-    return bytesOf(out);
+    return stringOf(out);
 }
 
 struct Mime : ClsMime {
@@ -36,6 +34,6 @@ struct Mime : ClsMime {
         EXPECT_TRUE(LoadMimeBytes(buffer));
     }
     std::string field(const char* name) { return got(*this, &ClsMime::GetHeaderField, x(name)); }
-    std::string structure() { return replaced(got(*this, &ClsMime::GetStructure, x("text")), "\r\n", "|"); }
+    std::string structure() { return replacedAll(got(*this, &ClsMime::GetStructure, x("text")), "\r\n", "|"); }
     std::string log() { return got(*this, &ClsMime::get_LastErrorText); }
 };

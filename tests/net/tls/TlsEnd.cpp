@@ -6,12 +6,7 @@
 #include "pki/x509/Certificate.h"
 #include "support/Command.h"
 #include "support/Hex.h"
-
-namespace {
-struct X : XString {
-    explicit X(const std::string& utf8) { setFromUtf8(utf8.c_str()); }
-};
-}  // namespace
+#include "support/Texts.h"
 
 static TlsRef<Certificate> load(const TestCert& cert) {
     LogNull log;
@@ -26,14 +21,14 @@ static TlsRef<Certificate> loadWithKey(const TestCert& cert, SystemCerts& reposi
         repository.addCertificate(load(*above).get(), log);
     }
     const TlsRef<Certificate> loaded = load(cert);
-    X key(cert.keyPem());
+    Text key(cert.keyPem());
     EXPECT_TRUE(loaded->setPrivateKeyPem(key, log));
     return loaded;
 }
 
 TlsEnd::TlsEnd(const std::string& protocol, const std::string& ciphers) {
-    options.put_SslProtocol(X(protocol));
-    options.put_SslAllowedCiphers(X(ciphers));
+    options.put_SslProtocol(x(protocol));
+    options.put_SslAllowedCiphers(x(ciphers));
     options.put_RequireSslCertVerify(false);
     log.EnterContext("test", false);
 }
@@ -56,7 +51,7 @@ void TlsEnd::serve(const TestCert& cert) {
         ClsCertChain::constructCertChain(loadWithKey(cert, *issuers).get(), *issuers, false, true, log));
     channel.InitializeServer(chain, log);
     chain->decRefCount();
-    options.put_ClientIpAddress(X("127.0.0.1"));
+    options.put_ClientIpAddress(x("127.0.0.1"));
     EXPECT_TRUE(listener.listenOnPort(options, port, 8, params, log));
 }
 

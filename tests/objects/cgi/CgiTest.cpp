@@ -15,18 +15,17 @@
 #include "support/AnsiCodePage.h"
 #include "support/Mutations.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 #include "support/Waiting.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
-struct X : XString {
-    explicit X(const std::string& s) : XString(s.c_str()) {}
-};
+using X = Text;
 
 std::string str(const XString& s) { return s.getUtf8(); }
-std::string str(const DataBuffer& b) { return {reinterpret_cast<const char*>(b.getData2()), b.getSize()}; }
+std::string str(const DataBuffer& b) { return stringOf(b); }
 
 // The environment and the standard input that a web server gives to a script, for the length of a scope. The body comes
 // through a pipe, in pieces.

@@ -14,17 +14,12 @@
 #include "objects/stream/OutputStream.h"
 #include "support/Hex.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 #include "support/Waiting.h"
 
 namespace {
 
-struct Bytes : DataBuffer {
-    explicit Bytes(const std::string& s) { append(s.data(), static_cast<unsigned int>(s.size())); }
-};
-
-struct X : XString {
-    explicit X(const std::string& s) : XString(s.c_str()) {}
-};
+using X = Text;
 
 // Created as applications do, with its one reference.
 class Stream {

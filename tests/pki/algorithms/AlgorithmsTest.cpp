@@ -40,7 +40,7 @@ TEST(Dsa, KeysAndSignaturesWithPeer) {
     ClsDsa dsa, verifier;
     Text pem;
     ASSERT_TRUE(dsa.GenKeyFromParamsPemFile(Text(shop.path("params"))) && dsa.ToEncryptedPem(Text("word"), pem));
-    EXPECT_TRUE(contains(pem.str(), "DEK-Info: DES-EDE3-CBC,"));
+    EXPECT_TRUE(has(pem.str(), "DEK-Info: DES-EDE3-CBC,"));
     ASSERT_TRUE(dsa.SaveText(pem, Text(shop.path("key"))));
     EXPECT_FALSE(dsa.SignHash());
     dsa.put_Hash(Bytes(hash));
@@ -132,7 +132,7 @@ TEST(Ecc, WhatCannotBeTold) {
     EXPECT_EQ(ecc.VerifyHashENC(Text("00"), signature, hex, *half), 1);
     EXPECT_EQ(ecc.VerifyHashENC(Text(), signature, hex, *half), -1);
     EXPECT_EQ(ecc.VerifyHashENC(Text("00"), Text(std::string(126, '1')), hex, *half), -1);
-    EXPECT_TRUE(contains(logOf(ecc), "cause: This is no ECDSA signature"));
+    EXPECT_TRUE(has(logOf(ecc), "cause: This is no ECDSA signature"));
     for (const char* noHash : {"", "0O"}) EXPECT_FALSE(ecc.SignHashENC(Text(noHash), hex, *key, prng, out));
     EXPECT_FALSE(ecc.SharedSecretENC(*larger, *half, hex, out));
 }

@@ -18,17 +18,11 @@
 #include "support/Certs.h"
 #include "support/Command.h"
 #include "support/Hex.h"
+#include "support/Texts.h"
 
 namespace {
 
 using namespace std::string_literals;
-
-struct Text : XString {
-    explicit Text(const std::string& text) : XString(text.c_str()) {}
-};
-struct Bytes : DataBuffer {
-    explicit Bytes(const std::string& bytes) { append(bytes.data(), static_cast<unsigned>(bytes.size())); }
-};
 
 template <class Getter>
 std::string get(ClsCert& cert, Getter getter) {

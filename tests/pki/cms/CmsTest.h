@@ -20,18 +20,14 @@
 #include "pki/x509/ZelvaneX509.h"
 #include "support/Command.h"
 #include "support/Hex.h"
+#include "support/Texts.h"
 
 // What the tests of messages, PFX files and key stores share.
 namespace cms {
 
 using std::string;
 
-struct Bytes : DataBuffer {
-    Bytes() = default;
-    Bytes(const string& s) { append(s.data(), static_cast<unsigned int>(s.size())); }
-};
-
-inline string str(const DataBuffer& b) { return string(b.getData2(), b.getData2() + b.getSize()); }
+inline string str(const DataBuffer& b) { return stringOf(b); }
 inline string str(const BerSlice& e) { return string(e.data(), e.data() + e.size()); }
 inline string contentOf(const BerSlice& e) { return string(e.content(), e.content() + e.contentSize()); }
 inline BerSlice slice(const string& s) { return BerSlice(bytesOf(s), static_cast<unsigned int>(s.size())); }
@@ -63,7 +59,7 @@ inline string edited(const string& whole, std::vector<int> path, const std::func
     return der(static_cast<unsigned char>(whole[0]), content);
 }
 
-inline string replaced(const string& whole, const std::vector<int>& path, const string& element) {
+inline string edited(const string& whole, const std::vector<int>& path, const string& element) {
     return edited(whole, path, [&](const string&) { return element; });
 }
 

@@ -123,11 +123,11 @@ TEST(EnvelopedDataPeer, GcmContentLosesItsTag) {
     DataBuffer cipherText, tag;
     LogNull log;
     ASSERT_TRUE(_zvCrypt::aesGcmEncrypt(Bytes(key), Bytes(nonce), Bytes(), Bytes(kText), cipherText, tag, log));
-    string message = replaced(envelope("", {}, certs), kEncryptedKey, rsaBlock(certs, key));
-    message = replaced(message, kAlgorithm, der(0x30, oid("2.16.840.1.101.3.4.1.46") + der(0x30, der(0x04, nonce))));
+    string message = edited(envelope("", {}, certs), kEncryptedKey, rsaBlock(certs, key));
+    message = edited(message, kAlgorithm, der(0x30, oid("2.16.840.1.101.3.4.1.46") + der(0x30, der(0x04, nonce))));
     for (const string& behind : {str(tag).substr(0, 12), string()}) {
         Opener opener;
-        EXPECT_TRUE(opener.open(replaced(message, kCipherText, der(0x80, str(cipherText) + behind)), certs));
+        EXPECT_TRUE(opener.open(edited(message, kCipherText, der(0x80, str(cipherText) + behind)), certs));
         EXPECT_EQ(str(opener.content), kText);
     }
 }
@@ -141,7 +141,7 @@ TEST(EnvelopedDataPeer, BadBlocksKeysAndContentsFailAlike) {
     };
     string firstLog;
     for (const string& message : {edited(good, kCipherText, flip(17)), edited(good, kEncryptedKey, flip(1)),
-                                  replaced(good, kEncryptedKey, rsaBlock(certs, "short"))}) {
+                                  edited(good, kEncryptedKey, rsaBlock(certs, "short"))}) {
         Opener opener;
         EXPECT_FALSE(opener.open(message, certs));
         EXPECT_TRUE(opener.content.empty());

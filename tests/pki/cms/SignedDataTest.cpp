@@ -94,11 +94,11 @@ string withSignedAttributes(const string& message, const TestCert& cert, const s
     DataBuffer info, signature;
     Der::encodeDigestInfo(_zvHash::idSha256, true, bytesOf(hash), static_cast<unsigned int>(hash.size()), info);
     Rsa2::signSslSig(info.getData2(), info.getSize(), *key.getRsaKey_careful(), signature, log);
-    return replaced(replaced(message, kAttributes, der(0xA0, attributes)), {1, 0, 4, 0, 5}, der(0x04, str(signature)));
+    return edited(edited(message, kAttributes, der(0xA0, attributes)), {1, 0, 4, 0, 5}, der(0x04, str(signature)));
 }
 
 string withContent(const string& message, const char* type, const string& content) {
-    return replaced(message, kContent, der(0x30, oid(type) + der(0xA0, der(0x04, content))));
+    return edited(message, kContent, der(0x30, oid(type) + der(0xA0, der(0x04, content))));
 }
 
 string withToken(const string& message, const string& token) {
@@ -421,8 +421,8 @@ TEST(SignedDataPeer, ForgeriesAreRefused) {
         {"two digests", withSignedAttributes(forged, victim, type + digest(kForged) + digest(kText))},
         {"planted TSTInfo", withContent(good, CmsOid::kTstInfo, otherTstInfo)},
         {"exchanged TSTInfo", withContent(token, CmsOid::kTstInfo, otherTstInfo)},
-        {"undeclared hash", replaced(opensslSigns(ca().ecLeaf(), "-noattr", kForged), {1, 0, 1}, der(0x31, ""))},
-        {"no signer", replaced(forged, kSigners, der(0x31, ""))},
+        {"undeclared hash", edited(opensslSigns(ca().ecLeaf(), "-noattr", kForged), {1, 0, 1}, der(0x31, ""))},
+        {"no signer", edited(forged, kSigners, der(0x31, ""))},
     };
     for (const auto& [name, message] : forgeries) EXPECT_FALSE(Verifier().detached(message, kForged)) << name;
 
@@ -455,7 +455,7 @@ TEST(SignedDataPeer, AllSignersMustHold) {
     const std::vector<int> kSecond = {1, 0, 4, 1};
     const auto with = [&](std::vector<int> place, int part, const string& value) {
         place.push_back(part);
-        return replaced(both, place, value);
+        return edited(both, place, value);
     };
     const string first = signatureOf(both);
     const string unknownHash = der(0x30, oid("1.2.3.4"));
@@ -469,7 +469,7 @@ TEST(SignedDataPeer, AllSignersMustHold) {
         {"second is junk", "fit its signer", with(kSecond, 5, der(0x04, string(70, 'j')))},
         {"second of an unknown hash", "hash algorithm", with(kSecond, 2, unknownHash)},
         {"other content", "the content that was signed", withContent(both, CmsOid::kData, kForged)},
-        {"a certificate is missing", "certificate is missing", replaced(both, kCerts, der(0xA0, ca().ecLeaf().der()))},
+        {"a certificate is missing", "certificate is missing", edited(both, kCerts, der(0xA0, ca().ecLeaf().der()))},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -579,8 +579,8 @@ TEST(TimeStampPeer, AReplyMustAnswerTheRequestAndComeFromTheAuthority) {
         {reply, "", 2, -2},
         {reply, request("sha256", ours, true), -1, -2},
         {reply, request("sha256", other, false), -1, -2},
-        {replaced(reply, {1, 1, 0, 4, 0, 5}, der(0x04, "junk")), "", -1, -2},
-        {replaced(reply, {1}, ""), "", -1, -1},
+        {edited(reply, {1, 1, 0, 4, 0, 5}, der(0x04, "junk")), "", -1, -2},
+        {edited(reply, {1}, ""), "", -1, -1},
         {partAt(reply, {1}), asked, -1, 1},
         {ca().timeStampReply(request("sha256", "AAAA", false)), "", -1, 2},
         {"<html>", "", -1, -1},

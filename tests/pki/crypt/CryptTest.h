@@ -4,15 +4,12 @@
 #include "pki/cms/CmsTest.h"
 #include "pki/crypt/ClsCrypt2.h"
 #include "support/AnsiCodePage.h"
+#include "support/Texts.h"
 
-using cms::Bytes;
 using cms::openssl;
 using cms::str;
 using std::string;
 
-struct Text : XString {
-    Text(const string& s) : XString(s.c_str()) {}
-};
 inline Text operator""_x(const char* s, size_t) { return Text(s); }
 
 // A new implementation object, released at the end of the scope.

@@ -35,21 +35,21 @@ TEST(SlowPrivateKey, LoadsEveryFormOfPeer) {
         }
         for (const std::string& form : forms) {
             SCOPED_TRACE(kind.type + (" " + form));
-            const std::string file = shop.run(
-                "openssl pkey -provider legacy -provider default -in key.pem " +
-                std::string(contains(form, "-aes") || contains(form, "-des") ? "-passout pass:пароль " : "") + form);
+            const std::string file =
+                shop.run("openssl pkey -provider legacy -provider default -in key.pem " +
+                         std::string(has(form, "-aes") || has(form, "-des") ? "-passout pass:пароль " : "") + form);
             ClsPrivateKey key;
             key.put_VerboseLogging(true);
             ASSERT_TRUE(loadAny(key, file, "пароль")) << logOf(key);
-            EXPECT_FALSE(contains(logOf(key), "пароль"));
+            EXPECT_FALSE(has(logOf(key), "пароль"));
             EXPECT_EQ(pkcs8Of(key), expected);
             EXPECT_EQ(key.get_BitLength(), kind.bits);
-            EXPECT_EQ(loadAny(key, file, "ключ"), !contains(file, "ENCRYPTED"));
-            EXPECT_EQ(key.get_IsLoaded(), !contains(file, "ENCRYPTED"));
+            EXPECT_EQ(loadAny(key, file, "ключ"), !has(file, "ENCRYPTED"));
+            EXPECT_EQ(key.get_IsLoaded(), !has(file, "ENCRYPTED"));
         }
         ClsPrivateKey key;
         EXPECT_FALSE(loadAny(key, shop.run("openssl pkcs8 -topk8 -scrypt -passout pass:x -in key.pem"), "x"));
-        EXPECT_TRUE(contains(logOf(key), "cause: The password's key is made with scrypt."));
+        EXPECT_TRUE(has(logOf(key), "cause: The password's key is made with scrypt."));
     }
 }
 
@@ -70,7 +70,7 @@ TEST(SlowPrivateKey, PeerReadsEveryForm) {
         for (const char* file : {"8.pem", "1.pem", "1.der", "secret.pem"})
             EXPECT_EQ(shop.run(kAsPkcs8 + std::string("-in ") + file), expected) << file;
         EXPECT_EQ(shop.run("cat 1.pem"), shop.run("cat 8.pem"));
-        EXPECT_TRUE(contains(shop.run("openssl asn1parse -in secret.pem"), "aes-256-cbc"));
+        EXPECT_TRUE(has(shop.run("openssl asn1parse -in secret.pem"), "aes-256-cbc"));
         EXPECT_EQ(shop.run("stat -c %a 8.pem 1.der xml"), "600\n600\n600\n");
         Text jwk;
         EXPECT_TRUE(again.LoadXmlFile(Text(shop.path("xml"))) && again.GetJwk(jwk) && again.LoadJwk(jwk));
@@ -119,7 +119,7 @@ TEST(PrivateKey, BareValuesAreNoPemXmlOrJwk) {
     for (const auto& c : cases) {
         Text jwk;
         ASSERT_TRUE(loadAny(key, '\1' + std::string(c.size - 1, '\x81'), c.password) && key.GetJwk(jwk));
-        EXPECT_TRUE(contains(jwk.str(), c.curve));
+        EXPECT_TRUE(has(jwk.str(), c.curve));
     }
     ASSERT_TRUE(loadAny(key, kEdPkcs8));  // 48 bytes too
     EXPECT_EQ(key.get_BitLength(), 256);
@@ -216,7 +216,7 @@ TEST(SlowSshKeys, FilesOfPeers) {
             ASSERT_TRUE(loadAny(key, file, "пароль")) << logOf(key);
             EXPECT_EQ(pkcs8Of(key), expected);
             EXPECT_EQ(loadAny(key, file, "other"), !isEncrypted);
-            if (contains(file, "PuTTY")) {
+            if (has(file, "PuTTY")) {
                 EXPECT_FALSE(loadAny(key, replaced(file, "a comment", "another"), "пароль"));
             }
         }

@@ -10,31 +10,14 @@
 #include "support/Hex.h"
 #include "support/Owned.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 // What the tests of keys and their objects share.
-
-struct Text : XString {
-    Text(const std::string& utf8 = "") : XString(utf8.c_str()) {}
-    Text(const char* utf8) : XString(utf8) {}
-    std::string str() const { return getUtf8(); }
-};
-
-struct Bytes : DataBuffer {
-    Bytes(const std::string& bytes = "") { append(bytes.data(), static_cast<unsigned int>(bytes.size())); }
-    std::string str() const { return empty() ? "" : std::string(reinterpret_cast<const char*>(getData2()), getSize()); }
-};
 
 inline std::string logOf(const ClsBase& object) {
     Text log;
     object.get_LastErrorText(log);
     return log.str();
-}
-
-inline bool contains(const std::string& text, const std::string& part) { return text.find(part) != text.npos; }
-
-inline std::string replaced(std::string text, const std::string& from, const std::string& to) {
-    EXPECT_TRUE(contains(text, from)) << from;
-    return contains(text, from) ? text.replace(text.find(from), from.size(), to) : text;
 }
 
 // A folder in which other programs make and judge files.

@@ -52,7 +52,7 @@ TEST(Pem, BlocksAndWhatIsWrongWithThem) {
     for (const auto& c : cases) {
         EXPECT_EQ(pem.LoadPem(Text(c.text), Text(), nullptr), c.ok) << c.text;
         EXPECT_EQ(countsOf(pem), c.counts) << c.text;
-        EXPECT_FALSE(contains(logOf(pem), kKeyBase64.substr(24, 8))) << logOf(pem);
+        EXPECT_FALSE(has(logOf(pem), kKeyBase64.substr(24, 8))) << logOf(pem);
     }
 }
 
@@ -78,9 +78,8 @@ TEST(Pem, ItemsAsEncodedText) {
     EXPECT_EQ(out.str(), "YWJj");
     EXPECT_FALSE(pem.GetEncodedItem(Text("crl"), Text(), Text("hex"), 0, out));
     ASSERT_TRUE(pem.ToPem(out));
-    EXPECT_FALSE(contains(out.str(), "PRIVATE"));
-    EXPECT_TRUE(
-        contains(out.str(), "-----BEGIN CERTIFICATE REQUEST-----\r\nYWJj\r\n-----END CERTIFICATE REQUEST-----\r\n"));
+    EXPECT_FALSE(has(out.str(), "PRIVATE"));
+    EXPECT_TRUE(has(out.str(), "-----BEGIN CERTIFICATE REQUEST-----\r\nYWJj\r\n-----END CERTIFICATE REQUEST-----\r\n"));
     EXPECT_FALSE(pem.RemovePrivateKey(-1));
 }
 
@@ -102,7 +101,7 @@ TEST(SlowPemPeer, KeyWithItsChainBothWays) {
     EXPECT_FALSE(pem.ToPem(out));
     pem.put_PrivateKeyFormat(Text(" PKCS1"));
     ASSERT_TRUE(pem.ToPemEx(true, false, false, true, Text("aes256"), Text("new"), out));
-    EXPECT_TRUE(contains(out.str(), "DEK-Info: DES-EDE3-CBC,"));
+    EXPECT_TRUE(has(out.str(), "DEK-Info: DES-EDE3-CBC,"));
     EXPECT_EQ(occurrences(out.str(), "friendlyName: mine"), "2");
     EXPECT_EQ(occurrences(out.str(), "BEGIN CERTIFICATE"), "1");
     shop.write("ours", out.str());
@@ -145,9 +144,9 @@ TEST(PemPeer, NamesBringNoBlocksOfTheirOwn) {
     Text out;
     ASSERT_TRUE(pem.LoadPemFile(Text(shop.path("cert")), Text(), nullptr) &&
                 pem.ToPemEx(true, false, false, false, Text(), Text(), out));
-    EXPECT_TRUE(contains(out.str(), "______BEGIN X_____")) << out.str();
+    EXPECT_TRUE(has(out.str(), "______BEGIN X_____")) << out.str();
     EXPECT_EQ(occurrences(out.str(), "-----BEGIN"), "1");
-    EXPECT_FALSE(contains(out.str(), "issuer="));
+    EXPECT_FALSE(has(out.str(), "issuer="));
 }
 
 TEST(PemCoder, FirstBlockWithItsHeaderFields) {

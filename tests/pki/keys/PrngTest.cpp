@@ -48,7 +48,7 @@ TEST(Prng, TextsKeepTheirRulesOrFail) {
         ASSERT_TRUE(prng.RandomPassword(6, true, true, Text("#é"), Text("012345678"), out));
         const std::string password = out.str();
         EXPECT_EQ(password.size(), 6u);
-        EXPECT_TRUE(contains(password, "9") && contains(password, "#") && out.is7bit()) << password;
+        EXPECT_TRUE(has(password, "9") && has(password, "#") && out.is7bit()) << password;
         EXPECT_EQ(password.find_first_of("012345678"), std::string::npos);
     }
     EXPECT_FALSE(prng.RandomPassword(8, true, false, Text(), Text("0123456789"), out));

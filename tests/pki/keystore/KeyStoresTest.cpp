@@ -10,14 +10,13 @@
 #include "pki/keystore/ClsXmlCertVault.h"
 #include "support/Mutations.h"
 #include "support/Owned.h"
+#include "support/Texts.h"
 
 using namespace cms;
 
 namespace {
 
-struct X : XString {
-    X(const string& utf8 = "") : XString(utf8.c_str()) {}
-};
+using X = Text;
 
 TestCa& ca() { return TestCa::shared(); }
 

@@ -122,7 +122,7 @@ TEST(Pkcs12Peer, PasswordsInJson) {
     EXPECT_EQ(pfx.get_NumCerts(), 3);
     EXPECT_EQ(pfx.get_NumPrivateKeys(), 0);
 
-    const string badMac = replaced(leaf().pfx("pw"), {2, 1}, der(0x04, "salt"));
+    const string badMac = edited(leaf().pfx("pw"), {2, 1}, der(0x04, "salt"));
     EXPECT_FALSE(pfx.load(badMac, R"({"integrity":"pw","privKeys":"pw"})"));
     EXPECT_TRUE(pfx.load(badMac, R"({"privKeys":"pw"})"));
 }

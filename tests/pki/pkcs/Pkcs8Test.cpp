@@ -98,7 +98,7 @@ TEST(Pkcs8, PeerReadsOurs) {
         shop.write("password", c.bytes);
         EXPECT_EQ(shop.run("openssl pkcs8 -inform DER -in key -passin file:password -topk8 -nocrypt -outform DER"),
                   kEdPkcs8);
-        EXPECT_TRUE(contains(shop.run("openssl asn1parse -inform DER -in key"), c.name));
+        EXPECT_TRUE(has(shop.run("openssl asn1parse -inform DER -in key"), c.name));
         EXPECT_TRUE(Opened(der.str(), c.password).ok);
     }
 }

@@ -90,7 +90,7 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
     };
     const auto waitForState = [&](const string& word) {
         for (int i = 0; i < 300 && card->FindSmartcards(*json); i++) {
-            if (contains(textAt(*json, "reader[0].state"), word)) return true;
+            if (has(textAt(*json, "reader[0].state"), word)) return true;
             card->GetStatusChange(200, *readers, *json, nullptr);
         }
         return false;
@@ -123,7 +123,7 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
     Owned<ClsCert> cert(ClsCert::createNewCls());
     cert->put_SmartCardPin(Text("1234"));
     EXPECT_FALSE(cert->LoadFromSmartcard(Text("CN=Somebody")));  // the card's module isn't installed
-    EXPECT_TRUE(contains(logOf(*cert), "sharedLibPath: libbeidpkcs11.so")) << logOf(*cert);
+    EXPECT_TRUE(has(logOf(*cert), "sharedLibPath: libbeidpkcs11.so")) << logOf(*cert);
 
     EXPECT_FALSE(card->Connect(Text("another reader"), Text("shared"), Text()));
     EXPECT_EQ(property(&ClsSCard::get_ScardError), "SCARD_E_UNKNOWN_READER");

@@ -110,15 +110,15 @@ TEST_F(SlowPkcs11Peer, DiscoveryAgreesWithPkcs11Tool) {
          {at("libraryDescription") + " (ver " + at("libraryVersion.major") + "." + at("libraryVersion.minor") + ")",
           ": " + at("slot[0].slotDescription") + "\n", ": " + at(ours + "serialNumber") + "\n",
           ": " + at(ours + "minPinLen") + "/" + at(ours + "maxPinLen") + "\n"})
-        EXPECT_TRUE(contains(theirs, line)) << line << theirs;
+        EXPECT_TRUE(has(theirs, line)) << line << theirs;
     EXPECT_EQ(at(ours + "label"), "test");
     EXPECT_EQ(at(ours + "freePublicMemory"), "-1");
     EXPECT_EQ(at(ours + "flags[1]"), "CKF_LOGIN_REQUIRED");
-    EXPECT_TRUE(contains(at(ours + "mechanism"), "\"CKM_SHA256_RSA_PKCS_PSS\""));
+    EXPECT_TRUE(has(at(ours + "mechanism"), "\"CKM_SHA256_RSA_PKCS_PSS\""));
     const string mechanisms = SoftToken::tool("-M");
     EXPECT_EQ(json->SizeOfArray(Text(ours + "mechanism")), count(mechanisms, "\n  "));
     EXPECT_TRUE(
-        contains(mechanisms, " RSA-PKCS, keySize={" + at(ours + "rsa.minKeySize") + "," + at(ours + "rsa.maxKeySize")));
+        has(mechanisms, " RSA-PKCS, keySize={" + at(ours + "rsa.minKeySize") + "," + at(ours + "rsa.maxKeySize")));
 }
 
 TEST_F(SlowPkcs11Peer, EachCertificateSignsWithItsOwnKeyUntilTheSessionCloses) {
@@ -184,7 +184,7 @@ TEST_F(SlowPkcs11Peer, LogsInOnlyWithTheRightPin) {
                  {5, "pin:1234", true}};
     for (const auto& c : cases) {
         EXPECT_EQ(token->Login(c.userType, Text(c.pin)), c.ok) << c.pin;
-        EXPECT_FALSE(contains(logOf(*token), "pin:1234") || contains(logOf(*token), "567890"));
+        EXPECT_FALSE(has(logOf(*token), "pin:1234") || has(logOf(*token), "567890"));
         EXPECT_EQ(token->Logout(), c.ok) << c.pin;
     }
 }
@@ -194,7 +194,7 @@ TEST_F(SlowPkcs11Peer, PinsChange) {
     ASSERT_TRUE(token->SetPin(pin, Text("other")));
     ASSERT_TRUE(token->Logout());
     EXPECT_FALSE(token->Login(1, pin));
-    EXPECT_TRUE(contains(logOf(*token), "CKR_PIN_INCORRECT"));
+    EXPECT_TRUE(has(logOf(*token), "CKR_PIN_INCORRECT"));
     ASSERT_TRUE(token->Login(0, Text("567890")));
     ASSERT_TRUE(token->InitPin(pin));
     ASSERT_TRUE(token->Logout());
@@ -209,7 +209,7 @@ TEST_F(SlowPkcs11Peer, SigningWithAWrongPinCostsOneLogin) {
     Bytes signature;
     EXPECT_FALSE(rsa->SignBytes(Bytes("data"), Text("sha256"), signature));
     EXPECT_EQ(count(logOf(*rsa), "C_Login failed."), 1) << logOf(*rsa);
-    EXPECT_FALSE(contains(logOf(*rsa), "C_SignInit"));
+    EXPECT_FALSE(has(logOf(*rsa), "C_SignInit"));
 }
 
 TEST_F(SlowPkcs11Peer, ASecondObjectSharesTheLogin) {

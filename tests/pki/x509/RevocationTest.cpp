@@ -9,12 +9,9 @@
 #include "support/Certs.h"
 #include "support/Command.h"
 #include "support/Hex.h"
+#include "support/Texts.h"
 
 namespace {
-
-struct Bytes : DataBuffer {
-    explicit Bytes(const std::string& bytes) { append(bytes.data(), static_cast<unsigned>(bytes.size())); }
-};
 
 TEST(SlowOcspPeer, OnlyTheIssuersAnswerToOurQuestionPasses) {
     TestCa ca("Ocsp", "P-256");

@@ -127,7 +127,7 @@ TEST_F(SFtpPeer, EveryNameThatIsShownLeadsToItsFile) {
             sent.appendX(path);
             const auto bd = make<ClsBinData>();
             EXPECT_TRUE(sftp->DownloadBd(sent, *bd, nullptr) && sftp->RemoveFile(sent, nullptr)) << logOf(sftp);
-            fetched.insert(Bytes(bd->m_data).str());
+            fetched.insert(stringOf(bd->m_data));
         }
         EXPECT_EQ(fetched, std::set<std::string>(names.begin(), names.end())) << charset;
         EXPECT_TRUE(fs::is_empty(server.home("d")));

@@ -8,6 +8,7 @@
 #include "support/Certs.h"
 #include "support/StandInCard.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 #include "windows/card/ClsScMinidriver.h"
 
 using std::string;
@@ -16,8 +17,6 @@ template <class Cls>
 Ref<Cls> make() {
     return Ref<Cls>(Cls::createNewCls());
 }
-inline XString x(const string& text) { return XString(text.c_str()); }
-
 // "rsa" or "ec", with its key.
 inline Ref<ClsCert> holder(const string& kind) {
     auto cert = make<ClsCert>();

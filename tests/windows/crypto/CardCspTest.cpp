@@ -123,7 +123,7 @@ struct CardCspTest : WindowsFixture {
     CardCspTest() {
         card = &csp;
         keyObject("rsa")->toPrivateKey(csp.key);
-        csp.certificate.append(bufferOf(derOf(parseCert(file("rsa.pem")).get())));
+        csp.certificate.append(Bytes(derOf(parseCert(file("rsa.pem")).get())));
     }
     ~CardCspTest() override { EXPECT_EQ(csp.openHandles, 0); }
 
@@ -150,7 +150,7 @@ TEST_F(CardCspTest, GivesItsCertificatesAndSignsAfterOnePin) {
         ClsRsa rsa;
         DataBuffer signature;
         EXPECT_TRUE(rsa.SetX509Cert(with, true)) << lastErrorText(rsa);
-        return rsa.SignBytes(bufferOf("content"), X("sha256"), signature) ? toHex(signature) : "";
+        return rsa.SignBytes(Bytes("content"), X("sha256"), signature) ? toHex(signature) : "";
     };
     const Ref<ClsCert> installed = certObject(file("rsa.pem"));
     installed->put_SmartCardPin(X("4321"));

@@ -21,7 +21,7 @@
 
 namespace {
 
-const DataBuffer kContent = bufferOf("content");
+const DataBuffer kContent = Bytes("content");
 
 class WindowsKeys : public WindowsFixture {
   protected:
@@ -60,7 +60,7 @@ class WindowsKeys : public WindowsFixture {
         DataBuffer content;
         crypt.put_CryptAlgorithm(X("pki"));
         if (cert) crypt.SetDecryptCert(*cert);
-        const bool ok = crypt.DecryptBytes(bufferOf(envelope), content);
+        const bool ok = crypt.DecryptBytes(Bytes(envelope), content);
         if (errors) *errors = lastErrorText(crypt);
         return ok && Ref<ClsCert>(crypt.GetDecryptCert()) ? stringOf(content) : "failed";
     }
@@ -158,7 +158,7 @@ TEST_F(WindowsKeys, KeysOfCryptoApiSignUnderTheProviderThatKnowsTheHash) {
     EXPECT_EQ(signedBy(*cert, true), "");
 
     const Certificate& held = *cert->getCertificateDoNotDelete();
-    const DataBuffer pair = bufferOf(std::string(36, 'h'));
+    const DataBuffer pair = Bytes(std::string(36, 'h'));
     DataBuffer signature, expected;
     _zvPublicKey key;
     keyObject("rsa")->toPrivateKey(key);
@@ -166,7 +166,7 @@ TEST_F(WindowsKeys, KeysOfCryptoApiSignUnderTheProviderThatKnowsTheHash) {
     EXPECT_TRUE(SystemKeys::sign(held, {ClsPkcs11::kBare, _zvHash::idTlsShaMd5}, pair, signature, log));
     EXPECT_EQ(toHex(signature), toHex(expected));
     EXPECT_FALSE(SystemKeys::sign(held, {ClsPkcs11::kDigestInfo, _zvHash::idSha512}, pair, signature, log));
-    EXPECT_FALSE(SystemKeys::sign(held, {ClsPkcs11::kDigestInfo, _zvHash::idSha3_256}, bufferOf(std::string(32, 'h')),
+    EXPECT_FALSE(SystemKeys::sign(held, {ClsPkcs11::kDigestInfo, _zvHash::idSha3_256}, Bytes(std::string(32, 'h')),
                                   signature, log));
 }
 
@@ -177,10 +177,10 @@ TEST_F(WindowsKeys, WindowsVerifiesEverySigner) {
         ClsCrypt2 crypt;
         DataBuffer content;
         crypt.put_UncommonOptions(X("MsLegacyVerify"));
-        EXPECT_EQ(crypt.VerifyBytes(kContent, bufferOf(detached)), !isDamaged) << lastErrorText(crypt);
+        EXPECT_EQ(crypt.VerifyBytes(kContent, Bytes(detached)), !isDamaged) << lastErrorText(crypt);
         EXPECT_TRUE(isDamaged || crypt.get_NumSignerCerts() == 1);
-        EXPECT_FALSE(crypt.VerifyBytes(bufferOf("other"), bufferOf(detached)));
-        EXPECT_EQ(crypt.OpaqueVerifyBytes(bufferOf(opaque), content), !isDamaged) << lastErrorText(crypt);
+        EXPECT_FALSE(crypt.VerifyBytes(Bytes("other"), Bytes(detached)));
+        EXPECT_EQ(crypt.OpaqueVerifyBytes(Bytes(opaque), content), !isDamaged) << lastErrorText(crypt);
         EXPECT_TRUE(has(lastErrorText(crypt), "msLegacyVerifySignature"));
         EXPECT_EQ(stringOf(content), isDamaged ? "" : "content");
     }

@@ -22,7 +22,7 @@ class JudgedKeysPeer : public WindowsFixture {
         DataBuffer signature;
         signer.put_HashAlgorithm(X("sha256"));
         signer.put_SigningAlg(X(padding));
-        EXPECT_TRUE(signer.SetSigningCert(cert) && signer.SignBytes(bufferOf("content"), signature, nullptr))
+        EXPECT_TRUE(signer.SetSigningCert(cert) && signer.SignBytes(Bytes("content"), signature, nullptr))
             << lastErrorText(signer);
         write(name + ".p7s", signature);
     }
@@ -38,7 +38,7 @@ class JudgedKeysPeer : public WindowsFixture {
         EXPECT_TRUE(xml.SetX509Cert(cert, true) && xml.AddSameDocRef(X(), X("sha256"), X("EXCL_C14N"), X(), X()) &&
                     xml.CreateXmlDSig(X("<r/>"), signedXml))
             << lastErrorText(xml);
-        write(name + ".xml", bufferOf(signedXml.getUtf8()));
+        write(name + ".xml", Bytes(signedXml.getUtf8()));
 
         ClsPdf pdf;
         ClsJsonObject options;
@@ -91,7 +91,7 @@ TEST_F(JudgedKeysPeer, OfWindowsWhenTheCardFailsButNotAfterAWrongPin) {
     auto signature = [](ClsCert& cert) {
         ClsRsa rsa;
         DataBuffer out;
-        return rsa.SetX509Cert(cert, true) && rsa.SignBytes(bufferOf("content"), X("sha256"), out) ? toHex(out) : "";
+        return rsa.SetX509Cert(cert, true) && rsa.SignBytes(Bytes("content"), X("sha256"), out) ? toHex(out) : "";
     };
     const std::string expected = toHex(file("sha256.sig"));
     EXPECT_EQ(signature(*installWithCngKey("rsa")), expected);

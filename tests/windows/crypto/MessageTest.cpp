@@ -4,7 +4,7 @@
 
 namespace {
 
-const DataBuffer kContent = bufferOf("content");
+const DataBuffer kContent = Bytes("content");
 
 // Messages that are left to Windows.
 class WindowsMessages : public WindowsFixture {
@@ -19,7 +19,7 @@ class WindowsMessages : public WindowsFixture {
         ClsCrypt2 crypt;
         DataBuffer content;
         crypt.put_UncommonOptions(X("MsLegacyVerify"));
-        const bool valid = crypt.OpaqueVerifyBytes(bufferOf(message), content);
+        const bool valid = crypt.OpaqueVerifyBytes(Bytes(message), content);
         EXPECT_TRUE(has(lastErrorText(crypt), "msLegacyVerifySignature"));
         EXPECT_TRUE(valid || content.empty());
         return valid ? stringOf(content) : "not " + lastErrorText(crypt);
@@ -37,7 +37,7 @@ TEST_F(WindowsMessages, ASignersDigestIsThatOfTheContent) {
         << lastErrorText(signer);
     verifier.put_UncommonOptions(X("MsLegacyVerify"));
     EXPECT_TRUE(verifier.VerifyBytes(kContent, detached)) << lastErrorText(verifier);
-    EXPECT_FALSE(verifier.VerifyBytes(bufferOf("other"), detached));
+    EXPECT_FALSE(verifier.VerifyBytes(Bytes("other"), detached));
     std::string message = stringOf(opaque);
     EXPECT_EQ(verifiedOpaque(message), "content");
     message[message.find("content")] = 'C';

@@ -96,7 +96,7 @@ TEST_F(WindowsStores, SearchesGoByAttributesAndPreferWhatIsCurrent) {
 
 TEST_F(WindowsStores, FilesAndKeysOfTheRegistryKeepWhatChanges) {
     const TempDir dir;
-    const XString path = X(dir.path("störe.sst"));
+    const Text path(dir.path("störe.sst"));
     const Ref<ClsCert> cert = installWithCngKey("rsa");
     ClsCreateCS factory;
     auto count = [](ClsCertStore* opened) { return opened ? Ref<ClsCertStore>(opened)->get_NumCertificates() : -1; };

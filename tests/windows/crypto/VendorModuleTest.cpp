@@ -17,7 +17,7 @@ enum Object : Ulong { kCertObject = 1, kKeyObject };
 
 // What the module below is like, and what has happened to it.
 struct Token {
-    DataBuffer cert = bufferOf(derOf(parseCert(file("rsa.pem")).get()));
+    DataBuffer cert = Bytes(derOf(parseCert(file("rsa.pem")).get()));
     _zvPublicKey key;
     bool isLoggedIn = false, hasCert = true, signs = true;
     int logins = 0, openSessions = 0;
@@ -118,7 +118,7 @@ TEST_F(VendorModules, ServeTheCardsOfTheirProviders) {
         ASSERT_TRUE(loads(cert, "Athena ASECard Crypto CSP")) << lastErrorText(cert);
         ClsRsa rsa;
         DataBuffer signature;
-        EXPECT_TRUE(rsa.SetX509Cert(cert, true) && rsa.SignBytes(bufferOf("content"), X("sha256"), signature))
+        EXPECT_TRUE(rsa.SetX509Cert(cert, true) && rsa.SignBytes(Bytes("content"), X("sha256"), signature))
             << lastErrorText(rsa);
         EXPECT_EQ(toHex(signature), toHex(file("sha256.sig")));
     }
@@ -137,7 +137,7 @@ TEST_F(VendorModules, LeaveSigningToWindowsWhenTheyFailButNotAfterAWrongPin) {
     EXPECT_TRUE(rsa.SetX509Cert(cert, true));
     const auto signature = [&rsa] {
         DataBuffer out;
-        return rsa.SignBytes(bufferOf("content"), X("sha256"), out) ? toHex(out) : "";
+        return rsa.SignBytes(Bytes("content"), X("sha256"), out) ? toHex(out) : "";
     };
     ksp.pin = L"1234";
     m_token.signs = false;

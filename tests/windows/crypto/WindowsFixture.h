@@ -8,23 +8,18 @@
 #include "support/Certs.h"
 #include "support/Hex.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 #include "windows/certstore/CertificateStore.h"
 #include "windows/cng/KeyStorage.h"
 #include "windows/crypto/KeyStorageStandIn.h"
 #include "zelvane/ZvSettings.h"
 
-inline XString X(const std::string& text = "") { return XString(text.c_str()); }
+using X = Text;
 inline std::string file(const std::string& name) { return TempDir::read(TEST_DATA_DIR "/windows/" + name); }
-inline bool has(const std::string& text, const std::string& piece) { return text.find(piece) != text.npos; }
-inline DataBuffer bufferOf(const std::string& bytes) {
-    DataBuffer buffer;
-    buffer.append(bytes.data(), static_cast<unsigned int>(bytes.size()));
-    return buffer;
-}
 
 inline Ref<ClsCert> certObject(const std::string& bytes) {
     Ref<ClsCert> cert(ClsCert::createNewCls());
-    EXPECT_TRUE(cert->LoadFromBinary(bufferOf(bytes)));
+    EXPECT_TRUE(cert->LoadFromBinary(Bytes(bytes)));
     return cert;
 }
 

@@ -7,22 +7,18 @@
 #include "support/Hex.h"
 #include "support/Mutations.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 #include "windows/formats/KeyBlob.h"
 
 namespace {
 
-DataBuffer bufferOf(const std::string& bytes) {
-    DataBuffer buffer;
-    buffer.append(bytes.data(), static_cast<unsigned int>(bytes.size()));
-    return buffer;
-}
 std::string file(const std::string& name) { return TempDir::read(TEST_DATA_DIR "/windows/" + name); }
 
 TEST(KeyBlob, AgreesWithOpenSslBothWays) {
     LogNull log;
     DataBuffer der, other, blob;
     rsa_key key;
-    ASSERT_TRUE(KeyBlob::privateToDer(bufferOf(file("private.blob")), der, log) && key.loadRsaDer(der, log));
+    ASSERT_TRUE(KeyBlob::privateToDer(Bytes(file("private.blob")), der, log) && key.loadRsaDer(der, log));
     EXPECT_TRUE(KeyBlob::fromPrivateKey(key, KeyBlob::kExchange, blob));
     EXPECT_EQ(toHex(blob), toHex(file("private.blob")));
     EXPECT_TRUE(KeyBlob::fromPublicKey(key, KeyBlob::kExchange, blob));
@@ -30,9 +26,9 @@ TEST(KeyBlob, AgreesWithOpenSslBothWays) {
     EXPECT_FALSE(KeyBlob::privateToDer(blob, other, log));
 
     for (const char* name : {"plain.pvk", "strong.pvk"}) {
-        EXPECT_TRUE(KeyBlob::pvkToDer(bufferOf(file(name)), XString("secret"), other, log));
+        EXPECT_TRUE(KeyBlob::pvkToDer(Bytes(file(name)), XString("secret"), other, log));
         EXPECT_EQ(toHex(other), toHex(der));
-        EXPECT_EQ(KeyBlob::pvkToDer(bufferOf(file(name)), XString("wrong"), other, log), *name == 'p');
+        EXPECT_EQ(KeyBlob::pvkToDer(Bytes(file(name)), XString("wrong"), other, log), *name == 'p');
     }
 }
 
@@ -42,11 +38,11 @@ TEST(KeyBlob, SurvivesDamage) {
         const std::string good = file(name);
         DataBuffer der;
         for (size_t size = 0; size < good.size(); size += size < 70 ? 1 : 37)
-            EXPECT_FALSE(KeyBlob::pvkToDer(bufferOf(good.substr(0, size)), XString("secret"), der, log));
+            EXPECT_FALSE(KeyBlob::pvkToDer(Bytes(good.substr(0, size)), XString("secret"), der, log));
         Mutations damaged(3000, "\xFF");
         damaged.m_mostlyInPlace = true;
         damaged.of({good},
-                   [&](const std::string& bytes) { KeyBlob::pvkToDer(bufferOf(bytes), XString("secret"), der, log); });
+                   [&](const std::string& bytes) { KeyBlob::pvkToDer(Bytes(bytes), XString("secret"), der, log); });
     }
 }
 

@@ -8,6 +8,7 @@
 #include "core/progress/ProgressEvent.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 #include "windows/formats/SampleIcon.h"
 #include "windows/runner/Ids.h"
 #include "windows/zip/SfxRuntime.h"
@@ -19,7 +20,6 @@ namespace {
 
 constexpr DWORD kPatientMs = 120000;
 
-XString x(const std::string& text) { return XString(text.c_str()); }
 std::wstring wide(const std::string& text) { return Win32::toWide(text.c_str()); }
 std::string bytesOf(const std::wstring& text) { return {reinterpret_cast<const char*>(text.data()), 2 * text.size()}; }
 
