@@ -1,10 +1,17 @@
 // What the header, the subject and a delivery report tell.
 #include "mail/bounce/BounceCheck.h"
 
+#include <algorithm>
+#include <string>
+#include <vector>
+
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "mail/bounce/BounceTables.h"
 #include "mail/email/tree/Email2.h"
+#include "mime/header/MimeText.h"
+
+using namespace mimetext;
 
 namespace {
 
@@ -49,10 +56,9 @@ StringBuffer BounceCheck::field(const char* name) const {
     return value;
 }
 
-StringBuffer BounceCheck::reportValue(const char* name) {
-    LogNull quiet;
+StringBuffer BounceCheck::reportValue(const char* name) const {
     StringBuffer value;
-    m_email.getDeliveryStatusInfo(name, value, quiet);
+    m_report.getMimeFieldUtf8(name, value);
     return value;
 }
 
@@ -212,6 +218,57 @@ BounceCheck::Type BounceCheck::checkEmailInner() {
 
 // ---- Reports ----
 
+// Of two recipients the one with the greater number counts.
+int BounceCheck::gravityOf(const MimeHeader& recipient) {
+    enum { kArrived, kDelayed, kFailedForNow, kFailed };
+    StringBuffer action, status, reason;
+    recipient.getMimeFieldUtf8("Action", action);
+    recipient.getMimeFieldUtf8("Status", status);
+    recipient.getMimeFieldUtf8("Diagnostic-Code", reason);
+    if (!action.equalsIgnoreCase("failed")) return action.equalsIgnoreCase("delayed") ? kDelayed : kArrived;
+    SearchedText diagnostic;
+    diagnostic.set(reason);
+    return status.charAt(0) == '4' || isFullOrSoft(diagnostic) ? kFailedForNow : kFailed;
+}
+
+// A report tells of the message first, then of each recipient behind a blank line. The gravest recipient's fields are
+// the only ones that stay, so that the address and the verdict belong together.
+StringBuffer BounceCheck::loadReport(StringBuffer status) {
+    const auto parse = [&](const std::string& text, MimeHeader& fields) {
+        fields.loadWholeText(text.data(), static_cast<unsigned int>(text.size()), 0, nullptr, m_log);
+    };
+    std::vector<std::string> sections(1);
+    std::string block;
+    const auto endBlock = [&] {
+        MimeHeader fields;
+        parse(block, fields);
+        if (fields.hasField("Final-Recipient") || fields.hasField("Original-Recipient")) sections.emplace_back();
+        sections.back() += block;
+        block.clear();
+    };
+    status.removeCharOccurances('\r');
+    for (Text rest = textOf(status); !rest.empty();) {
+        const Text line = rest.substr(0, rest.find('\n'));
+        trimmed(line).empty() ? endBlock() : static_cast<void>(block.append(line).append("\r\n"));
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    }
+    endBlock();
+
+    int greatest = -1;
+    std::string gravest;
+    for (size_t i = 1; i < sections.size(); ++i) {
+        MimeHeader recipient;
+        parse(sections[i], recipient);
+        if (const int gravity = gravityOf(recipient); gravity > greatest) {
+            greatest = gravity;
+            gravest.swap(sections[i]);
+        }
+    }
+    m_hasSeveralRecipients = sections.size() > 2;
+    parse(sections[0] += gravest, m_report);
+    return StringBuffer(sections[0].c_str());
+}
+
 BounceCheck::Type BounceCheck::checkAVGMAIL() {
     if (!m_isMultipartReport || !m_email.isMultipartMixed() || !field("content-type").containsSubstring("AVGMAIL"))
         return kNone;
@@ -234,7 +291,7 @@ void BounceCheck::getReportAddress() {
         m_bounceAddr = reportValue("Final-Recipient");
     if (m_bounceAddr.getSize() == 0) m_bounceAddr = reportValue("Original-Rcpt-To");
     if (m_bounceAddr.getSize() > 0) m_log.LogDataSb("OriginalRecipient", m_bounceAddr);
-    for (const char* kind : {"rfc822;", "local;"}) m_bounceAddr.replaceFirstOccurance(kind, "", true);
+    for (const char* kind : {"rfc822;", "utf-8;", "local;"}) m_bounceAddr.replaceFirstOccurance(kind, "", true);
     m_bounceAddr.trim2();
     if (m_bounceAddr.containsSubstring("vFileStorage")) m_bounceAddr.clear();
 }
@@ -242,6 +299,10 @@ void BounceCheck::getReportAddress() {
 BounceCheck::Type BounceCheck::checkMultipartReport() {
     if (!m_isMultipartReport) return kNone;
     m_log.LogInfo("This is a multipart/report email.");
+    XString content;
+    m_email.getDeliveryStatusContent(content, m_log);
+    SearchedText report, diagnostic;
+    report.set(loadReport(content.getUtf8Sb()));
     if (const Type type = checkFeedbackReport()) {
         m_log.LogDataLong("feedbackReportBounceType2", type);
         return type;
@@ -249,27 +310,26 @@ BounceCheck::Type BounceCheck::checkMultipartReport() {
     m_log.LogInfo("Getting multipart/report info (2)");
     m_log.LogInfo("Filling sbBounceData with multipart/report info..");
     getReportAddress();
-    XString content;
-    m_email.getDeliveryStatusContent(content, m_log);
-    SearchedText status, diagnostic;
-    status.set(content.getUtf8Sb());
     diagnostic.set(reportValue("Diagnostic-Code"));
-    const auto decideBy = [&](const SearchedText& text, Type type, const char* rule) {
-        m_bounceData.set(text.text());
+    const auto decideBy = [&](const StringBuffer& text, Type type, const char* rule) {
+        m_bounceData.set(text);
         return decide(type, rule);
     };
-    if (has(status, SenderBlockedIndicators)) return decide(kSenderBlocked, "5.1a");
-    if (isFullOrSoft(diagnostic)) return decideBy(status, kSoft, "2.4");
-    if (has(plainText(), MailboxFullIndicators)) return decideBy(plainText(), kSoft, "2.41");
+    if (has(report, SenderBlockedIndicators)) return decide(kSenderBlocked, "5.1a");
+    if (isFullOrSoft(diagnostic)) return decideBy(content.getUtf8Sb(), kSoft, "2.4");
+    // With several recipients the text may mean another one.
+    const bool isTextAboutOthers = m_hasSeveralRecipients && diagnostic.text().getSize() > 0;
+    if (!isTextAboutOthers && has(plainText(), MailboxFullIndicators))
+        return decideBy(plainText().text(), kSoft, "2.41");
 
     const StringBuffer action = reportValue("Action"), disposition = reportValue("Disposition");
     m_log.LogDataSb("reportAction", action);
     m_log.LogDataSb("reportDisposition", disposition);
     if (action.equalsIgnoreCase("delayed") || action.equalsIgnoreCase("relayed") ||
         action.equalsIgnoreCase("delivered"))
-        return decideBy(status, kTransient, "7.6a");
-    if (action.equalsIgnoreCase("failed")) return decideBy(status, kHard, "1.mri");
-    return disposition.endsWith("displayed") ? decideBy(status, kReadReceipt, "14.3b") : kNone;
+        return decideBy(content.getUtf8Sb(), kTransient, "7.6a");
+    if (action.equalsIgnoreCase("failed")) return decideBy(content.getUtf8Sb(), kHard, "1.mri");
+    return disposition.endsWith("displayed") ? decideBy(content.getUtf8Sb(), kReadReceipt, "14.3b") : kNone;
 }
 
 // ---- Subjects and senders ----

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "mail/bounce/SearchedText.h"
+#include "mime/header/MimeHeader.h"
 
 class Email2;
 
@@ -38,7 +39,7 @@ class BounceCheck {
     bool isMultipartReport();
     StringBuffer field(const char* name) const;
     bool hasField(const char* name) const { return field(name).getSize() > 0; }
-    StringBuffer reportValue(const char* name);
+    StringBuffer reportValue(const char* name) const;
     const SearchedText& plainText();
 
     // ---- Verdicts; `rule` names the deciding step in the log ----
@@ -53,6 +54,8 @@ class BounceCheck {
     Type checkAVGMAIL();
     Type checkSpecialCases1();
     Type checkMultipartReport();
+    StringBuffer loadReport(StringBuffer status);
+    int gravityOf(const MimeHeader& recipient);
     Type checkFeedbackReport();
     void getReportAddress();
     Type checkSpecialSubjects();
@@ -65,11 +68,12 @@ class BounceCheck {
 
     // ---- The body: BounceCheckBody.cpp ----
     Type checkEmailBody();
-    Type checkMarkers();
-    Type judgeBesideAddress();
+    Type checkNotice();
+    Type checkMarkers(const SearchedText& text);
+    Type judgeBesideAddress(const SearchedText& text);
     Type checkWithoutMarker();
     Type checkAttachedMessage();
-    bool containsAutoReplyIndicator();
+    bool containsAutoReplyIndicator(const SearchedText& text);
     Type applyRules();
 
     Email2& m_email;
@@ -81,6 +85,8 @@ class BounceCheck {
     StringBuffer m_fromAddr;
     StringBuffer m_fromName;
     bool m_isMultipartReport = false;
+    MimeHeader m_report;
+    bool m_hasSeveralRecipients = false;
     StringBuffer m_bounceAddr;
     // The body is scanned once, however many checks ask.
     bool m_hasScanned = false;

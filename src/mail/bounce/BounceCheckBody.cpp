@@ -1,4 +1,5 @@
 // What the text of a notice tells.
+#include <algorithm>
 #include <memory>
 #include <string>
 
@@ -50,6 +51,14 @@ const char* behindMarker(const char* entry, const SearchedText& data) {
     const size_t from = close && numBrackets == 2 ? data.findNoCase(condition.c_str()) + condition.size() : 0;
     const size_t at = data.findNoCase(marker, from);
     return at == SearchedText::kAbsent ? nullptr : data.text().getString() + at + strlen(marker);
+}
+
+// Where the header of a returned mail begins.
+size_t endOfNotice(const SearchedText& data) {
+    size_t end = SearchedText::kAbsent;
+    for (const char* const field : {"\r\n\r\nReturn-Path:", "\r\n\r\nReceived:", "\r\n\r\nFrom:"})
+        end = std::min(end, data.findNoCase(field));
+    return end;
 }
 
 // Answers what follows it.
@@ -110,14 +119,14 @@ StringBuffer firstWordWithAt(const StringBuffer& text) {
 
 }  // namespace
 
-bool BounceCheck::containsAutoReplyIndicator() {
+bool BounceCheck::containsAutoReplyIndicator(const SearchedText& text) {
     LogContextExitor context(m_log, "CheckingForAutoReply");
-    const auto found = [&](const char* text) {
-        m_log.LogInfo(text);
+    const auto found = [&](const char* why) {
+        m_log.LogInfo(why);
         return true;
     };
     for (const char* const* entry = AutoReplyIndicators; **entry; ++entry) {
-        if (m_bounceData.contains(*entry)) return found("Found auto-reply indicator in body.");
+        if (text.contains(*entry)) return found("Found auto-reply indicator in body.");
     }
     if (m_fromAddr.containsSubstringNoCase("listserv@")) return found("Found auto-reply indicator (1)");
     if (m_fromName.containsSubstringNoCase("auto response")) return found("Found auto-reply indicator (2)");
@@ -129,19 +138,19 @@ bool BounceCheck::containsAutoReplyIndicator() {
 }
 
 // What decides behind a marker even when no address follows it.
-BounceCheck::Type BounceCheck::judgeBesideAddress() {
-    if (has(m_bounceData, VirusIndicators)) return decide(kVirus, "10.1");
-    if (has(m_bounceData, SenderBlockedIndicators)) return decide(kSenderBlocked, "5.3");
-    if (isFullOrSoft(m_bounceData)) return decide(kSoft, "2.3");
+BounceCheck::Type BounceCheck::judgeBesideAddress(const SearchedText& text) {
+    if (has(text, VirusIndicators)) return decide(kVirus, "10.1");
+    if (has(text, SenderBlockedIndicators)) return decide(kSenderBlocked, "5.3");
+    if (isFullOrSoft(text)) return decide(kSoft, "2.3");
     if (has(m_subject, VirusIndicators)) return decide(kVirus, "10.1.1");
-    if (!containsAutoReplyIndicator()) return kNone;
+    if (!containsAutoReplyIndicator(text)) return kNone;
     return m_subject.contains("Please confirm") ? decide(kChallenge, "12.10") : decide(kAutoReply, "6.8");
 }
 
-BounceCheck::Type BounceCheck::checkMarkers() {
+BounceCheck::Type BounceCheck::checkMarkers(const SearchedText& text) {
     bool isJudged = false;
     for (const char* const* entry = BounceDataMarkers; **entry && m_bounceAddr.getSize() == 0; ++entry) {
-        const char* const rest = behindMarker(*entry, m_bounceData);
+        const char* const rest = behindMarker(*entry, text);
         if (!rest) continue;
         m_bounceAddr = asAddress(readCandidate(rest));
         if (m_bounceAddr.containsSubstringNoCase("postmaster")) {
@@ -149,15 +158,29 @@ BounceCheck::Type BounceCheck::checkMarkers() {
             m_bounceAddr.clear();
         } else if (!isJudged) {
             isJudged = true;
-            if (const Type type = judgeBesideAddress()) return type;
+            if (const Type type = judgeBesideAddress(text)) return type;
         }
     }
     if (m_bounceAddr.getSize() == 0) return kNone;
     static constexpr const char* kTemporary[] = {"Temporary local problem", "please try later", "451 Temporary",
                                                  "Status: 4.4.1", ""};
-    if (has(m_bounceData, NetworkProblems) || has(m_bounceData, kTemporary)) return decide(kSoft, "2.1");
-    if (has(m_bounceData, TransientIndicators)) return decide(kTransient, "7.2");
-    return has(m_bounceData, SpamFilterIndicators) ? decide(kChallenge, "12.4") : decide(kHard, "1.10");
+    if (has(text, NetworkProblems) || has(text, kTemporary)) return decide(kSoft, "2.1");
+    if (has(text, TransientIndicators)) return decide(kTransient, "7.2");
+    return has(text, SpamFilterIndicators) ? decide(kChallenge, "12.4") : decide(kHard, "1.10");
+}
+
+// The words of the notice count before those of the mail that it returns: that one's To needn't have failed.
+BounceCheck::Type BounceCheck::checkNotice() {
+    const size_t end = endOfNotice(m_bounceData);
+    if (end != SearchedText::kAbsent) {
+        SearchedText notice;
+        StringBuffer text;
+        text.appendN(m_bounceData.text().getString(), static_cast<unsigned int>(end));
+        notice.set(text);
+        const Type type = checkMarkers(notice);
+        if (m_bounceAddr.getSize() > 0) return type;
+    }
+    return checkMarkers(m_bounceData);
 }
 
 BounceCheck::Type BounceCheck::checkWithoutMarker() {
@@ -170,7 +193,7 @@ BounceCheck::Type BounceCheck::checkWithoutMarker() {
         return decide(kVirus, "10.2");
     }
     if (has(data, CannotDetermineRecipientStrings)) return decide(kWithoutAddress, "3.2");
-    if (containsAutoReplyIndicator()) {
+    if (containsAutoReplyIndicator(data)) {
         if (!m_fromAddr.containsSubstringNoCase("postmaster")) useSenderIfNone();
         if (data.contains("Sender Address Verification")) return decide(kChallenge, "12.7");
         return data.contains("account is inactive") ? decide(kHard, "1.9049") : decide(kAutoReply, "6.9");
@@ -225,7 +248,7 @@ BounceCheck::Type BounceCheck::checkEmailBody() {
     LogContextExitor context(m_log, "checkEmailBody");
     StringBuffer reported;
     reported.takeSb(m_bounceAddr);
-    for (const auto step : {&BounceCheck::checkMarkers, &BounceCheck::checkWithoutMarker,
+    for (const auto step : {&BounceCheck::checkNotice, &BounceCheck::checkWithoutMarker,
                             &BounceCheck::checkAttachedMessage, &BounceCheck::applyRules}) {
         if (m_scannedType == kNone) m_scannedType = (this->*step)();
     }

@@ -35,6 +35,17 @@ TEST(Bounce, TypesAndAddresses) {
         {report("Action: failed\r\nDiagnostic-Code: smtp; 552 Over QUOTA"), "2 a@b.test"},
         {report("Action: failed\r\nDiagnostic-Code: smtp; 554 blocked using a list"), "5 a@b.test"},
         {report("Action: relayed"), "7 a@b.test"},
+        // The gravest of several recipients counts, with its own address.
+        {report("Action: relayed\r\n\r\nFinal-Recipient: rfc822;c@b.test\r\nAction: failed\r\nStatus: 5.1.1"),
+         "1 c@b.test"},
+        {report("Action: failed\r\nStatus: 5.1.1\r\n\r\nFinal-Recipient: rfc822;c@b.test\r\nAction: delivered"),
+         "1 a@b.test"},
+        {report("Action: failed\r\nStatus: 4.2.2\r\n\r\nFinal-Recipient: rfc822;c@b.test\r\nAction: failed"),
+         "1 c@b.test"},
+        {report("Action: failed\r\nDiagnostic-Code: smtp;552 mailbox full\r\n\r\nFinal-Recipient: rfc822;c@b.test\r\n"
+                "Action: failed\r\nDiagnostic-Code: smtp;550 unknown",
+                "a: mailbox full, c: unknown"),
+         "1 c@b.test"},
         {report("Disposition: manual-action/MDN-sent-manually; displayed"), "14 a@b.test"},
         {multipart("report", "x", "message/feedback-report", "Feedback-Type: abuse\r\n"), "15 "},
         {multipart("report", "x", "text/rfc822-headers", "To: A <a@b.test>\r\n"), "1 a@b.test"},
@@ -52,6 +63,11 @@ TEST(Bounce, TypesAndAddresses) {
         {notice("Sorry\r\n<a@b.test>; - no such user here."), "1 a@b.test"},
         {notice("To learn more about MSN Groups"), "3 "},
         {notice("Something else"), "11 "},
+        // The returned mail went to others too.
+        {notice(
+             "Sorry it didn't work out.\r\n\r\n<a@b.test>:\r\n550 unknown\r\n\r\n--- Below this line is a copy of the "
+             "message.\r\n\r\nFrom: x@c.test\r\nTo: list@c.test\r\n\r\nThe mailbox is full"),
+         "1 a@b.test"},
         {mail("joe@b.test", "Automatische Antwort: Hallo", "Bin weg"), "6 joe@b.test"},
         {mail("joe@b.test", "Re: hi", "I am out of the office"), "6 joe@b.test"},
         {mail("joe@b.test", "Re: hi", "a one-time inconvenience", "Precedence: auto_reply\r\n"), "12 joe@b.test"},

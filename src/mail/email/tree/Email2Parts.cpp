@@ -503,7 +503,8 @@ bool Email2::getReport(int index, StringBuffer& out) {
 
 const DataBuffer* Email2::findDeliveryStatus(int callerNumber, LogBase& log) {
     for (const char* type :
-         {"message/delivery-status", "message/disposition-notification", "message/feedback-report"}) {
+         {"message/delivery-status", "message/global-delivery-status", "message/disposition-notification",
+          "message/feedback-report"}) {
         const Email2* part = findContentType(type);
         if (!part) continue;
         if (part->m_body.empty()) log.LogError("Delivery-status information is empty");
