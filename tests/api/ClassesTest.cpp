@@ -306,6 +306,14 @@ TEST(Classes, FailuresNameTheirCause) {
              socket.put_MaxReadIdleMs(5);
              return socket.Connect(kHost, port, false, 60000) && socket.ReceiveToCRLF(line);
          })},
+        {"Timed out: the server hasn't greeted. If it wants TLS from the start on this port, set Ssl.",
+         {"", ""},
+         on<ZvFtp2U>([](auto& ftp, int port) {
+             ftp.put_Hostname(kHost);
+             ftp.put_Port(port);
+             ftp.put_IdleTimeoutMs(5);
+             return ftp.ConnectOnly();
+         })},
         {"The other side has closed the connection.", {"no line end"}, on<ZvSocketU>([](auto& socket, int port) {
              ZvString line;
              return socket.Connect(kHost, port, false, 60000) && socket.ReceiveToCRLF(line);
@@ -314,6 +322,12 @@ TEST(Classes, FailuresNameTheirCause) {
          {},
          on<ZvSocketU>([](auto& socket, int port) { return socket.BindAndListen(port, 1); })},
         {"The server wants TLS on this port: ", {"", "\x15\x03\x01"}, on<ZvHttpU>([](auto& http, int port) {
+             ZvString page;
+             return http.QuickGetStr(Text("http://127.0.0.1:" + std::to_string(port) + "/"), page);
+         })},
+        {"The response is packed as \"deflate\", ",
+         {"", "HTTP/1.1 200 OK\r\nContent-Encoding: deflate\r\nContent-Length: 1\r\n\r\nx"},
+         on<ZvHttpU>([](auto& http, int port) {
              ZvString page;
              return http.QuickGetStr(Text("http://127.0.0.1:" + std::to_string(port) + "/"), page);
          })},

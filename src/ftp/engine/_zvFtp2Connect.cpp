@@ -116,6 +116,7 @@ bool _zvFtp2::readGreeting(FtpReply& greeting, const FtpIo& io) {
     io.log.LogDataLong("initialStatus", greeting.code);
     io.log.LogDataSb("initialResponse", greeting.text);
     if (!ok) {
+        if (!m_ssl) ZelvaneSocket::logNoGreeting(io.params, "Ssl", io.log);
         if (greeting.text.beginsWith("SSH-")) {
             io.log.LogData("cause", "This is an SSH server, not an FTP server.  SFTP may serve for its files.");
         } else if (greeting.code == 0 && greeting.text.getSize() > 0) {

@@ -64,8 +64,9 @@ bool isInUnknownCoding(const HttpResult& result, LogBase& log) {
         result.getLastRequestHeader(sent);
         own.append3("\nAccept-Encoding: ", coding, "\r\n");
         if (sent.containsSubstringNoCase(own.getString())) continue;
-        log.LogData("contentEncoding", coding);
-        log.LogError("The response comes in a content coding that can't be decoded.");
+        StringBuffer message;
+        message.append3("The response is packed as \"", coding, "\", and only gzip can be unpacked.");
+        log.LogError(message.getString());
         return true;
     }
     return false;

@@ -77,6 +77,8 @@ bool ClsRest::compose(const Outgoing& outgoing, RestRequest& request, LogBase& l
     if (countDotSegments(target) != numOwnDots)
         return failWith(log,
                         "A path parameter's value makes a \".\" or \"..\" in the path, which names another resource.");
+    if (target.beginsWithIgnoreCase("http://") || target.beginsWithIgnoreCase("https://"))
+        return failWith(log, "A request takes the path alone, as \"/items?id=7\": the server is the one of Connect.");
     request.setTarget(target.getString());
     if (outgoing.kind != Outgoing::kForm) RestRequest::appendEncoded(m_queryParams, request.query);
     log.LogDataSb("httpVerb", request.verb);

@@ -222,8 +222,9 @@ bool ClsWebSocket::sendClose(int status, const char* reason, SocketParams& param
     if (m_closeSent) return failWith(log, "Already sent the Close frame.");
     DataBuffer payload;
     if (status != WebSocketFrame::kNoStatus) {
-        const auto room =
-            static_cast<unsigned int>(std::min<size_t>(strlen(reason), WebSocketFrame::kLargestControl - 2));
+        const size_t length = strlen(reason);
+        const auto room = static_cast<unsigned int>(std::min<size_t>(length, WebSocketFrame::kLargestControl - 2));
+        if (length > room) log.LogData("warning", "The reason was cut off: a Close frame has room for 123 bytes.");
         payload.appendUint16_be(static_cast<unsigned int>(status));
         payload.append(reason, wholeCharacters(reinterpret_cast<const unsigned char*>(reason), room, kUtf8));
     }

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "core/log/LogContextExitor.h"
-#include "core/log/LogNull.h"
 #include "mail/bounce/BounceTables.h"
 #include "mail/email/tree/Email2.h"
 #include "mime/header/MimeText.h"

@@ -14,13 +14,6 @@ bool isAborted(SocketParams& params, LogBase& log) {
     return params.m_aborted;
 }
 
-void explainPort(const SocketParams& params, bool usesTls, LogBase& log) {
-    if (usesTls && params.m_connectFailReason == kConnectNoServerHello)
-        log.LogInfo("The server doesn't begin with TLS on this port. Perhaps it wants STARTTLS (STLS for POP3) there.");
-    if (!usesTls && params.m_timedOut && params.m_connectFailReason == 0)
-        log.LogInfo("The server hasn't greeted. Perhaps it wants TLS from the start on this port.");
-}
-
 bool MailConnection::open(const StringBuffer& host, int port, bool useTls, _clsTls& options, SocketParams& params,
                           LogBase& log) {
     close();

@@ -63,7 +63,3 @@ class MailConnection : public LoggedSocket2 {
 
 // Asks the application whether to stop, and notes the answer in the parameters.
 bool isAborted(SocketParams& params, LogBase& log);
-
-// After a failed connect or a greeting that hasn't come: says so when it looks as if the port were one of the other
-// kind. `usesTls` is whether TLS was to begin at once.
-void explainPort(const SocketParams& params, bool usesTls, LogBase& log);

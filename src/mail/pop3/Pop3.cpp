@@ -253,16 +253,13 @@ bool Pop3::openPopConnection(_clsTls& options, SocketParams& params, LogBase& lo
     log.LogDataLong("tls", m_implicitTls);
     log.LogDataLong("connectTimeoutMs", options.m_connectTimeoutMs);
     log.LogDataLong("isInSshTunnel", m_connection.getSshTransport() != nullptr);
-    if (!m_connection.open(m_hostname, m_port, m_implicitTls, options, params, log)) {
-        explainPort(params, m_implicitTls, log);
-        return false;
-    }
+    if (!m_connection.open(m_hostname, m_port, m_implicitTls, options, params, log)) return false;
     log.LogInfo("Connected to POP3 server");
     m_connection.m_sessionLog.setString("**** Connected to ");
     m_connection.m_sessionLog.append(m_hostname) && m_connection.m_sessionLog.append_d(":%d\r\n", m_port);
 
     const bool isGreeted = readStatusLine(m_greeting, params, log);
-    if (!isGreeted) explainPort(params, m_implicitTls, log);
+    if (!isGreeted && !m_implicitTls) ZelvaneSocket::logNoGreeting(params, "PopSsl", log);
     const bool ok =
         isGreeted && isSuccess(m_greeting, log) && (!m_useStls || m_implicitTls || popStls(options, params, log));
     m_greeting.trim2();

@@ -378,15 +378,13 @@ bool SmtpConnImpl::connectionIsReady(const _clsTls& options, SocketParams& param
 
 bool SmtpConnImpl::connectAndReadGreeting(_clsTls& options, SocketParams& params, LogBase& log) {
     initSuccess();
-    if (!m_connection.open(m_smtpHost, m_smtpPort, m_smtpSsl, options, params, log)) {
-        explainPort(params, m_smtpSsl, log);
+    if (!m_connection.open(m_smtpHost, m_smtpPort, m_smtpSsl, options, params, log))
         return fail("ConnectFailed", "Failed to connect to SMTP server..", log);
-    }
     LogContextExitor context(log, "smtpGreeting");
     SmtpResponse reply;
     if (readSmtpResponse(reply, params, log))
         return reply.isSuccess() || failWith(log, "Failed SMTP greeting response code.");
-    explainPort(params, m_smtpSsl, log);
+    if (!m_smtpSsl) ZelvaneSocket::logNoGreeting(params, "SmtpSsl", log);
     return false;
 }
 

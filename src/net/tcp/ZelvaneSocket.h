@@ -88,6 +88,8 @@ class ZelvaneSocket {
     // As the cause: the other side was silent for so long, or has closed the connection. Nothing for other failures.
     static StringBuffer whyNothingCame(const SocketParams& params, unsigned int waitedMs);
     static void logWhyNothingCame(const SocketParams& params, unsigned int waitedMs, LogBase& log);
+    // After a greeting that hasn't come on a connection without TLS. `tlsProperty` would have begun with it.
+    static void logNoGreeting(const SocketParams& params, const char* tlsProperty, LogBase& log);
     // Refuses a port outside 0 to 65,535 and a host with a space or a control character, which could write into the
     // request to a proxy.
     static bool checkDestination(const StringBuffer& host, int port, SocketParams& params, LogBase& log);

@@ -258,6 +258,14 @@ void ZelvaneSocket::logWhyNothingCame(const SocketParams& params, unsigned int w
     if (cause.getSize() > 0) log.LogDataSb("cause", cause);
 }
 
+void ZelvaneSocket::logNoGreeting(const SocketParams& params, const char* tlsProperty, LogBase& log) {
+    if (!params.hasOnlyTimeout()) return;
+    StringBuffer cause;
+    cause.append3("Timed out: the server hasn't greeted. If it wants TLS from the start on this port, set ",
+                  tlsProperty, ".");
+    log.LogDataSb("cause", cause);
+}
+
 bool ZelvaneSocket::receiveOrPeek(void* buffer, unsigned int& n, bool peek, unsigned int waitMs, SocketParams& params,
                                   LogBase& log) {
     const unsigned int most = n;

@@ -40,6 +40,7 @@ TEST(Rest, WritesOnlyWhatItWasGiven) {
               "GET /v/a%3Fb/c/a%20b%23%41%0D%0A?own=1&" + query +
                   " HTTP/1.1\r\nHost: h.example\r\nX-Empty: \r\nAuthorization: Basic asO2OnB3\r\n\r\n");
     EXPECT_EQ(rest.get("/", "GET /"), "false");
+    EXPECT_EQ(rest.get("http://h.example/x"), "false");
     rest->AddPathParam(x("{id}"), x("100%/a%2Fb/..b"));
     EXPECT_TRUE(has(rest.get("/./{id}"), "GET /./100%25/a%2Fb/..b?"));
     for (const char* value : {"x/../../admin", "..", ".", ".%2e/admin"}) {

@@ -103,10 +103,8 @@ bool _zvImap::connectToImapServer(const StringBuffer& host, int port, StringBuff
     Socket2* const socket = m_socket ? m_socket : renewSocket();
     const RefCountedObjectOwner held(socket);
     if (!socket || !socket->socket2Connect(host, port, m_ssl, options, m_readTimeoutMs, io.params, io.log) ||
-        socket != m_socket) {
-        explainPort(io.params, m_ssl, io.log);
+        socket != m_socket)
         return fail("Connect Failed.", io.log);
-    }
     m_seemsConnected = true;
     socket->setTcpNoDelay(true, io.log);
     socket->SetKeepAlive(true);
@@ -115,7 +113,7 @@ bool _zvImap::connectToImapServer(const StringBuffer& host, int port, StringBuff
     DataBuffer line;
     logSession(kResponse, {});
     if (!getServerResponseLine2(line, m_readTimeoutMs, io)) {
-        explainPort(io.params, m_ssl, io.log);
+        if (!m_ssl) ZelvaneSocket::logNoGreeting(io.params, "Ssl", io.log);
         return fail("Failed to get greeting.", io.log);
     }
     showResponse(viewOf(line), io);

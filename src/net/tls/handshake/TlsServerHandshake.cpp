@@ -194,15 +194,16 @@ bool TlsServerHandshake::queueServerKeyExchange() {
 bool TlsServerHandshake::svrProcessCertificate() {
     if (!peek()) return false;
     LogContextExitor context(m_log, "svrProcessCertificate");
-    if (!nextIs(TlsMessage::kCertificate)) {
-        return fail(TlsAlert::kUnexpectedMessage, Reason::kClientCertificate,
+    const auto refuse = [this](TlsAlert alert) {
+        m_log.LogData("cause",
+                      "The client has no certificate that this server takes: one with an RSA key, from one of "
+                      "the authorities that it names.");
+        return fail(alert, Reason::kClientCertificate,
                     "The server requires a valid client cert, but the client provided none.");
-    }
+    };
+    if (!nextIs(TlsMessage::kCertificate)) return refuse(TlsAlert::kUnexpectedMessage);
     if (!takePeerCertificates(Reason::kClientCertificate)) return false;
-    if (m_agreed.peerCerts->getNumCertificates() == 0) {
-        return fail(TlsAlert::kHandshakeFailure, Reason::kClientCertificate,
-                    "The server requires a valid client cert, but the client provided none.");
-    }
+    if (m_agreed.peerCerts->getNumCertificates() == 0) return refuse(TlsAlert::kHandshakeFailure);
     return validateClientCerts(*m_agreed.peerCerts, m_settings.repository.get(), m_acceptableCaDns, m_log) ||
            fail(TlsAlert::kCertificateUnknown, Reason::kClientCertificate, "Client certificate not verified.");
 }

@@ -108,7 +108,9 @@ static void logHeader(const unsigned char* header, unsigned int length, LogBase&
     log.LogInfo(text);
 }
 
-// Most often a server whose port has no TLS, or only after a command. Some also say so why they give up.
+static constexpr char kPerhapsNoTls[] = "Its port may have no TLS, or only after a command.";
+
+// Some servers also say in plain text why they give up.
 static void logPlainText(const unsigned char* start, unsigned int size, bool hadTls, LogBase& log) {
     auto isText = [](unsigned char c) { return (c >= ' ' && c <= '~') || c == '\r' || c == '\n'; };
     if (!std::all_of(start, start + kTlsHeaderSize, isText)) return;
@@ -122,7 +124,7 @@ static void logPlainText(const unsigned char* start, unsigned int size, bool had
     if (hadTls)
         cause.append2("The peer has left TLS and sent plain text: ", text.getString());
     else
-        cause.append("The peer sent plain text and no TLS. Its port may have no TLS, or only after a command.");
+        cause.append2("The peer sent plain text and no TLS. ", kPerhapsNoTls);
     log.LogDataSb("cause", cause);
     log.LogDataSb("receivedText", text);
 }
@@ -144,6 +146,8 @@ bool TlsRecordLayer::noteReadFailure(const char* error, const TlsCall& call) {
             StringBuffer cause(reason);
             cause.shorten(1);
             cause.append(" during the TLS handshake.");
+            const bool awaitsServerHello = m_versionRefusal && m_version == kTls10;
+            if (awaitsServerHello && !call.params.m_connectionClosed) cause.append2(" ", kPerhapsNoTls);
             call.log.LogDataSb("cause", cause);
         }
     }
