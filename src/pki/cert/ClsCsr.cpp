@@ -392,17 +392,16 @@ bool ClsCsr::LoadCsrPem(const XString& text) {
     XString base64;
     StringBuffer usual(text.getUtf8());  // keytool calls it a new request
     usual.replaceFirstOccurance("BEGIN NEW CERTIFICATE REQUEST", "BEGIN CERTIFICATE REQUEST", false);
-    if (!pem || !pem->loadPem(usual.getString(), XString(), nullptr, m_log) ||
-        !pem->getEncodedItem(XString("csr"), XString(), XString("base64"), 0, base64, m_log)) {
-        failAsOtherKeyFile(KeyFileKind::kRequest, text, m_log);
-        return failWith(m_log, "The PEM has no certificate request.");
-    }
     DataBuffer request, subject;
-    if (!request.appendEncoded(base64.getUtf8(), "base64")) return failWith(m_log, "Failed to decode base64.");
+    const bool isRead = pem && pem->loadPem(usual.getString(), XString(), nullptr, m_log) &&
+                        pem->getEncodedItem(XString("csr"), XString(), XString("base64"), 0, base64, m_log) &&
+                        request.appendEncoded(base64.getUtf8(), "base64");
     const BerSlice whole(request);
-    if (!whole.is(BerSlice::kSequence) || !whole.isWellFormed() || !whole.isLast() ||
-        !subjectOf(request).appendTo(subject))
-        return failWith(m_log, "Failed to decode DER.");
+    if (!isRead || !whole.is(BerSlice::kSequence) || !whole.isWellFormed() || !whole.isLast() ||
+        !subjectOf(request).appendTo(subject)) {
+        m_log.LogError("The PEM has no certificate request, or a damaged one.");
+        return failAsOtherKeyFile(KeyFileKind::kRequest, text, m_log);
+    }
 
     m_request.swapData(request);
     m_subject.swapData(subject);

@@ -47,7 +47,7 @@ bool ClsPrivateKey::loadAnything(const DataBuffer& bytes, const XString& passwor
     if (text.containsSubstring(SshKeyFormats::kPuttyMarker)) return loadPutty();
     if (containsAnyOf(text, {"-----BEGIN", "---- BEGIN"})) {
         ClsPem pem;
-        if (!pem.loadPem(text.getString(), password, nullptr, log)) return false;
+        if (!pem.loadPem(text.getString(), password, nullptr, log)) return explain();
         if (pem.getFirstValidPrivateKey(m_key)) return true;
         log.LogError("Failed to find a valid private key.");
         return explain();

@@ -76,6 +76,10 @@ Certificate* Certificate::createFromPemCertificate(const char* text, unsigned in
         failAsOtherKeyFile(KeyFileKind::kCertificate, text, n, log);
         return nullptr;
     }
+    if (Text(text, n).from("-----\\n")) {
+        failAsOtherKeyFile(KeyFileKind::kCertificate, text, n, log);
+        return nullptr;
+    }
     DataBuffer decoded;
     do {  // some programs encode a whole PEM once more
         if (!decodeBlock(block, kBeginCertificate, decoded)) {

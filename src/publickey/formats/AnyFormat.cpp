@@ -57,7 +57,8 @@ static bool loadPemText(bool wantPrivate, const StringBuffer& text, const XStrin
     ClsPem pem;
     if (!pem.loadPem(text.getString(), password ? *password : none, nullptr, log)) {
         log.LogError("Failed to load PEM");
-        return false;
+        return failAsOtherKeyFile(wantPrivate ? KeyFileKind::kPrivateKey : KeyFileKind::kPublicKey, text.getString(),
+                                  text.getSize(), log);
     }
     if (wantPrivate ? pem.getFirstValidPrivateKey(key) : pem.getFirstValidPublicKey(key, log)) return true;
     return failAsNoKey(wantPrivate, text.getString(), text.getSize(), log);

@@ -118,6 +118,14 @@ bool isCutOff(std::string_view data) {
     return begin != data.npos && data.find("-END "sv, begin) == data.npos;
 }
 
+// What has happened to a text on its way here, from another program or out of JSON. Null for nothing.
+const char* damageOf(std::string_view data) {
+    const std::string_view mark = data.substr(0, 2);
+    if (mark == "\xFF\xFE"sv || mark == "\xFE\xFF"sv) return "The text is in UTF-16: save it as UTF-8.";
+    return data.find("-----\\n"sv) != data.npos ? "The line ends are written as \"\\n\": put real ones in their place."
+                                                : nullptr;
+}
+
 bool mayBePath(std::string_view data) {
     constexpr size_t kLongestPath = 260;
     return data.size() <= kLongestPath && data.find('.') != data.npos &&
@@ -129,12 +137,16 @@ bool mayBePath(std::string_view data) {
 bool failAsOtherKeyFile(KeyFileKind wanted, const void* data, unsigned int n, LogBase& log) {
     if (log.isDiscarding()) return false;
     std::string_view bytes(static_cast<const char*>(data), data ? n : 0);
-    if (wanted == Kind::kPem && bytes.find("-BEGIN "sv) != bytes.npos) return false;
+    if (wanted == Kind::kPem && bytes.find("-BEGIN "sv) != bytes.npos && !damageOf(bytes)) return false;
     DataBuffer decoded;
     decoded.m_secure = true;
     if (ContentCoding::isBase64(data, n) && ContentCoding::decodeBase64ToDb(data, n, decoded) &&
         decoded.firstByte() == BerSlice::kSequence)
         bytes = {reinterpret_cast<const char*>(decoded.getData2()), decoded.getSize()};
+    if (const char* damage = damageOf(bytes)) {
+        log.LogData("cause", damage);
+        return false;
+    }
     const Kind kind = kindOf(bytes, wanted);
     const bool isWanted = kind == wanted || (wanted == Kind::kPublicKey && kind == Kind::kPrivateKey);
     StringBuffer cause;

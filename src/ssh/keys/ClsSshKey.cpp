@@ -85,8 +85,9 @@ bool ClsSshKey::loadOpenSshPrivateKey(const XString& text) {
         return failAsOtherKeyFile(KeyFileKind::kPrivateKey, text, m_log);
     }
     SecretBytes bytes;
-    return ContentCoding::decodeBase64ToDb(encoded.getString(), encoded.getSize(), bytes) &&
-           SshKeyFormats::loadOpenSshKeyV1(bytes, m_password, m_key, m_comment, m_log);
+    return (ContentCoding::decodeBase64ToDb(encoded.getString(), encoded.getSize(), bytes) &&
+            SshKeyFormats::loadOpenSshKeyV1(bytes, m_password, m_key, m_comment, m_log)) ||
+           failAsOtherKeyFile(KeyFileKind::kPrivateKey, text, m_log);
 }
 
 bool ClsSshKey::FromOpenSshPrivateKey(const XString& text) {

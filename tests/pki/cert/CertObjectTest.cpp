@@ -354,6 +354,8 @@ TEST(CertPeer, ARefusedFileIsCalledWhatItIs) {
         {"ssh-ed25519 AAAA jo@example", "This is a public key, and no certificate."},
         {ca.ecLeaf().der().substr(0, 300), "The data have been cut off"},
         {ca.ecLeaf().pem().substr(0, 300), "The data have been cut off"},
+        {"-----BEGIN CERTIFICATE-----\\nMIIB", "The line ends are written as \"\\n\""},
+        {"\xFF\xFE-\0-\0"s, "The text is in UTF-16"},
         {"<html>404", "The data look like an HTML page"},
         {"hello\n", "This is no certificate in a known format."},
         {"", "There are no data."},
