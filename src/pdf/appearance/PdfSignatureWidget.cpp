@@ -248,8 +248,10 @@ bool PdfSignatureWidget::readImage() {
     // A picture that isn't shown stays out of the document: it is mostly somebody's handwriting.
     if (m_n2.m_hasImage && !m_n2.m_icon &&
         !(m_jpeg.createJpgImageResource(m_doc, m_job.jpeg, PdfJpegImage::kStripMetadata, m_log) &&
-          m_doc.addPdfObjectToUpdates(m_jpeg.object)))
+          m_doc.addPdfObjectToUpdates(m_jpeg.object))) {
+        m_log.LogData("cause", "What SetSignatureJpeg was given isn't a JPEG picture that can be read.");
         return pdfParseError(63798, m_log);
+    }
     m_n2.m_imagePixelWidth = m_n2.m_icon ? m_n2.m_icon->pixelWidth : m_jpeg.width;
     m_n2.m_imagePixelHeight = m_n2.m_icon ? m_n2.m_icon->pixelHeight : m_jpeg.height;
     return true;
