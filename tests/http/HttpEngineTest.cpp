@@ -58,6 +58,7 @@ TEST(HttpFramingPeer, OddAndHostileResponses) {
         {response("200 OK", gzip, "\xC3\xA9"), "\xC3\xA9"},
         {response("200 OK", gzip, "\x89PNG\r\n\x1A\n"), nullptr},
         {response("200 OK", gzip, "\xE9"), nullptr},
+        {response("200 OK", "Transfer-Encoding: gzip\r\n", gzipped("ab")), nullptr},
     };
     for (const auto& [sent, body] : rows) expectBody(sent, body);
 }
@@ -234,6 +235,9 @@ TEST(HttpDownloadPeer, TheFileChangesOnlyForItsContent) {
         EXPECT_EQ(TempDir::read(dir.path("f")), row.content);
         EXPECT_TRUE(has(server.received(), "Range: bytes=3-") && has(server.received(), "identity"));
     }
+    ScriptedServer partly(ScriptedServer::httpResponses({rows[1].sent}));
+    EXPECT_FALSE(TestClient().download(partly.url(), dir.path("f")));
+    EXPECT_EQ(TempDir::read(dir.path("f")), "new");
 }
 
 TEST(HttpDownloadPeer, TwoVersionsAreNeverMixed) {

@@ -87,6 +87,12 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
     // What is as long as the beginning may still be another version.
     isOutdated = size >= 0 && (size < control.ResumePoint || hasChanged(result.responseHeader, control));
     if (!m_isContent) return unpackingInto(m_errorSink, result, control);
+    StringBuffer sent;
+    result.getLastRequestHeader(sent);
+    if (status == 206 && !sent.containsSubstringNoCase("\nRange:")) {
+        log.LogError("The server has sent a part of the content, though it was asked for the whole.");
+        return nullptr;
+    }
     // Only status 200 brings the whole content; no other may take the place of what is there.
     const bool continues = control.ResumePoint != 0 && status != 200;
     if (continues && !(status == 206 && beginsAt(result.responseHeader, control.ResumePoint))) {

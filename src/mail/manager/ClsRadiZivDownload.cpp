@@ -102,10 +102,11 @@ bool ClsRadiZiv::Download::add(ClsEmail* email, bool filters, ClsEmailBundle& bu
 // What has come is returned also after a failure, when it stays on the server too: twice is better than never.
 template <typename Result>
 Result* ClsRadiZiv::Download::conclude(Owned<Result> result, bool isComplete, bool isEmpty, bool transfers) {
-    if (!isComplete) m_log.LogError("Not all messages were fetched.");
+    if (!isComplete) m_log.LogData("warning", "Not all messages were fetched.");
     const bool quits = transfers && m_manager.m_immediateDelete && m_pop3.inTransactionState() &&
                        (isComplete || m_pop3.hasMarkedForDelete());
-    if (quits && !m_pop3.popQuit(m_params, m_log)) m_log.LogError("Failed to send QUIT");
+    if (quits && !m_pop3.popQuit(m_params, m_log))
+        m_log.LogData("warning", "The server hasn't confirmed that it deletes what was fetched.");
     return !isComplete && isEmpty ? nullptr : result.release();
 }
 
@@ -178,7 +179,8 @@ ClsStringArray* ClsRadiZiv::Download::fetchFullMime(bool transfers) {
         if (!m_pop3.fetchSingleMime(msgNum, mime, m_params, m_log)) break;
         if (!messageToText(mime)) break;
         const bool isWhole = !contains(textOf(mime), '\0');
-        if (!isWhole) m_log.LogError("The message has a zero byte, which no text can hold. It stays on the server.");
+        if (!isWhole)
+            m_log.LogData("warning", "A message has a zero byte, which no text can hold. It stays on the server.");
         std::unique_ptr<StringBuffer> text(StringBuffer::createNewSB());
         if (!text || !(mime.empty() || text->takeFromDb(mime)) || !texts->appendMime(text.release())) break;
         if (transfers && isWhole && !m_pop3.markForDelete(msgNum, m_params, m_log)) break;

@@ -203,7 +203,7 @@ bool Pop3::retrInner2(int msgNum, int numBodyLines, DataBuffer& out, SocketParam
     StringBuffer command = commandFor(isWhole ? "RETR %d" : "TOP %d", msgNum), line;
     if (!isWhole) command.append_d(" %d", std::max(numBodyLines, 1));
     if (!ask(command, nullptr, line, params, log)) return false;
-    if (!line.beginsWithIgnoreCase("+OK")) return failWith(log, "Non-success POP3 response status line");
+    if (!isSuccess(line, log)) return false;
 
     const int size = isWhole ? lookupSize(msgNum) : -1;
     if (size > kRoomToRead) out.ensureBuffer(std::min(size, kMostToReserve) + kRoomToRead);
