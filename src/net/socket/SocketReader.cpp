@@ -152,14 +152,16 @@ unsigned int SocketReader::wholeText(unsigned int n) const {
 bool SocketReader::decode(const unsigned char* bytes, unsigned int n, XString& out) {
     const auto* const text = reinterpret_cast<const char*>(bytes);
     if (n == 0) return true;
-    if (isAnsi()) {
-        if (*text == 0) m_log.LogError("Failed to interpret received bytes as ANSI characters.");
-        return out.appendFromEncodingN(bytes, static_cast<unsigned int>(strnlen(text, n)), "ansi");
+    if (isAnsi() || isUtf8()) {
+        const auto length = static_cast<unsigned int>(strnlen(text, n));
+        if (isAnsi() && length == 0) m_log.LogError("Failed to interpret received bytes as ANSI characters.");
+        if (std::any_of(text + length, text + n, [](char c) { return c != 0; }))
+            m_log.LogData("warning", "The text ends at a zero byte, and what came behind that is lost.");
+        return out.appendFromEncodingN(bytes, length, isAnsi() ? "ansi" : "utf-8", &m_log);
     }
-    if (isUtf8()) return out.appendUtf8N(text, static_cast<unsigned int>(strnlen(text, n)));
     if (!_zvCharset::isKnown(m_settings.charset.getUtf8(), m_log)) return false;
     XString converted;
-    converted.appendFromEncodingN(bytes, n, m_settings.charset.getUtf8());
+    converted.appendFromEncodingN(bytes, n, m_settings.charset.getUtf8(), &m_log);
     if (converted.isEmpty() && n > 1) {
         m_log.LogError("Did not receive text in the expected character encoding.");
         m_log.LogDataX("charEncoding", m_settings.charset);

@@ -155,6 +155,9 @@ TEST_F(Socket, AtMostNBytesAreWholeCharacters) {
         EXPECT_EQ(text(out), c.rest) << c.charset;
     }
     ours->put_StringCharset(XString("utf-8"));
+    deliver(binary({'a', 0, 'b'}));
+    EXPECT_TRUE(ours->ReceiveString(out, nullptr) && text(out) == "a" &&
+                says(*ours, "warning: The text ends at a zero"));
     deliver("\u20AC");
     EXPECT_FALSE(ours->ReceiveStringMaxN(2, out, nullptr));
     EXPECT_EQ(ours->get_ReceiveFailReason(), ClsSocket::kBadArgument);
