@@ -9,7 +9,8 @@ class CaseMapping {
     virtual ~CaseMapping() {}
 
     static uint16_t upperToLower(uint16_t unit) { return s_lower.map(unit); }
-    // For comparing without case: the same for all forms of a letter.
+    // For comparing without case: the same for all forms of a letter, by Unicode's simple folding. ASCII letters have
+    // no others but those that they get in upperToLower.
     static uint16_t fold(uint16_t unit) { return s_folded.map(unit); }
     static uint16_t lowerToUpper(uint16_t unit) { return s_upper.map(unit); }
 
@@ -18,7 +19,7 @@ class CaseMapping {
     struct Table {
         uint8_t numBlocks;
         uint8_t blockOf[256];
-        uint16_t difference[16][256];
+        uint16_t difference[20][256];
 
         constexpr void add(uint16_t from, uint16_t to);
         uint16_t map(uint16_t unit) const {

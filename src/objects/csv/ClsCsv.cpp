@@ -6,6 +6,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/FileText.h"
 #include "core/strings/XString.h"
 
@@ -227,7 +228,7 @@ bool ClsCsv::loadFile(const XString& path, const char* charset) {
         if (detected <= 0) m_log.LogData("charset", charset);
         return false;
     }
-    return m_grid.loadCsvSb(text.getUtf8Sb_rw(), m_log);
+    return mendUtf8(text.getUtf8Sb_rw()) && m_grid.loadCsvSb(text.getUtf8Sb_rw(), m_log);
 }
 
 bool ClsCsv::LoadFile(const XString& path) {

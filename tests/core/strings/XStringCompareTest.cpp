@@ -81,7 +81,8 @@ TEST(XStringCompare, IgnoresCaseInEveryScript) {
          "e",
          false},
         {"\xD0\x96\xC3\x89", "\xD0\xB6\xC3\xA9", true},
-        {"GRÜẞE", "grüße", true},                         // the capital is longer
+        {"GRÜẞE", "grüße", true},  // the capital is longer
+        {"ᾍδης Ⅳ", "ᾅδης ⅳ", true},
         {"ΟΔΟΣ", "οδος", true},                           // another letter at the end of a word
         {"\xEF\xBD\xB1", "\xEF\xBD\xB1", true},           // begins as a byte-order mark does
         {"\xF0\x9F\x98\x80", "\xF0\x9F\x98\x81", false},  // the same first unit in UTF-16

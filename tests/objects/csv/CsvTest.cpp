@@ -364,6 +364,7 @@ TEST(Csv, LoadsAndSavesFiles) {
     const X western1252(dir.write("a.csv", "Name,Ort\nJ\xF6rg,K\xF6ln").c_str());
     EXPECT_TRUE(csv.LoadFile2(western1252, X("utf-8")));
     EXPECT_NE(logOf(csv).find("read as Windows-1252: 2, the first in line 2, column 2."), std::string::npos);
+    EXPECT_EQ(cellsOf(csv), "Name|Ort\nJörg|Köln\n");
     csv.put_HasColumnNames(true);
     EXPECT_TRUE(csv.LoadFromString(X("a,b\n1,2")));
     EXPECT_FALSE(csv.LoadFile(X(dir.path("missing").c_str())));
