@@ -223,6 +223,7 @@ static const char* skipUnseen(const char* p) {
     for (const char* element : {"head", "title", "style", "script"}) {
         if (!name.equalsIgnoreCase(element)) continue;
         name.prepend("</");
+        name.appendChar('>');  // not that of "header"
         const char* end = stristr(p, name.getString());
         if (!end && strcmp(element, "head") == 0) end = stristr(p, "<body");
         return end && tag.read(end) ? tag.end() : p;

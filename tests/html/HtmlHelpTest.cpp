@@ -164,7 +164,7 @@ TEST(HtmlHelp, FindsWhereTheBodyBegins) {
     for (const std::string start :
          {"", "\n<!DOCTYPE html>\n<HTML lang='>'><head><style></style><x:y></head>\n<BODY title='>'>\n",
           "<html><head><title><p></title><body>", "<?xml version='1.0'?><!--[if mso]><body><![endif]--><meta x>"}) {
-        for (const std::string body : {"<header><html><body>", "a < b", "<!-- open", "<style"})
+        for (const std::string body : {"<header></header><html>", "a < b", "<!-- open", "<style"})
             EXPECT_EQ(_zvHtmlHelp::findBodyStart((start + body).c_str()), start.size()) << start << body;
     }
 }

@@ -7,21 +7,27 @@
 #include "core/text/_zvUtf.h"
 
 // Text with zero bytes between its words, as lists of file names have them, isn't UTF-16: there most characters are
-// Latin, or many have a byte that other text hasn't. `high` is where a unit has its high byte.
+// Latin, or many have a byte that other text hasn't. Neither are binary files, which have zero characters or halves of
+// surrogate pairs. `high` is where a unit has its high byte.
 static bool looksLikeUtf16(const unsigned char* p, unsigned int n, unsigned int high) {
     constexpr unsigned int kPlenty = 32;
     const auto isControl = [](unsigned char c) { return c && c < 0x20 && !strchr("\t\n\f\r\x1B", c); };
     if (n % 2 || !memchr(p, 0, n)) return false;
+    while (n > 0 && !p[n - 2] && !p[n - 1]) n -= 2;  // some write the end of a string, too
     const uint64_t units = n / 2;
-    uint64_t latin = 0, foreign = 0;
+    uint64_t latin = 0, foreign = 0, zeros = 0;
+    bool isPairOpen = false;
     for (const unsigned char* const end = p + n; p < end; p += 2) {
+        const unsigned int kind = p[high] & 0xFC;
+        if ((kind == 0xDC) != isPairOpen) return false;
+        isPairOpen = kind == 0xD8;
         if (p[high] == 0)
-            ++latin;
+            ++(p[1 - high] ? latin : zeros);
         else if (isControl(p[0]) || isControl(p[1]))
             ++foreign;
     }
     const bool hasZeros = latin > kPlenty || latin >= std::max(n / 8, 1u);
-    return hasZeros && (latin * 4 >= units * 3 || foreign * 16 >= units);
+    return hasZeros && zeros * 16 <= units && (latin * 4 >= units * 3 || foreign * 16 >= units);
 }
 
 int DataBuffer::detectObviousCodePage() const {

@@ -148,7 +148,7 @@ bool ClsPem::addPemItem(const Block& block, const XString& password, LogBase& lo
     if (label.equalsIgnoreCase("X509 CRL")) return m_crls.appendString(block.body.getString());
     if (label.equalsIgnoreCase("PKCS7")) return decodeBody(block.body, der, log) && addP7bCerts(der, nullptr, log);
     if (!label.equalsIgnoreCase("PUBLIC KEY") && !label.equalsIgnoreCase("RSA PUBLIC KEY")) {
-        if (!label.equalsIgnoreCase("EC PARAMETERS"))  // the key behind them has them, too
+        if (!label.endsWithIgnoreCase(" PARAMETERS"))  // a key has its own, and those of DH are a server's
             log.LogData("warning", "A block is passed over: its label is none of those that are read.");
         return true;
     }

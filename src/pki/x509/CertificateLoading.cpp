@@ -76,7 +76,7 @@ Certificate* Certificate::createFromPemCertificate(const char* text, unsigned in
         failAsOtherKeyFile(KeyFileKind::kCertificate, text, n, log);
         return nullptr;
     }
-    if (Text(text, n).from("-----\\n")) {
+    if (block.skip(zvStrLen(kBeginCertificate)).beginsWith("\\n")) {
         failAsOtherKeyFile(KeyFileKind::kCertificate, text, n, log);
         return nullptr;
     }

@@ -67,6 +67,10 @@ TEST(DataBufferText, ObviousCodePages) {
         {bytes({'c', 'a', 'f', 0xC3, 0xA9, 0, 'x', 0xE9, 'z', 0}), -1},
         {bytes({0x34, 4, 0x30, 4, ' ', 0, 0x1D, 4}), 1200},            // Cyrillic
         {bytes({0x4F, 0x60, 0x59, 0x7D, 0x30, 0x02, 0, '\n'}), 1201},  // Chinese
+        {wide("aa", 2, false) + std::string(4, '\0'), 1200},
+        // Binary files: a picture's header, and packed data
+        {bytes({0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n', 0, 0, 0, '\r', 'I', 'H', 'D', 'R'}), -1},
+        {wide("aaaa", 2, false) + bytes({3, 0xDC, 4, 5}), -1},
     };
     for (auto& c : cases) {
         DataBuffer b;

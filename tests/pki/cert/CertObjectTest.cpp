@@ -367,6 +367,8 @@ TEST(CertPeer, ARefusedFileIsCalledWhatItIs) {
         const std::string cause = "cause: " + dir.path("file") + ": " + c.cause;
         EXPECT_NE(lastErrorText(cert).find(cause), std::string::npos) << cause << "\n" << lastErrorText(cert);
     }
+    // In a settings file a key may stand behind the certificate, in another way.
+    EXPECT_TRUE(cert.LoadPem(Text(ca.ecLeaf().pem() + "key: \"-----BEGIN PRIVATE KEY-----\\nMII\"")));
     ClsPrivateKey loaded;
     EXPECT_FALSE(loaded.LoadPem(Text(ca.ecLeaf().pem())));
     EXPECT_NE(lastErrorText(loaded).find("cause: This is a certificate, and no private key."), std::string::npos);

@@ -54,6 +54,8 @@ TEST(Pem, BlocksAndWhatIsWrongWithThem) {
         EXPECT_EQ(countsOf(pem), c.counts) << c.text;
         EXPECT_FALSE(has(logOf(pem), kKeyBase64.substr(24, 8))) << logOf(pem);
     }
+    EXPECT_TRUE(pem.LoadPem(Text(pemBlock("DH PARAMETERS", "a") + kKey), Text(), nullptr));
+    EXPECT_FALSE(has(logOf(pem), "warning")) << logOf(pem);
 }
 
 TEST(Pem, AttributesBelongToTheNextBlockAlone) {
