@@ -36,7 +36,7 @@ class FtpClient {
         return out.getUtf8();
     }
     std::string log() const { return text(&ClsFtp2::get_LastErrorText); }
-    bool sent(const std::string& part) const { return text(&ClsFtp2::get_SessionLog).find(part) != std::string::npos; }
+    bool sent(const std::string& part) const { return has(text(&ClsFtp2::get_SessionLog), part); }
 
     bool put(const std::string& name, const std::string& content) const {
         return ftp.PutFile(x(local.write("outgoing", content)), x(name), nullptr);

@@ -50,11 +50,7 @@ struct TestClient : _clsHttp {
         put_Password(XString(password));
     }
     int status() const { return m_lastResult.getStatusCode(); }
-    std::string logText() {
-        StringBuffer text;
-        m_log.getText(text);
-        return text.getString();
-    }
+    std::string logText() { return ::logText(m_log); }
     bool keep(bool ok, const DataBuffer& bytes) {
         body.assign(reinterpret_cast<const char*>(bytes.getDataSafe4()), bytes.getSize());
         return ok;

@@ -36,9 +36,7 @@ struct KeyPair {
     Ref<ClsPublicKey> open;
 };
 
-inline bool logs(const ClsBase& object, const char* text) {
-    return lastErrorText(object).find(text) != std::string::npos;
-}
+inline bool logs(const ClsBase& object, const char* text) { return has(lastErrorText(object), text); }
 
 // What a loaded JWE holds for a recipient, or "refused".
 inline std::string decrypted(ClsJwe& jwe, const std::string& token, int index = 0) {

@@ -8,6 +8,7 @@
 #include "json/ClsJsonArray.h"
 #include "json/ClsJsonObject.h"
 #include "support/Owned.h"
+#include "support/Texts.h"
 
 using JsonObject = Owned<ClsJsonObject>;
 using JsonArray = Owned<ClsJsonArray>;
@@ -33,7 +34,5 @@ std::string emitted(const Handle& json) {
 
 template <class Handle>
 std::string errorText(const Handle& json) {
-    XString text;
-    json->get_LastErrorText(text);
-    return text.getUtf8();
+    return lastErrorText(*json);
 }

@@ -51,12 +51,8 @@ struct NetTest : testing::Test {
     void TearDown() override {
         if (HasFailure()) printf("%s\n", logText().c_str());
     }
-    std::string logText() const {
-        StringBuffer all;
-        log.getText(all);
-        return text(all);
-    }
-    bool logged(const std::string& what) const { return logText().find(what) != std::string::npos; }
+    std::string logText() const { return ::logText(log); }
+    bool logged(const std::string& what) const { return has(logText(), what); }
 
     bool connect(Socket2& connection, const std::string& host, int port) {
         return connection.socket2Connect(host.c_str(), port, false, options, kPatientMs, params, log);

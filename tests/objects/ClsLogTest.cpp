@@ -5,14 +5,11 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/XString.h"
 #include "objects/ClsLog.h"
+#include "support/Texts.h"
 
 namespace {
 
-std::string text(const ClsLog& log) {
-    XString out;
-    log.get_LastErrorText(out);
-    return out.getUtf8();
-}
+std::string text(const ClsLog& log) { return lastErrorText(log); }
 
 TEST(ClsLog, HoldsWhatTheApplicationWrites) {
     ClsLog log;

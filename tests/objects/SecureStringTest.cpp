@@ -6,6 +6,7 @@
 #include "objects/ClsSecureString.h"
 #include "objects/ClsStringBuilder.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 namespace {
 
@@ -22,12 +23,6 @@ std::string textOf(ClsSecureString& s) {
 bool verifies(ClsSecureString& s, const char* hash) {
     X given(hash);
     return s.VerifyHash(given, X("hex"));
-}
-
-std::string logOf(const ClsSecureString& s) {
-    X out;
-    s.get_LastErrorText(out);
-    return out.getUtf8();
 }
 
 TEST(SecureString, TakesTextOver) {
@@ -72,7 +67,7 @@ TEST(SecureString, MaintainsAHash) {
     EXPECT_STREQ(out.getUtf8(), kSha256OfAbc);
     EXPECT_TRUE(verifies(secret, kSha256OfAbc));
     for (const char* wrong : {"", "BA78", "00"}) EXPECT_FALSE(verifies(secret, wrong)) << wrong;
-    EXPECT_NE(logOf(secret).find("Hashes not equal."), std::string::npos);
+    EXPECT_NE(lastErrorText(secret).find("Hashes not equal."), std::string::npos);
 
     // After a load the old text no longer passes.
     X path(dir.write("x", "new").c_str());

@@ -72,15 +72,3 @@ std::string UnsignedCert::der() const {
                                    tlv(0x30, algorithm + bits) + (all.empty() ? "" : tlv(0xA3, tlv(0x30, all)));
     return tlv(0x30, tlv(0x30, signedPart) + algorithm + bits);
 }
-
-std::string logText(const LogBase& log) {
-    StringBuffer text;
-    log.getText(text);
-    return text.getString();
-}
-
-std::string lastErrorText(const ClsBase& object) {
-    XString text;
-    object.get_LastErrorText(text);
-    return text.getUtf8();
-}

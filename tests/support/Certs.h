@@ -8,6 +8,7 @@
 #include "core/strings/XString.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/ZelvaneX509.h"
+#include "support/Texts.h"
 
 // What tests of certificates share.
 
@@ -45,6 +46,3 @@ struct UnsignedCert {
     static std::string rdn(const char* oid, const std::string& value);
     static std::string extension(const char* oid, const std::string& value);
 };
-
-std::string logText(const LogBase& log);
-std::string lastErrorText(const ClsBase& object);

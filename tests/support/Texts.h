@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "core/base/ClsBase.h"
 #include "core/strings/XString.h"
 #include "support/Hex.h"
 
@@ -35,4 +36,16 @@ inline std::string replacedAll(std::string text, const std::string& from, const 
     for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size())
         text.replace(at, from.size(), to);
     return text;
+}
+
+inline std::string logText(const LogBase& log) {
+    StringBuffer text;
+    log.getText(text);
+    return text.getString();
+}
+
+inline std::string lastErrorText(const ClsBase& object) {
+    Text text;
+    object.get_LastErrorText(text);
+    return text.str();
 }

@@ -67,15 +67,15 @@ TEST(ClsXmlPath, LeadsToAContent) {
         std::string path = std::string(c.path) + (content.getSize() ? "|*" : "");
         xml->put_VerboseLogging(true);
         EXPECT_EQ(xml->NumChildrenAt(X(c.path)), found ? 0 : -1) << c.path;
-        EXPECT_NE(errorText(*xml).find(c.reason), std::string::npos) << c.path << "\n" << errorText(*xml);
+        EXPECT_NE(lastErrorText(*xml).find(c.reason), std::string::npos) << c.path << "\n" << lastErrorText(*xml);
         xml->put_VerboseLogging(false);
         EXPECT_EQ(xml->ZelvanePath(X((std::string(c.path) + "|*").c_str()), result), found) << c.path;
         EXPECT_STREQ(result.getUtf8(), content.getString()) << c.path;
-        EXPECT_EQ(errorText(*xml).find(c.reason), *c.reason ? std::string::npos : 0) << c.path;
+        EXPECT_EQ(lastErrorText(*xml).find(c.reason), *c.reason ? std::string::npos : 0) << c.path;
     }
     XString result;
     EXPECT_FALSE(xml->ZelvanePath(X("/A/item,id|*"), result));
-    EXPECT_NE(errorText(*xml).find("InvalidCmd: /A/item,id"), std::string::npos);
+    EXPECT_NE(lastErrorText(*xml).find("InvalidCmd: /A/item,id"), std::string::npos);
 }
 
 TEST(ClsXmlPath, SaysWhatToDoAtTheEnd) {
@@ -126,7 +126,7 @@ TEST(ClsXmlPath, CreatesElements) {
     }
     EXPECT_EQ(written(xml), "<r><e id=\"&quot;\"><n>0</n><b>0</b></e><e id=\"&quot;\"><n>1</n><b>1</b></e></r>");
     EXPECT_FALSE(xml->UpdateAttrAt(X("f"), false, X("id"), X("1")));
-    EXPECT_NE(errorText(*xml).find("Failed."), std::string::npos);
+    EXPECT_NE(lastErrorText(*xml).find("Failed."), std::string::npos);
 }
 
 // Members that name children take the path's last step for a tag.
@@ -179,7 +179,7 @@ TEST(ClsXmlPath, LeadsBackFromTheRoot) {
     // A state from elsewhere leads nowhere.
     state.SetString(X("5|5|5"));
     EXPECT_FALSE(walker->NextInTraversal2(state));
-    EXPECT_TRUE(errorText(*walker).find("cannot move up from root.") != std::string::npos);
+    EXPECT_TRUE(lastErrorText(*walker).find("cannot move up from root.") != std::string::npos);
     EXPECT_TRUE(walker->tagEquals("r"));
 }
 

@@ -67,7 +67,7 @@ TEST(ClsXml, HandlesKeepTheirElements) {
     EXPECT_EQ(written(b), "<r><c/></r>");
     EXPECT_FALSE(xml->Clear() || xml->LoadXml(X("<x/>")) || xml->FirstChild2() || xml->AddChildTree(*b));
     EXPECT_FALSE(b->AddChildTree(*xml) || b->SearchForTag2(xml.get(), X("c")));
-    EXPECT_NE(errorText(*b).find("m_tree is null."), std::string::npos);
+    EXPECT_NE(lastErrorText(*b).find("m_tree is null."), std::string::npos);
     b->CopyRef(*xml);
     EXPECT_EQ(written(b), "<r><c/></r>");
 }
@@ -81,7 +81,7 @@ TEST(ClsXml, HandlesSurviveTheirElements) {
         nodeOf(**handle) = reinterpret_cast<TreeNode*>(remains);
     }
     EXPECT_FALSE(loud->Clear());
-    EXPECT_NE(errorText(*loud).find("m_tree is invalid."), std::string::npos);
+    EXPECT_NE(lastErrorText(*loud).find("m_tree is invalid."), std::string::npos);
     EXPECT_FALSE(silent->hasChildWithTag("r"));
     EXPECT_TRUE(silent->AddChildTree(*loud));
     EXPECT_EQ(written(silent), "<rRoot><rroot/></rRoot>");
@@ -317,7 +317,7 @@ TEST(ClsXml, ATextThatWasCutOffIsLoadedAndSaidToBe) {
     for (size_t n = 3; n <= whole.size(); ++n) {
         XmlHandle xml(ClsXml::createNewCls());
         EXPECT_TRUE(xml->LoadXml(X(whole.substr(0, n).c_str())));
-        EXPECT_EQ(errorText(*xml).find("ends within") != std::string::npos, n < whole.size() - 1) << n;
+        EXPECT_EQ(lastErrorText(*xml).find("ends within") != std::string::npos, n < whole.size() - 1) << n;
     }
 }
 
@@ -333,7 +333,7 @@ TEST(ClsXml, SaysWhenMoreFollowsTheRoot) {
     for (const auto& c : cases) {
         XmlHandle xml(ClsXml::createNewCls());
         EXPECT_TRUE(xml->LoadXml(X(c.text)));
-        EXPECT_EQ(errorText(*xml).find("behind the root") != std::string::npos, c.isLost) << c.text;
+        EXPECT_EQ(lastErrorText(*xml).find("behind the root") != std::string::npos, c.isLost) << c.text;
     }
 }
 

@@ -5,6 +5,7 @@
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "support/Owned.h"
+#include "support/Texts.h"
 #include "xml/ClsXml.h"
 
 using X = XString;
@@ -26,9 +27,3 @@ inline std::string written(const ClsXml& xml) {
 }
 inline std::string written(const XmlHandle& xml) { return xml ? written(*xml) : "(none)"; }
 inline std::string written(ClsXml* newHandle) { return written(XmlHandle(newHandle)); }
-
-inline std::string errorText(const ClsBase& object) {
-    XString text;
-    object.get_LastErrorText(text);
-    return text.getUtf8();
-}

@@ -58,11 +58,7 @@ class TarTest : public testing::Test {
         for (const std::string& name : all) text += name;
         return text;
     }
-    std::string lastError() {
-        XString text;
-        tar->get_LastErrorText(text);
-        return text.getUtf8();
-    }
+    std::string lastError() { return lastErrorText(*tar); }
 
     const TempDir temp;
     const std::string out = temp.path("out");

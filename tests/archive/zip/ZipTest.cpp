@@ -37,11 +37,7 @@ std::string text(size_t size) {
 class Zips : public testing::Test {
   protected:
     void renew() { zip.reset(ClsZip::createNewCls()); }
-    std::string log() {
-        XString all;
-        zip->get_LastErrorText(all);
-        return all.getUtf8();
-    }
+    std::string log() { return lastErrorText(*zip); }
     std::string shell(const std::string& command) {
         std::string printed;
         EXPECT_EQ(runCommand("cd " + temp.dir() + " && (" + command + ")", &printed), 0) << command << '\n' << printed;

@@ -17,6 +17,7 @@
 #include "support/Command.h"
 #include "support/Hex.h"
 #include "support/Mutations.h"
+#include "support/Texts.h"
 
 namespace {
 
@@ -106,11 +107,7 @@ class GzipObject : public GzipFormat {
     void TearDown() override { gzip->deleteSelf(); }
 
     static XString x(const std::string& s) { return XString(s.c_str()); }
-    std::string lastError() {
-        XString text;
-        gzip->get_LastErrorText(text);
-        return text.getUtf8();
-    }
+    std::string lastError() { return lastErrorText(*gzip); }
     std::string filename() {
         XString text;
         gzip->get_Filename(text);

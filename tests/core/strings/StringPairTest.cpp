@@ -1,8 +1,7 @@
-#include "core/strings/StringPair.h"
-
 #include <gtest/gtest.h>
 
 #include "core/containers/ExtPtrArray.h"
+#include "core/strings/StringPair.h"
 
 TEST(StringPair, KeepsEmptyPartsUnmade) {
     StringPair pair("", "");

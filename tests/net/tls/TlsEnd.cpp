@@ -81,11 +81,7 @@ std::string TlsEnd::receive(size_t count) {
     return {reinterpret_cast<const char*>(out.getDataSafe4()), out.getSize()};
 }
 
-std::string TlsEnd::text() const {
-    StringBuffer out;
-    log.getText(out);
-    return out.getString();
-}
+std::string TlsEnd::text() const { return ::logText(log); }
 
 std::string someData(size_t size) {
     std::string data(size, 0);

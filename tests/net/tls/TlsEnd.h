@@ -11,6 +11,7 @@
 #include "net/tcp/ZelvaneSocket.h"
 #include "net/tls/SChannelZelvane.h"
 #include "peers/TestCa.h"
+#include "support/Texts.h"
 
 constexpr unsigned int kPatienceMs = 60000;
 
@@ -41,7 +42,7 @@ struct TlsEnd {
     std::string suite() const { return options.m_tlsCipherSuite.getString(); }
     int reason() const { return params.m_connectFailReason; }
     std::string text() const;
-    bool logged(const std::string& part) const { return text().find(part) != std::string::npos; }
+    bool logged(const std::string& part) const { return has(text(), part); }
 
     _clsTls options;
     SChannelZelvane channel;

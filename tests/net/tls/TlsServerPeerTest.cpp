@@ -26,7 +26,8 @@ bool fetches(TlsEnd& server, const std::string& command, const std::string& expe
         server.channel.shutdownChannel(false, true, kPatienceMs, server.log, nullptr);
     }
     server.channel.endpoint().terminateEndpoint(kPatienceMs, nullptr, server.log);
-    return client.get() == 0 && output.find(kPage) != std::string::npos && std::regex_search(output, std::regex(expected));
+    return client.get() == 0 && output.find(kPage) != std::string::npos &&
+           std::regex_search(output, std::regex(expected));
 }
 
 std::string sClient(const std::string& arguments) {

@@ -10,6 +10,7 @@
 #include "objects/csv/ClsCsv.h"
 #include "support/AnsiCodePage.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 namespace {
 
@@ -33,12 +34,6 @@ std::string cellsOf(ClsCsv& csv) {
 std::string textOf(ClsCsv& csv) {
     X out;
     EXPECT_TRUE(csv.SaveToString(out));
-    return out.getUtf8();
-}
-
-std::string logOf(const ClsCsv& csv) {
-    X out;
-    csv.get_LastErrorText(out);
     return out.getUtf8();
 }
 
@@ -151,8 +146,9 @@ TEST(Csv, WhatTheTextLeavesOpenTakesInNoNewRow) {
         ClsCsv csv;
         csv.put_EscapeBackslash(true);
         EXPECT_TRUE(csv.LoadFromString(X(text)));
-        EXPECT_EQ(logOf(csv).find("warning: The last cell, in a row that begins in line 1") != std::string::npos,
-                  strchr(text, '"') != nullptr);
+        EXPECT_EQ(
+            lastErrorText(csv).find("warning: The last cell, in a row that begins in line 1") != std::string::npos,
+            strchr(text, '"') != nullptr);
         const std::string cells = cellsOf(csv) + "new\n";
         EXPECT_TRUE(csv.SetCell(1, 0, X("new")));
         EXPECT_TRUE(csv.LoadFromString(X(textOf(csv).c_str())));
@@ -183,7 +179,7 @@ TEST(Csv, NamesColumns) {
     EXPECT_EQ(csv.get_NumColumns(), 3);
 
     EXPECT_FALSE(csv.GetCellByName(0, X("no"), out));
-    EXPECT_NE(logOf(csv).find("Column not found."), std::string::npos);
+    EXPECT_NE(lastErrorText(csv).find("Column not found."), std::string::npos);
     EXPECT_FALSE(csv.SetCellByName(0, X("no"), X("")));
     EXPECT_FALSE(csv.DeleteColumnByName(X("no")));
 }
@@ -255,7 +251,7 @@ TEST(Csv, Sorts) {
     EXPECT_TRUE(csv.SortByColumnIndex(0, false, false));
     EXPECT_EQ(textOf(csv), "B,d\na,e\n\"a\",f\n9,b\n100,c\n10,a\n");
     EXPECT_FALSE(csv.SortByColumnIndex(-1, true, true));
-    EXPECT_NE(logOf(csv).find("Invalid column index."), std::string::npos);
+    EXPECT_NE(lastErrorText(csv).find("Invalid column index."), std::string::npos);
     EXPECT_FALSE(csv.SortByColumn(X("a"), true, true));
 
     // Values that rise and then fall, which a careless choice of the pivot makes quadratic.
@@ -363,7 +359,7 @@ TEST(Csv, LoadsAndSavesFiles) {
     ClsCsv csv;
     const X western1252(dir.write("a.csv", "Name,Ort\nJ\xF6rg,K\xF6ln").c_str());
     EXPECT_TRUE(csv.LoadFile2(western1252, X("utf-8")));
-    EXPECT_NE(logOf(csv).find("read as Windows-1252: 2, the first in line 2, column 2."), std::string::npos);
+    EXPECT_NE(lastErrorText(csv).find("read as Windows-1252: 2, the first in line 2, column 2."), std::string::npos);
     EXPECT_EQ(cellsOf(csv), "Name|Ort\nJörg|Köln\n");
     csv.put_HasColumnNames(true);
     EXPECT_TRUE(csv.LoadFromString(X("a,b\n1,2")));

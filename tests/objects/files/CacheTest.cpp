@@ -21,6 +21,7 @@
 #include "objects/files/ClsCache.h"
 #include "support/Hex.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 namespace {
 
@@ -45,11 +46,7 @@ class Cache : public testing::Test {
     bool save(const char* key, const ZelvaneSysTime& expiry = kNever) {
         return cache.SaveText(X(key), expiry, X("tag"), X("text"));
     }
-    std::string errors() {
-        X text;
-        cache.get_LastErrorText(text);
-        return text.getUtf8();
-    }
+    std::string errors() { return lastErrorText(cache); }
     TempDir dir;
     ClsCache cache;
 };

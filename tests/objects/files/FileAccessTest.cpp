@@ -11,6 +11,7 @@
 #include "support/Hex.h"
 #include "support/Skip.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 namespace {
 
@@ -29,11 +30,7 @@ class FileAccessObject : public testing::Test {
         bytes.append(text.data(), static_cast<unsigned int>(text.size()));
         return file.FileWrite(bytes);
     }
-    std::string log() const {
-        X out;
-        file.get_LastErrorText(out);
-        return out.getUtf8();
-    }
+    std::string log() const { return lastErrorText(file); }
     TempDir dir;
     ClsFileAccess file;
 };

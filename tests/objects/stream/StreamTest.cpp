@@ -43,11 +43,7 @@ class Stream {
         return all;
     }
     bool write(const std::string& s) const { return m_stream->WriteBytes(Bytes(s), nullptr); }
-    std::string log() const {
-        XString text;
-        m_stream->get_LastErrorText(text);
-        return text.getUtf8();
-    }
+    std::string log() const { return lastErrorText(*m_stream); }
 
   private:
     ClsStream* m_stream = ClsStream::createNewCls();

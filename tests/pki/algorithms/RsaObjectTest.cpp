@@ -42,7 +42,7 @@ TEST_F(RsaObject, EncryptionBothWaysWithPeer) {
             (oaep ? "-pkeyopt rsa_padding_mode:oaep -pkeyopt rsa_oaep_md:sha256 -pkeyopt rsa_mgf1_md:sha1 " : "");
         rsa.put_OaepPadding(oaep);
         ASSERT_TRUE(rsa.EncryptString(Text("a secret"), false, out));
-        for (const char* trace : {"a secret", "6120736563", "61 20 73"}) EXPECT_FALSE(has(logOf(rsa), trace));
+        for (const char* trace : {"a secret", "6120736563", "61 20 73"}) EXPECT_FALSE(has(lastErrorText(rsa), trace));
         shop.write("ours", out.str());
         EXPECT_EQ(shop.run(replaced(command, "-inkey", "-decrypt -in ours -inkey")), "a secret");
         Text text;
@@ -139,7 +139,7 @@ TEST_F(RsaObject, SearchForTheHashStopsAtSha) {
     EXPECT_FALSE(rsa.VerifyBytes(Bytes("date"), Text("sha256"), out));
     EXPECT_FALSE(rsa.VerifyHash(Bytes(), Text("sha256"), out));
     EXPECT_FALSE(rsa.VerifyBytes(data, Text("sha256"), Bytes()));
-    EXPECT_TRUE(has(logOf(rsa), "cause: The signature is empty."));
+    EXPECT_TRUE(has(lastErrorText(rsa), "cause: The signature is empty."));
     EXPECT_FALSE(ClsRsa().VerifyBytes(data, Text("sha256"), out));
     ASSERT_TRUE(rsa.SignBytes(data, Text("md5"), out));
     EXPECT_TRUE(rsa.VerifyBytes(data, Text("md5"), out));

@@ -80,7 +80,7 @@ struct Log : _zvLogger {
         getText(out);
         return out.getString();
     }
-    bool has(const string& part) const { return text().find(part) != string::npos; }
+    bool has(const string& part) const { return ::has(text(), part); }
     string json(const string& path) {
         StringBuffer value;
         LogNull silent;

@@ -22,11 +22,7 @@ struct Held {
     }
     Object* operator->() const { return object; }
     Object& operator*() const { return *object; }
-    bool logged(const string& part) const {
-        XString log;
-        object->get_LastErrorText(log);
-        return string(log.getUtf8()).find(part) != string::npos;
-    }
+    bool logged(const string& part) const { return has(lastErrorText(*object), part); }
 
     Object* object;
 };

@@ -40,8 +40,8 @@ TEST(SlowPrivateKey, LoadsEveryFormOfPeer) {
                          std::string(has(form, "-aes") || has(form, "-des") ? "-passout pass:пароль " : "") + form);
             ClsPrivateKey key;
             key.put_VerboseLogging(true);
-            ASSERT_TRUE(loadAny(key, file, "пароль")) << logOf(key);
-            EXPECT_FALSE(has(logOf(key), "пароль"));
+            ASSERT_TRUE(loadAny(key, file, "пароль")) << lastErrorText(key);
+            EXPECT_FALSE(has(lastErrorText(key), "пароль"));
             EXPECT_EQ(pkcs8Of(key), expected);
             EXPECT_EQ(key.get_BitLength(), kind.bits);
             EXPECT_EQ(loadAny(key, file, "ключ"), !has(file, "ENCRYPTED"));
@@ -49,7 +49,7 @@ TEST(SlowPrivateKey, LoadsEveryFormOfPeer) {
         }
         ClsPrivateKey key;
         EXPECT_FALSE(loadAny(key, shop.run("openssl pkcs8 -topk8 -scrypt -passout pass:x -in key.pem"), "x"));
-        EXPECT_TRUE(has(logOf(key), "cause: The password's key is made with scrypt."));
+        EXPECT_TRUE(has(lastErrorText(key), "cause: The password's key is made with scrypt."));
     }
 }
 
@@ -175,7 +175,7 @@ TEST(PublicKey, PointInEveryText) {
 std::string publicDerOf(const std::string& text) {
     ClsPublicKey key;
     Bytes der;
-    EXPECT_TRUE(key.LoadFromString(Text(text))) << logOf(key);
+    EXPECT_TRUE(key.LoadFromString(Text(text))) << lastErrorText(key);
     key.GetDer(true, der);
     return der.str();
 }
@@ -188,7 +188,7 @@ TEST(SlowSshKeys, FilesOfPeers) {
         shop.run("ssh-keygen -q -N '' -C 'a comment' -f key -t " + std::string(type));
         shop.write("password", "пароль");
         ClsPrivateKey key;
-        ASSERT_TRUE(key.LoadPemFile(Text(shop.path("key")))) << logOf(key);
+        ASSERT_TRUE(key.LoadPemFile(Text(shop.path("key")))) << lastErrorText(key);
         const std::string expected = pkcs8Of(key), expectedPublic = publicDerOf(shop.file("key"));
         if (strcmp(type, "ed25519") != 0) {
             ASSERT_TRUE(
@@ -213,7 +213,7 @@ TEST(SlowSshKeys, FilesOfPeers) {
         for (const auto& [command, isEncrypted] : forms) {
             SCOPED_TRACE(command);
             const std::string file = shop.run("rm -f copy; " + command + " && cat copy");
-            ASSERT_TRUE(loadAny(key, file, "пароль")) << logOf(key);
+            ASSERT_TRUE(loadAny(key, file, "пароль")) << lastErrorText(key);
             EXPECT_EQ(pkcs8Of(key), expected);
             EXPECT_EQ(loadAny(key, file, "other"), !isEncrypted);
             if (has(file, "PuTTY")) {

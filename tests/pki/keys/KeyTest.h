@@ -14,12 +14,6 @@
 
 // What the tests of keys and their objects share.
 
-inline std::string logOf(const ClsBase& object) {
-    Text log;
-    object.get_LastErrorText(log);
-    return log.str();
-}
-
 // A folder in which other programs make and judge files.
 class Workshop : public TempDir {
   public:

@@ -52,10 +52,10 @@ TEST(Pem, BlocksAndWhatIsWrongWithThem) {
     for (const auto& c : cases) {
         EXPECT_EQ(pem.LoadPem(Text(c.text), Text(), nullptr), c.ok) << c.text;
         EXPECT_EQ(countsOf(pem), c.counts) << c.text;
-        EXPECT_FALSE(has(logOf(pem), kKeyBase64.substr(24, 8))) << logOf(pem);
+        EXPECT_FALSE(has(lastErrorText(pem), kKeyBase64.substr(24, 8))) << lastErrorText(pem);
     }
     EXPECT_TRUE(pem.LoadPem(Text(pemBlock("DH PARAMETERS", "a") + kKey), Text(), nullptr));
-    EXPECT_FALSE(has(logOf(pem), "warning")) << logOf(pem);
+    EXPECT_FALSE(has(lastErrorText(pem), "warning")) << lastErrorText(pem);
 }
 
 TEST(Pem, AttributesBelongToTheNextBlockAlone) {

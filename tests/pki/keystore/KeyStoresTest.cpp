@@ -20,12 +20,6 @@ using X = Text;
 
 TestCa& ca() { return TestCa::shared(); }
 
-string logOf(const ClsBase& object) {
-    XString text;
-    object.get_LastErrorText(text);
-    return text.getUtf8();
-}
-
 string derOf(ClsCert* cert) { return cert ? str(owned(cert)->getCertificateDoNotDelete()->x509().der()) : "none"; }
 
 string pemOf(ClsPrivateKey* key) {
@@ -49,7 +43,7 @@ auto certOf(const TestCert& cert, bool withKey = false) {
 // Two keys with their chains and as trusted certificates, and a secret key.
 auto fullStore(bool withSecretKey) {
     auto store = owned(ClsJavaKeyStore::createNewCls());
-    EXPECT_TRUE(store->AddPfx(*pfxOf(ca().rsaLeaf()), X("Alice 😀"), X("keypass"))) << logOf(*store);
+    EXPECT_TRUE(store->AddPfx(*pfxOf(ca().rsaLeaf()), X("Alice 😀"), X("keypass"))) << lastErrorText(*store);
     EXPECT_TRUE(store->AddPfx(*pfxOf(ca().ecLeaf()), X(), X("keypass")));
     EXPECT_TRUE(!withSecretKey ||
                 store->AddSecretKey(X(string(32, 'a')), X("hex"), X(" AES "), X("Quo\"te"), X("keypass")));
@@ -82,7 +76,7 @@ TEST(PfxObjectPeer, IsBuiltFromObjectsAndOpensInOpenSsl) {
     EXPECT_FALSE(pfx->AddPrivateKey(*key, *owned(certOf(ca().rsaLeaf())->GetCertChain())));
     EXPECT_FALSE(pfx->AddCert(*certOf(ca().rsaLeaf()), false));
     EXPECT_EQ(pfx->get_NumCerts(), 0);
-    ASSERT_TRUE(pfx->AddCert(*owned(source->GetCert(0)), true)) << logOf(*pfx);
+    ASSERT_TRUE(pfx->AddCert(*owned(source->GetCert(0)), true)) << lastErrorText(*pfx);
     ASSERT_TRUE(pfx->AddCert(*owned(pfxOf(ca().rsaLeaf())->GetCert(0)), true));
     EXPECT_EQ(pfx->get_NumCerts(), 4);
 
@@ -137,7 +131,7 @@ TEST(PfxObject, OpensFilesUnderACutPassword) {
         "hOWXOs8yCedtpTpGhzuEcnk5p/ueM0oh1JXtj1Sw8MWZfgbZfnr7egxL4tV8qPmVO7sBi1qlNiGQCBHsspdUJhPQij4bX5viHL+OrL+QXgBE"
         "h3sNrKHFSmnskz5bMDswHzAHBgUrDgMCGgQUBcGw66KsefiJgIX0937JPWjdPi4EFKKi+kbLNJ3SQAx1yORhuYqorJYIAgIH0A==";
     auto pfx = owned(ClsPfx::createNewCls());
-    EXPECT_TRUE(pfx->LoadPfxEncoded(X(file), X("base64"), X(string(40, 'p')))) << logOf(*pfx);
+    EXPECT_TRUE(pfx->LoadPfxEncoded(X(file), X("base64"), X(string(40, 'p')))) << lastErrorText(*pfx);
     EXPECT_EQ(pfx->get_NumPrivateKeys(), 1);
 }
 
@@ -151,7 +145,7 @@ TEST(PfxObjectPeer, GoesToPemAndBack) {
     EXPECT_FALSE(pfx->ToPemEx(true, false, false, true, X("aes265"), X("secret"), pem));
     ASSERT_TRUE(pfx->ToPemEx(true, false, false, true, X("aes128"), X("secret"), pem));
     EXPECT_EQ(openssl("pkey -passin pass:secret", pem.getUtf8()), ca().rsaLeaf().keyPem());
-    ASSERT_TRUE(pfx->LoadPem(pem, X("secret"))) << logOf(*pfx);
+    ASSERT_TRUE(pfx->LoadPem(pem, X("secret"))) << lastErrorText(*pfx);
     EXPECT_EQ(pfx->get_NumCerts(), 1);
     EXPECT_EQ(pemOf(pfx->GetPrivateKey(0)), ca().rsaLeaf().keyPem());
     EXPECT_TRUE(pfx->GetSafeBagAttr(true, 0, X("localKeyId"), sameId) && sameId.equalsX(id));
@@ -190,7 +184,7 @@ TEST(JavaKeyStorePeer, KeysNeedTheirChainsAndTheirPasswords) {
     auto store = owned(ClsJavaKeyStore::createNewCls());
     auto alone = certOf(ca().ecLeaf(), true);
     EXPECT_FALSE(store->AddPrivateKey(*alone, X(), X("pw")));
-    EXPECT_NE(logOf(*store).find("not completed to a root"), string::npos);
+    EXPECT_NE(lastErrorText(*store).find("not completed to a root"), string::npos);
     auto vault = owned(ClsXmlCertVault::createNewCls());
     ASSERT_TRUE(vault->AddCert(*certOf(ca().intermediate())) && vault->AddCert(*certOf(ca().root())) &&
                 store->UseCertVault(*vault));
@@ -235,7 +229,7 @@ TEST(JavaKeyStorePeer, ConvertsToOtherContainers) {
     EXPECT_NE(entry.substr(0, entry.find('\n')).find("trustedCertEntry"), string::npos) << listed;
     EXPECT_EQ(owned(pfx->ToJavaKeyStore(X(), X("pw")))->get_NumPrivateKeys(), 1);
     auto pem = owned(store->ToPem(X("other")));
-    ASSERT_TRUE(pem) << logOf(*store);
+    ASSERT_TRUE(pem) << lastErrorText(*store);
     EXPECT_EQ(pemOf(owned(pem->ToJks(X("a"), X("pw")))->GetPrivateKey(X("pw"), 0)), ca().rsaLeaf().keyPem());
 
     ClsStringBuilder text;
@@ -244,7 +238,7 @@ TEST(JavaKeyStorePeer, ConvertsToOtherContainers) {
         R"(]},{"kty":"oct","alg":"AES","k":"qqqqqqqqqqqqqqqqqqqqqg","kid":"quo\"te"}]})", false))
         << text.m_str.getUtf8();
     auto json = owned(ClsJsonObject::createNewCls());
-    ASSERT_TRUE(json->LoadSb(text) && store->LoadJwkSet(X("pw"), *json)) << logOf(*store);
+    ASSERT_TRUE(json->LoadSb(text) && store->LoadJwkSet(X("pw"), *json)) << lastErrorText(*store);
     EXPECT_EQ(pemOf(store->FindPrivateKey(X("pw"), X("localhost"), true)), ca().ecLeaf().keyPem());
     EXPECT_EQ(store->get_NumTrustedCerts() + store->get_NumSecretKeys(), 2);
     EXPECT_FALSE(json->Load(X(R"({"keys":[{"kty":"OKP"}]})")) && store->LoadJwkSet(X("pw"), *json));
@@ -283,7 +277,7 @@ TEST(SlowJavaKeyStorePeer, KeytoolOpensEveryEntry) {
 
         // And we open what it has written, with its own protection.
         auto back = owned(ClsJavaKeyStore::createNewCls());
-        ASSERT_TRUE(back->LoadFile(X("keypass"), X(dir.path("copy")))) << logOf(*back);
+        ASSERT_TRUE(back->LoadFile(X("keypass"), X(dir.path("copy")))) << lastErrorText(*back);
         EXPECT_EQ(pemOf(back->FindPrivateKey(X("keypass"), X("alice 😀"), true)), ca().rsaLeaf().keyPem());
         XString key;
         EXPECT_EQ(

@@ -115,7 +115,7 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
     EXPECT_EQ(property(&ClsSCard::get_ScardError), "SCARD_E_CANCELLED");
 
     auto inserted = std::make_unique<EchoCard>(service.port());
-    ASSERT_TRUE(waitForState("present")) << logOf(*card);
+    ASSERT_TRUE(waitForState("present")) << lastErrorText(*card);
     EXPECT_EQ(textAt(*json, "reader[0].card.atr"), kAtrHex);
     EXPECT_EQ(textAt(*json, "reader[0].card.pkcs11_driver.possible[0]"), "/usr/lib/libbeidpkcs11.so");
     EXPECT_EQ(textAt(*json, "reader[1].state"), "empty");
@@ -123,7 +123,7 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
     Owned<ClsCert> cert(ClsCert::createNewCls());
     cert->put_SmartCardPin(Text("1234"));
     EXPECT_FALSE(cert->LoadFromSmartcard(Text("CN=Somebody")));  // the card's module isn't installed
-    EXPECT_TRUE(has(logOf(*cert), "sharedLibPath: libbeidpkcs11.so")) << logOf(*cert);
+    EXPECT_TRUE(has(lastErrorText(*cert), "sharedLibPath: libbeidpkcs11.so")) << lastErrorText(*cert);
 
     EXPECT_FALSE(card->Connect(Text("another reader"), Text("shared"), Text()));
     EXPECT_EQ(property(&ClsSCard::get_ScardError), "SCARD_E_UNKNOWN_READER");
@@ -131,13 +131,13 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
     ASSERT_TRUE(holder->EstablishContext(Text()) && holder->Connect(Text(kReader), Text("Exclusive"), Text()));
     EXPECT_FALSE(card->Connect(Text(kReader), Text("shared"), Text()));
     holder.reset();
-    ASSERT_TRUE(card->Connect(Text(kReader), Text("shared"), Text())) << logOf(*card);
+    ASSERT_TRUE(card->Connect(Text(kReader), Text("shared"), Text())) << lastErrorText(*card);
     EXPECT_EQ(property(&ClsSCard::get_CardAtr), kAtrHex);
     EXPECT_EQ(property(&ClsSCard::get_ConnectedReader), kReader);
 
     const Text protocol(property(&ClsSCard::get_ActiveProtocol));
     EXPECT_TRUE(card->BeginTransaction());
-    EXPECT_TRUE(card->TransmitHex(protocol, Text("0084000008"), *response, INT32_MAX)) << logOf(*card);
+    EXPECT_TRUE(card->TransmitHex(protocol, Text("0084000008"), *response, INT32_MAX)) << lastErrorText(*card);
     EXPECT_TRUE(card->Transmit(protocol, *response, *response, 100));
     EXPECT_TRUE(response->m_data.equals2("\0\x84\0\0\x08\x90\0\x90\0", 9));
     EXPECT_FALSE(card->TransmitHex(protocol, Text("0084000008"), *response, 3));

@@ -71,14 +71,14 @@ class SlowPkcs11Peer : public testing::Test {
   protected:
     void SetUp() override {
         token->put_SharedLibPath(Text(kModule));
-        ASSERT_TRUE(token->Initialize()) << logOf(*token);
-        ASSERT_TRUE(token->OpenSession(-1, true)) << logOf(*token);
+        ASSERT_TRUE(token->Initialize()) << lastErrorText(*token);
+        ASSERT_TRUE(token->OpenSession(-1, true)) << lastErrorText(*token);
     }
     void TearDown() override { token->CloseSession(); }
 
     void useCert(const TestCert& wanted) {
-        ASSERT_TRUE(token->FindCert(Text(" Serial"), Text(wanted.serial), *cert)) << logOf(*token);
-        ASSERT_TRUE(rsa->SetX509Cert(*cert, true)) << logOf(*rsa);
+        ASSERT_TRUE(token->FindCert(Text(" Serial"), Text(wanted.serial), *cert)) << lastErrorText(*token);
+        ASSERT_TRUE(rsa->SetX509Cert(*cert, true)) << lastErrorText(*rsa);
         rsa->put_LittleEndian(false);
     }
     bool opensslVerifies(const TestCert& signer, const string& options, const Bytes& signature) {
@@ -99,7 +99,7 @@ class SlowPkcs11Peer : public testing::Test {
 
 TEST_F(SlowPkcs11Peer, DiscoveryAgreesWithPkcs11Tool) {
     Owned<ClsJsonObject> json(ClsJsonObject::createNewCls());
-    ASSERT_TRUE(token->Discover(true, *json)) << logOf(*token);
+    ASSERT_TRUE(token->Discover(true, *json)) << lastErrorText(*token);
     const auto at = [&](const string& path) {
         Text value;
         EXPECT_TRUE(json->StringOf(Text(path), value)) << path;
@@ -128,9 +128,9 @@ TEST_F(SlowPkcs11Peer, EachCertificateSignsWithItsOwnKeyUntilTheSessionCloses) {
     const Owned<ClsCert> early(ClsCert::createNewCls());
     ASSERT_TRUE(token->GetCert(0, *early));
     EXPECT_FALSE(early->HasPrivateKey());
-    ASSERT_TRUE(token->Login(1, pin)) << logOf(*token);
+    ASSERT_TRUE(token->Login(1, pin)) << lastErrorText(*token);
     EXPECT_TRUE(early->HasPrivateKey());
-    EXPECT_TRUE(token->FindCert(Text("privateKey"), Text(), *cert)) << logOf(*token);
+    EXPECT_TRUE(token->FindCert(Text("privateKey"), Text(), *cert)) << lastErrorText(*token);
     EXPECT_FALSE(token->GetCert(2, *cert));
     EXPECT_FALSE(token->FindCert(Text("subjectCN"), Text("LOCALHOST"), *cert));
     EXPECT_TRUE(token->FindCert(Text("subjectCN"), Text("localhost"), *cert));
@@ -141,7 +141,7 @@ TEST_F(SlowPkcs11Peer, EachCertificateSignsWithItsOwnKeyUntilTheSessionCloses) {
         for (const bool pss : {false, true}) {
             for (const string hash : {"sha1", "sha256", "sha384", "sha512"}) {
                 rsa->put_OaepPadding(pss);
-                ASSERT_TRUE(rsa->SignBytes(Bytes("data"), Text(hash), signature)) << logOf(*rsa);
+                ASSERT_TRUE(rsa->SignBytes(Bytes("data"), Text(hash), signature)) << lastErrorText(*rsa);
                 const string padding = pss ? " -sigopt rsa_padding_mode:pss -sigopt rsa_pss_saltlen:digest" : "";
                 EXPECT_TRUE(opensslVerifies(*signer, "-" + hash + padding, signature)) << hash << padding;
             }
@@ -164,9 +164,9 @@ TEST_F(SlowPkcs11Peer, SignsXml) {
     for (const char* padding : {"PKCS1-v1_5", "RSASSA-PSS"}) {
         generator.put_SigningAlg(Text(padding));
         Text xml;
-        ASSERT_TRUE(generator.CreateXmlDSig(Text("<r/>"), xml)) << logOf(generator);
+        ASSERT_TRUE(generator.CreateXmlDSig(Text("<r/>"), xml)) << lastErrorText(generator);
         ClsXmlDSig verifier;
-        EXPECT_TRUE(verifier.LoadSignature(xml) && verifier.VerifySignature(true)) << logOf(verifier);
+        EXPECT_TRUE(verifier.LoadSignature(xml) && verifier.VerifySignature(true)) << lastErrorText(verifier);
     }
 }
 
@@ -184,7 +184,7 @@ TEST_F(SlowPkcs11Peer, LogsInOnlyWithTheRightPin) {
                  {5, "pin:1234", true}};
     for (const auto& c : cases) {
         EXPECT_EQ(token->Login(c.userType, Text(c.pin)), c.ok) << c.pin;
-        EXPECT_FALSE(has(logOf(*token), "pin:1234") || has(logOf(*token), "567890"));
+        EXPECT_FALSE(has(lastErrorText(*token), "pin:1234") || has(lastErrorText(*token), "567890"));
         EXPECT_EQ(token->Logout(), c.ok) << c.pin;
     }
 }
@@ -194,7 +194,7 @@ TEST_F(SlowPkcs11Peer, PinsChange) {
     ASSERT_TRUE(token->SetPin(pin, Text("other")));
     ASSERT_TRUE(token->Logout());
     EXPECT_FALSE(token->Login(1, pin));
-    EXPECT_TRUE(has(logOf(*token), "CKR_PIN_INCORRECT"));
+    EXPECT_TRUE(has(lastErrorText(*token), "CKR_PIN_INCORRECT"));
     ASSERT_TRUE(token->Login(0, Text("567890")));
     ASSERT_TRUE(token->InitPin(pin));
     ASSERT_TRUE(token->Logout());
@@ -208,8 +208,8 @@ TEST_F(SlowPkcs11Peer, SigningWithAWrongPinCostsOneLogin) {
     cert->put_SmartCardPin(Text("wrong"));
     Bytes signature;
     EXPECT_FALSE(rsa->SignBytes(Bytes("data"), Text("sha256"), signature));
-    EXPECT_EQ(count(logOf(*rsa), "C_Login failed."), 1) << logOf(*rsa);
-    EXPECT_FALSE(has(logOf(*rsa), "C_SignInit"));
+    EXPECT_EQ(count(lastErrorText(*rsa), "C_Login failed."), 1) << lastErrorText(*rsa);
+    EXPECT_FALSE(has(lastErrorText(*rsa), "C_SignInit"));
 }
 
 TEST_F(SlowPkcs11Peer, ASecondObjectSharesTheLogin) {

@@ -41,7 +41,7 @@ class CardTest : public testing::Test {
         ASSERT_TRUE(driver->ImportCert(*holder(kind), index, x(keySpec), x("user"))) << log();
     }
     string log() const { return lastErrorText(*driver); }
-    bool logged(const char* text) const { return log().find(text) != string::npos; }
+    bool logged(const char* text) const { return has(log(), text); }
     string cardName() const {
         XString name;
         driver->get_CardName(name);

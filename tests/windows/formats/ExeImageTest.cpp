@@ -7,6 +7,7 @@
 #include "net/NetTest.h"
 #include "support/Mutations.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 #include "windows/formats/ExeImage.h"
 #include "windows/formats/SampleIcon.h"
 
@@ -129,11 +130,7 @@ class Exe : public testing::Test {
         OutputDataBuffer output(&out);
         return image.writeExe(output, log) ? text(out) : "failed";
     }
-    bool logged(const char* what) const {
-        StringBuffer all;
-        log.getText(all);
-        return all.containsSubstring(what);
-    }
+    bool logged(const char* what) const { return has(logText(log), what); }
 
     const TempDir dir;
     _zvLogger log;

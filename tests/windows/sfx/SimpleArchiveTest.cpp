@@ -13,6 +13,7 @@
 #include "support/Hex.h"
 #include "support/Mutations.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 #include "windows/formats/SampleIcon.h"
 #include "windows/sfx/SfxExtractor.h"
 
@@ -81,11 +82,7 @@ class Sfx : public testing::Test {
         for (const std::string& name : names) all += name + " ";
         return all;
     }
-    bool logged(const char* what) const {
-        StringBuffer all;
-        log.getText(all);
-        return all.containsSubstring(what);
-    }
+    bool logged(const char* what) const { return has(logText(log), what); }
 
     const TempDir dir;
     _zvLogger log;

@@ -137,9 +137,9 @@ TEST(XmpTiff, RefusesWhatItCannotKeep) {
             TiffMaker tiff(littleEndian);
             ClsXmp xmp;
             EXPECT_EQ(xmp.LoadFromBuffer(Image(c.make(tiff)), X("tif")), c.loads) << c.name;
-            std::string log = errorText(xmp);
+            std::string log = lastErrorText(xmp);
             EXPECT_EQ(saved(xmp), "(failed)") << c.name;
-            if (c.loads) log = errorText(xmp);
+            if (c.loads) log = lastErrorText(xmp);
             EXPECT_NE(log.find(c.reason), std::string::npos) << c.name << "\n" << log;
         }
     }
@@ -158,10 +158,10 @@ TEST(XmpImages, ManyPartsLeaveAShortLog) {
         ClsXmp image;
         image.put_VerboseLogging(true);
         EXPECT_TRUE(image.LoadFromBuffer(Image(file), X("jpg")));
-        EXPECT_LT(errorText(image).size(), 30000u);
+        EXPECT_LT(lastErrorText(image).size(), 30000u);
         image.RemoveEmbedded(1);
         EXPECT_NE(saved(image), "(failed)");
-        EXPECT_LT(errorText(image).size(), 30000u);
+        EXPECT_LT(lastErrorText(image).size(), 30000u);
     }
 }
 

@@ -86,7 +86,7 @@ TEST(XmpJpeg, DamagedFiles) {
     for (const auto& c : cases) {
         ClsXmp xmp;
         EXPECT_EQ(xmp.LoadFromBuffer(Image(c.file), X("jpg")), c.loads) << c.file.size();
-        EXPECT_NE(errorText(xmp).find(c.loadLog + std::string("\n")), std::string::npos) << errorText(xmp);
+        EXPECT_NE(lastErrorText(xmp).find(c.loadLog + std::string("\n")), std::string::npos) << lastErrorText(xmp);
         EXPECT_TRUE(saved(xmp) == (c.loads ? c.saved : "(failed)")) << c.file.size();
 
         _zvMemoryDataSource source;
@@ -352,7 +352,7 @@ TEST(XmpProperties, ForgetsNamespaces) {
     for (const char* prefix : {"a", "b", "xmlns:a"}) xmp.AddNsMapping(X(prefix), X("urn:x"));
     for (const auto& c : cases) {
         xmp.RemoveNsMapping(X(c.prefix));
-        EXPECT_NE(errorText(xmp).find(c.logged), std::string::npos) << c.prefix << errorText(xmp);
+        EXPECT_NE(lastErrorText(xmp).find(c.logged), std::string::npos) << c.prefix << lastErrorText(xmp);
     }
     XmlHandle xml(xmp.NewXmp());
     EXPECT_TRUE(xmp.AddSimpleStr(*xml, X("a:x"), X("1")));
