@@ -16,7 +16,7 @@ class ZV_API ZvSettings {
     // Without this call it stays in memory when it has run a task, since its threads wait for further ones.
     static void cleanupMemory();
 
-    static bool validateHeap();
+    static bool validateHeap();  // always true
 
     // Code pages of char texts. The ANSI code page follows LANG until it is set.
     static int getAnsiCodePage();
@@ -26,7 +26,7 @@ class ZV_API ZvSettings {
 
     static bool m_utf8;                 // what char strings hold in objects created from now on: UTF-8, else ANSI
     static bool m_calledCleanupMemory;  // true for good once cleanupMemory has run
-    static bool m_preferIpv6;
+    static bool m_preferIpv6;           // the PreferIpv6 of objects created from now on
 
     // Extra detail in logs.
     static bool m_verboseSsl;       // of objects created from now on
@@ -35,15 +35,18 @@ class ZV_API ZvSettings {
     static bool m_verboseMimeFields;
     static bool m_verboseXmlDsigVerify;
 
-    static int m_defaultNtlmVersion;
+    static int m_defaultNtlmVersion;  // 1 or 2; 2 at first
+    // The properties of ZvTrustedRootsU: true and false at first.
     static bool m_trustSystemCaRoots;
-    static bool m_autoSearchWinCertStores;  // on Windows, a certificate that isn't at hand is looked for in the stores
     static bool m_rejectSelfSignedCerts;
+    // On Windows, a certificate that isn't at hand is looked for in the stores; true at first.
+    static bool m_autoSearchWinCertStores;
 
+    // In bytes, for connections of objects created from now on: 4,194,304 and 262,144 at first.
     static int m_socketRecvBufSize;
     static int m_socketSendBufSize;
-    static bool m_defaultBulkSendBehavior;
+    static bool m_defaultBulkSendBehavior;  // on Windows, long uploads are paced by what the connection takes
 
     static bool m_usePkcsConstructedEncoding;  // CMS octet strings in chunks of the size below
-    static int m_pkcsConstructedChunkSize;
+    static int m_pkcsConstructedChunkSize;     // in bytes; 1,000 at first
 };

@@ -184,7 +184,7 @@ class ZV_API ZvString : public ZvObject {
     void urlEncodeW(const wchar_t* charset);
     void urlDecode(const char* charset);
     void urlDecodeW(const wchar_t* charset);
-    void qbDecode();  // the encoded words of mail headers
+    void qbDecode();      // the encoded words of mail headers
     void entityEncode();  // <, >, &, quotes and letters beyond ASCII, for HTML
     void entityDecode();
     void encodeXMLSpecial();

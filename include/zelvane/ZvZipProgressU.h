@@ -7,15 +7,15 @@ class ZV_API ZvZipProgressU : public ZvBaseProgressU {
   public:
     ~ZvZipProgressU() override;
 
-    // ---- Adding to the object
+    // ---- Adding to the object ----
     virtual void ToBeAdded(const uint16_t* /*path*/, int64_t /*fileSize*/, bool* /*exclude*/) {}
     virtual void DirToBeAdded(const uint16_t* /*path*/, bool* /*exclude*/) {}
     virtual void FileAdded(const uint16_t* /*path*/, int64_t /*fileSize*/, bool* /*abort*/) {}
-    // ---- Writing the archive
+    // ---- Writing the archive ----
     virtual void ToBeZipped(const uint16_t* /*path*/, int64_t /*fileSize*/, bool* /*exclude*/) {}
     virtual void FileZipped(const uint16_t* /*path*/, int64_t /*fileSize*/, int64_t /*compressedSize*/,
                             bool* /*abort*/) {}
-    // ---- Extracting
+    // ---- Extracting ----
     virtual void ToBeUnzipped(const uint16_t* /*path*/, int64_t /*compressedSize*/, int64_t /*fileSize*/,
                               bool /*isDirectory*/, bool* /*exclude*/) {}
     virtual void FileUnzipped(const uint16_t* /*path*/, int64_t /*compressedSize*/, int64_t /*fileSize*/,
@@ -24,6 +24,7 @@ class ZV_API ZvZipProgressU : public ZvBaseProgressU {
     virtual void SkippedForUnzip(const uint16_t* /*path*/, int64_t /*compressedSize*/, int64_t /*fileSize*/,
                                  bool /*isDirectory*/) {}
 
+    // ---- Around each of the three ----
     virtual void AddFilesBegin() {}
     virtual void AddFilesEnd() {}
     virtual void WriteZipBegin() {}

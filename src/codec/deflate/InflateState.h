@@ -44,7 +44,7 @@ class InflateState {
     Checksum m_checksum = kNoChecksum;
     bool isAdlerRight() const { return m_finished && m_adler == m_decoder.trailerAdler(); }
     bool isCutOff() const { return !m_finished && !m_decoder.awaitsBlock(); }  // within a block
-    bool awaitsAdler() const { return m_decoder.awaitsTrailer(); }  // behind the final block
+    bool awaitsAdler() const { return m_decoder.awaitsTrailer(); }             // behind the final block
     unsigned int crc32() const { return m_crc.endStream(); }
     uint64_t size() const { return m_size; }
 

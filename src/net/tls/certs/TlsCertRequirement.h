@@ -4,7 +4,8 @@ class Certificate;
 class LogBase;
 class StringBuffer;
 
-// What an application asks of its server's certificate with SetSslCertRequirement. The name is one of these, in any case:
+// What an application asks of its server's certificate with SetSslCertRequirement. The name is, in any case, one of
+// these:
 // - SAN: a host, an IP address or an e-mail address among its alternative names
 // - SubjectDN, SubjectCN (or CN), IssuerDN, IssuerCN, or Issuer for either of the last two
 // - Thumbprint
