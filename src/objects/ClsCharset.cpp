@@ -14,7 +14,7 @@
 #include "core/text/EncodingConvert.h"
 #include "core/text/WholeCharacters.h"
 
-static constexpr int kUtf16 = 1200;
+static constexpr int kUtf16 = 1200, kUtf16Big = 1201;
 
 ClsCharset* ClsCharset::createNewCls() { return new (std::nothrow) ClsCharset; }
 
@@ -260,7 +260,11 @@ bool ClsCharset::toUtf16(const DataBuffer& in, DataBuffer& out) {
     int codePage = m_from.m_codePage;
     const unsigned int mark = takeMark(in, codePage);
     text.borrowData(in.getData2() + mark, in.getSize() - mark);
-    const bool ok = convert(codePage, kUtf16, text, out, mark);
+    bool ok = convert(codePage, kUtf16, text, out, mark);
+    if (ok && codePage == kUtf16 && !conforms(codePage, text)) {
+        logFirstLoss(codePage, kUtf16Big, text.getData2(), text.getSize(), mark);
+        ok = false;
+    }
     if (!ok) logLoss(3);
     keepOutput(out);
     return ok;
@@ -306,7 +310,6 @@ bool ClsCharset::conforms(int codePage, const DataBuffer& data) {
     auto isClean = [&](int from, int to, const DataBuffer& in, DataBuffer& out) {
         return converter.EncConvert(from, to, in.getData2(), in.getSize(), out, m_log) && !converter.m_hadErrors;
     };
-    constexpr int kUtf16Big = 1201;
     DataBuffer utf16;
     // Between equal code pages nothing would be looked at.
     return isClean(codePage, codePage == kUtf16 ? kUtf16Big : kUtf16, data, utf16);

@@ -102,6 +102,8 @@ TEST(Charset, ConvertsBytes) {
     EXPECT_FALSE(c.ConvertFromUtf16(Bytes("\x16\x04"), out));
     c.get_LastInputAsHex(text);
     EXPECT_STREQ(text.getUtf8(), "1604 ");
+    for (const std::string& halfCharacter : {"a\0b"s, "a\0\x3D\xD8"s})
+        EXPECT_FALSE(c.ConvertToUnicode(Bytes(halfCharacter), text));
     EXPECT_TRUE(c.ConvertToUtf16(Bytes("a\0"s), out));
     EXPECT_EQ(stringOf(out), "a\0"s);
     EXPECT_TRUE(c.ConvertFromUtf16(out, out) && c.put_FromCharset(X("ascii")) && c.ConvertToUtf16(out, out));

@@ -13,6 +13,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/strings/ConvertText.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/EncodingConvert.h"
 #include "core/time/_zvDateParser.h"
@@ -248,10 +249,14 @@ bool ClsZipEntry::Call::inflate(DataBuffer& out) {
 
 bool ClsZipEntry::Call::unzipToXs(int lineEnds, const XString& charset, XString& out) {
     enum { kLf = 1, kCrLf = 2 };
+    constexpr int kLatin1 = 28591;  // toBytes writes it with the letters of Windows
     DataBuffer data, converted;
     if (!inflate(data)) return false;
-    const bool isUtf8 = XString::charsetToCodePage(charset) == Zip::kUtf8CodePage;
-    if (!isUtf8)
+    const int codePage = XString::charsetToCodePage(charset);
+    const bool isUtf8 = codePage == Zip::kUtf8CodePage;
+    if (codePage == kLatin1)
+        convertWebText(codePage, data.getData2(), data.getSize(), converted, m_log);
+    else if (!isUtf8)
         EncodingConvert().ChConvert2p(charset.getUtf8(), Zip::kUtf8CodePage, data.getData2(), data.getSize(), converted,
                                       m_log);
     const DataBuffer& text = isUtf8 ? data : converted;

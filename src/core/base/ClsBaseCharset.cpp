@@ -24,8 +24,10 @@ static bool wantsBom(const _zvCharset& charset, bool bomRequested) {
            (bomRequested || charset.m_bomMode == _zvCharset::kBomWanted);
 }
 
+static constexpr int kIso8859_1 = 28591;
+
 static bool convert(int codePage, bool withBom, const XString& in, DataBuffer& out) {
-    static constexpr int kIso8859_1 = 28591, kWindows1252 = 1252;
+    static constexpr int kWindows1252 = 1252;
     out.clear();
     if (withBom) return in.getConvertedWithPreamble_cp(codePage, out);
     return in.getConverted_cp(codePage == kIso8859_1 ? kWindows1252 : codePage, out);
@@ -105,7 +107,9 @@ static bool toText(int codePage, const DataBuffer& in, XString& out, bool& exact
     EncodingConvert converter;
     DataBuffer utf8;
     utf8.m_secure = in.m_secure;
-    exact = converter.EncConvert(codePage, kUtf8, in.getData2(), in.getSize(), utf8, log);
+    // Under the name of Latin-1 there are the letters of Windows, too, as it is written above.
+    exact = codePage == kIso8859_1 ? convertWebText(codePage, in.getData2(), in.getSize(), utf8, log)
+                                   : converter.EncConvert(codePage, kUtf8, in.getData2(), in.getSize(), utf8, log);
     if (converter.m_hadErrors) warnOfBadBytes(codePage, text, in.getSize(), log);
     return !utf8.isIncomplete() && out.appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }

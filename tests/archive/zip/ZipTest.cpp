@@ -669,9 +669,9 @@ TEST_F(Zips, EntriesAreEditedListedAndRemoved) {
     ASSERT_TRUE(entry->CopyToBase64(s));
     EXPECT_TRUE(Entry(zip->AppendBase64(x("twin"), s)));
     EXPECT_EQ(content("twin"), "one\r\n");
-    ASSERT_TRUE(entry->AppendString(x("\xC3\xA4"), x("iso-8859-1"), nullptr));
+    ASSERT_TRUE(entry->AppendString(x("\xC3\xA4\u20AC"), x("iso-8859-1"), nullptr));
     ASSERT_TRUE(entry->UnzipToString(1, x("iso-8859-1"), s, nullptr));
-    EXPECT_STREQ(s.getUtf8(), "one\n\xC3\xA4");
+    EXPECT_STREQ(s.getUtf8(), "one\n\xC3\xA4\u20AC");
     EXPECT_TRUE(zip->DeleteEntry(*entry));
     EXPECT_FALSE(entry->ReplaceData(Bytes("x")));
     EXPECT_EQ(names(), "docs/z twin ");

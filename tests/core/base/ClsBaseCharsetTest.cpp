@@ -50,6 +50,7 @@ TEST(ClsBaseCharset, BytesToText) {
         const char* text;
     } kCases[] = {
         {"windows-1252", "\x80", "old\u20AC"},
+        {"iso-8859-1", "\x80\x81\xE9", "old\u20AC\xC2\x81\u00E9"},  // as it is written
         {"BOM:utf-8", "\xE2\x82\xAC", "old\u20AC"},
         {"shift_jis", "\x82\xA0", "old\u3042"},
     };
