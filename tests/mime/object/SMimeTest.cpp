@@ -196,7 +196,7 @@ TEST(SlowSMimePeer, LayersInsideLayers) {
         EXPECT_TRUE(mime.Verify() && mime.IsEncrypted());
     }
 
-    Mime document(replaced(signedByPeer("%PDF\n\n\0"s, "-nodetach -binary"), "smime.p7m", "a.pdf.p7m"));
+    Mime document(replacedAll(signedByPeer("%PDF\n\n\0"s, "-nodetach -binary"), "smime.p7m", "a.pdf.p7m"));
     EXPECT_TRUE(document.Verify());
     EXPECT_EQ(document.structure() + got(document, &ClsMime::get_Filename) + bodyOf(document),
               "application/pdf|a.pdf%PDF\n\n\0"s);
