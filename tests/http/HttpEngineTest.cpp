@@ -235,9 +235,13 @@ TEST(HttpDownloadPeer, TheFileChangesOnlyForItsContent) {
         EXPECT_EQ(TempDir::read(dir.path("f")), row.content);
         EXPECT_TRUE(has(server.received(), "Range: bytes=3-") && has(server.received(), "identity"));
     }
-    ScriptedServer partly(ScriptedServer::httpResponses({rows[1].sent}));
-    EXPECT_FALSE(TestClient().download(partly.url(), dir.path("f")));
-    EXPECT_EQ(TempDir::read(dir.path("f")), "new");
+    // Who asks for the whole gets it, or the file stays.
+    const string whole = response("206 Part", "Content-Range: bytes 0-1/2\r\n", "de");
+    for (const auto& [sent, content] : {std::pair(rows[1].sent, "new"), {whole, "de"}}) {
+        ScriptedServer server(ScriptedServer::httpResponses({sent}));
+        EXPECT_EQ(TestClient().download(server.url(), dir.path("f")), sent == whole);
+        EXPECT_EQ(TempDir::read(dir.path("f")), content);
+    }
 }
 
 TEST(HttpDownloadPeer, TwoVersionsAreNeverMixed) {

@@ -47,14 +47,21 @@ bool HttpDownloadTarget::ErrorSink::_writeBytes(const char* data, unsigned int n
     return m_kept.append(data, std::min(n, kMostKept - m_kept.getSize()));
 }
 
-static bool beginsAt(const HttpResponseHeader& header, int64_t offset) {
+static bool hasRange(const HttpResponseHeader& header, int64_t first, int64_t last = -1) {
     StringBuffer range, expected("bytes");
     header.getHeaderFieldUtf8("Content-Range", range);
     range.removeFws();
     range.removeCharOccurances('=');
-    expected.appendInt64(offset);
+    expected.appendInt64(first);
     expected.appendChar('-');
+    if (last >= 0) expected.appendInt64(last) && expected.appendChar('/');
     return range.beginsWithIgnoreCase(expected.getString());
+}
+
+// Some servers call everything a part.
+static bool isWhole(const HttpResponseHeader& header) {
+    const int64_t size = header.getWholeSize();
+    return size > 0 && hasRange(header, 0, size - 1);
 }
 
 // Servers may ignore If-Range, and who resumes may not know the version.
@@ -89,13 +96,13 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
     if (!m_isContent) return unpackingInto(m_errorSink, result, control);
     StringBuffer sent;
     result.getLastRequestHeader(sent);
-    if (status == 206 && !sent.containsSubstringNoCase("\nRange:")) {
+    if (status == 206 && !sent.containsSubstringNoCase("\nRange:") && !isWhole(result.responseHeader)) {
         log.LogError("The server has sent a part of the content, though it was asked for the whole.");
         return nullptr;
     }
     // Only status 200 brings the whole content; no other may take the place of what is there.
     const bool continues = control.ResumePoint != 0 && status != 200;
-    if (continues && !(status == 206 && beginsAt(result.responseHeader, control.ResumePoint))) {
+    if (continues && !(status == 206 && hasRange(result.responseHeader, control.ResumePoint))) {
         log.LogError("The response doesn't begin where the download is to be resumed.");
         return nullptr;
     }
