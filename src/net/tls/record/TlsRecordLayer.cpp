@@ -108,10 +108,10 @@ static void logHeader(const unsigned char* header, unsigned int length, LogBase&
     log.LogInfo(text);
 }
 
-static constexpr char kPerhapsNoTls[] = "Its port may have no TLS, or only after a command.";
+static constexpr char kPerhapsNoTls[] = " Its port may have no TLS, or only after a command.";
 
 // Some servers also say in plain text why they give up.
-static void logPlainText(const unsigned char* start, unsigned int size, bool hadTls, LogBase& log) {
+static void logPlainText(const unsigned char* start, unsigned int size, bool hadTls, bool isServer, LogBase& log) {
     auto isText = [](unsigned char c) { return (c >= ' ' && c <= '~') || c == '\r' || c == '\n'; };
     if (!std::all_of(start, start + kTlsHeaderSize, isText)) return;
     // A server's answer begins with a number or a sign. Requests begin with a word, and may hold secrets.
@@ -124,7 +124,7 @@ static void logPlainText(const unsigned char* start, unsigned int size, bool had
     if (hadTls)
         cause.append2("The peer has left TLS and sent plain text: ", text.getString());
     else
-        cause.append2("The peer sent plain text and no TLS. ", kPerhapsNoTls);
+        cause.append2("The peer sent plain text and no TLS.", isServer ? kPerhapsNoTls : "");
     log.LogDataSb("cause", cause);
     log.LogDataSb("receivedText", text);
 }
@@ -147,7 +147,7 @@ bool TlsRecordLayer::noteReadFailure(const char* error, const TlsCall& call) {
             cause.shorten(1);
             cause.append(" during the TLS handshake.");
             const bool awaitsServerHello = m_versionRefusal && m_version == kTls10;
-            if (awaitsServerHello && !call.params.m_connectionClosed) cause.append2(" ", kPerhapsNoTls);
+            if (awaitsServerHello && !call.params.m_connectionClosed) cause.append(kPerhapsNoTls);
             call.log.LogDataSb("cause", cause);
         }
     }
@@ -169,7 +169,8 @@ bool TlsRecordLayer::receiveRecord(TlsCall& call, TlsBytes& record) {
     const auto type = static_cast<TlsContent>(header[0]);
     if (type < TlsContent::kChangeCipherSpec || type > TlsContent::kApplicationData) {
         call.log.LogError("Invalid TLS record type.");
-        logPlainText(header, std::max(m_endpoint.numReadAhead(), kTlsHeaderSize), m_readParams != nullptr, call.log);
+        logPlainText(header, std::max(m_endpoint.numReadAhead(), kTlsHeaderSize), m_readParams != nullptr,
+                     m_versionRefusal != nullptr, call.log);
         return sendFatalAlert(TlsAlert::kUnexpectedMessage, call);
     }
     const unsigned int length = header[3] << 8 | header[4];
