@@ -155,8 +155,6 @@ bool ClsDateTime::setFromParts(const char* method, const ZelvaneSysTime& t) {
     if (!_zvDateParser::exists(t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute, t.m_second))
         return failWith(m_log, "There is no such day or time of day.");
     m_sysTime.copyFrom(t);
-    // Many callers leave it out.
-    m_sysTime.m_dayOfWeek = static_cast<uint16_t>(_zvDateParser::DayOfWeek(t.m_year, t.m_month, t.m_day));
     return true;
 }
 

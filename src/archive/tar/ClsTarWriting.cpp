@@ -126,6 +126,7 @@ class ClsTar::Writing {
     ProgressEvent* const m_event;
     ProgressMonitorPtr m_monitor;
     _zvIoParams m_params;
+    bool m_isEmpty = true;
     XString m_archivePath;
     XString m_pathMeanwhile;  // where it is written until it is whole
 };
@@ -210,6 +211,7 @@ bool ClsTar::Writing::run(Packing packing, const XString& archivePath) {
     const bool ok =
         writeSources(writer) && writer.writeEnd(m_log) && (packing == kPlain || packed.end(m_params, m_log));
     if (!file.close(ok, m_log)) return false;
+    if (m_isEmpty) m_log.LogData("warning", "The archive is empty: no file and no directory was written.");
     m_monitor.consumeRemaining(m_log);
     return true;
 }
@@ -295,6 +297,7 @@ bool ClsTar::Writing::writeContent(TarWriter& writer, const XString& path, const
 
     if (!writer.writeHeader(pathInTar.getString(), isDirectory, size, modified.toUnixTime64(), m_log))
         return fail("Failed to write TAR header.");
+    m_isEmpty = false;
     content.source().m_consumeProgress = true;
     return size == 0 || writer.writeData(content.source(), size, m_log) || fail("Failed to copy file contents to TAR.");
 }

@@ -176,7 +176,13 @@ bool ClsZip::Adding::appendFilesEx3(bool recurse, bool archiveOnly, bool include
         m_log.LogError("Aborted by application callback.");
         break;
     }
-    m_log.LogDataLong("numAdded", m_system.numZipEntries() - before);
+    const unsigned int numAdded = m_system.numZipEntries() - before;
+    m_log.LogDataLong("numAdded", numAdded);
+    if (numAdded == 0) {
+        StringBuffer warning("Nothing was added from ");
+        warning.append(m_fullPath.getUtf8());
+        m_log.LogDataSb("warning", warning);
+    }
     return true;
 }
 

@@ -182,6 +182,8 @@ bool ClsZip::Writing::writeZipToOutput(_zvOutput& output, const Ending& ending) 
     for (unsigned int i = 0; i < numEntries; ++i)
         if (!writeEntry(*m_system.zipEntryAt(i), writer, output)) return false;
     if (!m_allIncluded) return failWith(m_log, "Some files could not be included in the zip archive...");
+    if (writer.totals().numEntries + ending.numOlderEntries == 0)
+        m_log.LogData("warning", "The archive is empty: no entry was written.");
 
     ZVZ_EndOfDir2 end = writer.totals();
     end.numEntries += ending.numOlderEntries;

@@ -118,10 +118,7 @@ ZipExtractor::Result ZipExtractor::notCreated(const ZipEntryBase& entry, const s
 
 ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::string& name) {
     FileStatus status;
-    const bool isEmpty = entry._get_UncompressedLength64() == 0;
-    if ((isEmpty || !m_options.overwrite) && m_dir.getStatus(name.c_str(), status, m_log) &&
-        (!m_options.overwrite || status.type == FileStatus::kDirectory))
-        return kLeftOut;
+    if (!m_options.overwrite && m_dir.getStatus(name.c_str(), status, m_log)) return kLeftOut;
 
     StringBuffer draft;
     ZelvaneHandle handle;

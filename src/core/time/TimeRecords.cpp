@@ -18,7 +18,6 @@ static void setIsDst(_SYSTEMTIME& record, int isDst) { record.nIsDst = isDst; }
 void ZelvaneSysTime::fromSYSTEMTIME(const _SYSTEMTIME& in, bool local) {
     m_year = in.wYear;
     m_month = in.wMonth;
-    m_dayOfWeek = in.wDayOfWeek;
     m_day = in.wDay;
     m_hour = in.wHour;
     m_minute = in.wMinute;
@@ -31,7 +30,7 @@ void ZelvaneSysTime::fromSYSTEMTIME(const _SYSTEMTIME& in, bool local) {
 void ZelvaneSysTime::toSYSTEMTIME(_SYSTEMTIME& out) const {
     out.wYear = m_year;
     out.wMonth = m_month;
-    out.wDayOfWeek = m_dayOfWeek;
+    out.wDayOfWeek = dayOfWeek();
     out.wDay = m_day;
     out.wHour = m_hour;
     out.wMinute = m_minute;

@@ -20,7 +20,7 @@ static constexpr long long kSecondsPerDay = 86400;
 // ---- Setting ----
 
 void ZelvaneSysTime::clear() {
-    m_year = m_month = m_dayOfWeek = m_day = m_hour = m_minute = m_second = m_milliseconds = 0;
+    m_year = m_month = m_day = m_hour = m_minute = m_second = m_milliseconds = 0;
     m_local = m_unknownZone = m_isCorrected = false;
     m_timeOfDayKnown = m_secondsKnown = true;
     m_isDst = -1;
@@ -29,7 +29,6 @@ void ZelvaneSysTime::clear() {
 void ZelvaneSysTime::copyFrom(const ZelvaneSysTime& other) {
     m_year = other.m_year;
     m_month = other.m_month;
-    m_dayOfWeek = other.m_dayOfWeek;
     m_day = other.m_day;
     m_hour = other.m_hour;
     m_minute = other.m_minute;
@@ -56,7 +55,6 @@ void ZelvaneSysTime::getCurrentLocal() { fromUnixTime(true, gmtUnixToLocalUnix(P
 void ZelvaneSysTime::fromTmStruct(bool local, const tm& t) {
     m_year = static_cast<uint16_t>(t.tm_year + 1900);
     m_month = static_cast<uint16_t>(t.tm_mon + 1);
-    m_dayOfWeek = static_cast<uint16_t>(t.tm_wday);
     m_day = static_cast<uint16_t>(t.tm_mday);
     m_hour = static_cast<uint16_t>(t.tm_hour);
     m_minute = static_cast<uint16_t>(t.tm_min);
@@ -87,15 +85,12 @@ bool ZelvaneSysTime::fromX509(const char* text, bool fourDigitYear) {
     m_hour = takeNumber(p, 2);
     m_minute = takeNumber(p, 2);
     m_second = takeNumber(p, 2);
-    m_dayOfWeek = static_cast<uint16_t>(_zvDateParser::DayOfWeek(m_year, m_month, m_day));
     return true;
 }
 
 bool ZelvaneSysTime::fromAsnUtcDateTime(const char* text) {
     if (!text) return false;
-    uint16_t dayOfWeek = m_dayOfWeek;
     fromX509(text, false);
-    m_dayOfWeek = dayOfWeek;
     m_local = false;
     m_isDst = -1;
     return true;
@@ -111,7 +106,6 @@ void ZelvaneSysTime::fromDosDateTime(unsigned short date, unsigned short time) {
     m_year = static_cast<uint16_t>((date >> 9) + 1980);
     m_month = static_cast<uint16_t>(month);
     m_day = static_cast<uint16_t>(day);
-    m_dayOfWeek = static_cast<uint16_t>(_zvDateParser::DayOfWeek(m_year, month, day));
     const int hour = time >> 11, minute = time >> 5 & 0x3F, halfSeconds = time & 0x1F;
     m_hour = static_cast<uint16_t>(hour < 24 ? hour : 0);
     m_minute = static_cast<uint16_t>(minute < 60 ? minute : 0);
@@ -165,7 +159,6 @@ bool ZelvaneSysTime::loadAnyFormat(bool local, const StringBuffer& text) {
     if (n == 19 && s[18] == 'Z' && s[14] == '.' && strspn(s, "0123456789") == 14) {
         clear();
         fromX509(s, true);
-        m_dayOfWeek = 0;
         return true;
     }
     const size_t digits = strspn(s, "0123456789.");
@@ -189,7 +182,6 @@ bool ZelvaneSysTime::addDays(int n) {
     m_year = static_cast<uint16_t>(year);
     m_month = static_cast<uint16_t>(month);
     m_day = static_cast<uint16_t>(day);
-    m_dayOfWeek = static_cast<uint16_t>(_zvDateParser::DayOfWeek(year, month, day));
     m_milliseconds = 0;
     m_isDst = -1;
     return true;
@@ -198,6 +190,10 @@ bool ZelvaneSysTime::addDays(int n) {
 bool ZelvaneSysTime::addSeconds(int n) {
     if (n != 0) fromUnixTime(false, toUnixTime_gmt64() + n);
     return true;
+}
+
+uint16_t ZelvaneSysTime::dayOfWeek() const {
+    return m_month == 0 ? 0 : static_cast<uint16_t>(_zvDateParser::DayOfWeek(m_year, m_month, m_day));
 }
 
 int ZelvaneSysTime::numDaysThisMonth() {

@@ -39,7 +39,8 @@ class ZelvaneSysTime : public ZelvaneObject {
     bool addDays(int n);     // the result is local; false, and the same moment, beyond the calendar
     bool addSeconds(int n);  // the result is UTC
     void addOneSecond();
-    int numDaysThisMonth();  // corrects a month outside 1 to 12
+    int numDaysThisMonth();      // corrects a month outside 1 to 12
+    uint16_t dayOfWeek() const;  // Sunday 0; that of the date, whatever a record or a text said
 
     // ---- Converting
     void toLocalSysTime();
@@ -64,8 +65,7 @@ class ZelvaneSysTime : public ZelvaneObject {
     void logSysTime(const char* name, LogBase& log) const;
 
     uint16_t m_year = 0;
-    uint16_t m_month = 0;      // 1 to 12
-    uint16_t m_dayOfWeek = 0;  // Sunday 0
+    uint16_t m_month = 0;  // 1 to 12
     uint16_t m_day = 0;
     uint16_t m_hour = 0;
     uint16_t m_minute = 0;

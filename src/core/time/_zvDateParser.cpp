@@ -128,7 +128,6 @@ void _zvDateParser::checkFixSystemTime(ZelvaneSysTime& t) {
     now.getCurrentGmt();
     if (t.m_year < 1960 || t.m_year > 5000) t.m_year = now.m_year;
     if (t.m_month < 1 || t.m_month > 12) t.m_month = now.m_month;
-    if (t.m_dayOfWeek > 6) t.m_dayOfWeek = now.m_dayOfWeek;
     if (t.m_hour > 23) t.m_hour = now.m_hour;
     if (t.m_minute > 59) t.m_minute = now.m_minute;
     if (t.m_second > 59) t.m_second = now.m_second;
@@ -205,7 +204,6 @@ void _zvDateParser::toBiasStr(int minutes, StringBuffer& out) { appendOffset("%c
 void _zvDateParser::toRfc3339Offset(int minutes, StringBuffer& out) { appendOffset("%c%02d:%02d", minutes, out); }
 
 void _zvDateParser::generateDateRFC822(ZelvaneSysTime& t, StringBuffer& out) {
-    if (t.m_dayOfWeek > 6) t.m_dayOfWeek = 0;
     if (t.m_month < 1 || t.m_month > 12) t.m_month = 1;
     int offset = 0;
     if (t.m_local) {
@@ -213,7 +211,7 @@ void _zvDateParser::generateDateRFC822(ZelvaneSysTime& t, StringBuffer& out) {
         offset = t.getGmtOffsetInSeconds() / 60;
     }
     char text[64];
-    snprintf(text, sizeof text, "%s, %02d %s %d %02d:%02d:%02d ", kDays[t.m_dayOfWeek], t.m_day, monthName(t.m_month),
+    snprintf(text, sizeof text, "%s, %02d %s %d %02d:%02d:%02d ", kDays[t.dayOfWeek()], t.m_day, monthName(t.m_month),
              t.m_year, t.m_hour, t.m_minute, t.m_second);
     out.setString(text);
     if (offset == 0)
@@ -343,7 +341,7 @@ static int zoneMinutes(std::string word, bool& isKnown) {
 bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& t, int* errCode) {
     int unasked;
     int& code = errCode ? *errCode : unasked;
-    t.m_dayOfWeek = t.m_milliseconds = 0;
+    t.m_milliseconds = 0;
     const char* p = text.getString();
 
     // Three numbers, apart or run together (2024-03-05, 20240305; 14:30:09, 143009).
@@ -369,7 +367,6 @@ bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& 
     t.m_year = static_cast<uint16_t>(date[0]);
     t.m_month = static_cast<uint16_t>(date[1]);
     t.m_day = static_cast<uint16_t>(date[2]);
-    t.m_dayOfWeek = static_cast<uint16_t>(DayOfWeek(date[0], date[1], date[2]));
 
     code = 2;
     p = strchr(p, 'T');
@@ -409,7 +406,6 @@ bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& 
         t.m_year = static_cast<uint16_t>(year);
         t.m_month = static_cast<uint16_t>(month);
         t.m_day = static_cast<uint16_t>(day);
-        t.m_dayOfWeek = static_cast<uint16_t>(DayOfWeek(year, month, day));
         minute -= shift * 1440;
     }
     t.m_hour = static_cast<uint16_t>(minute / 60);

@@ -177,10 +177,7 @@ void ClsRss::SetInt(const XString& tag, int value) {
 void ClsRss::setDate(const char* methodName, const XString& tag, ZelvaneSysTime& time) {
     EventCall call(*this, methodName);
     StringBuffer text;
-    if (isDate(time, call.log)) {
-        time.m_dayOfWeek = static_cast<uint16_t>(_zvDateParser::DayOfWeek(time.m_year, time.m_month, time.m_day));
-        _zvDateParser::generateDateRFC822(time, text);
-    }
+    if (isDate(time, call.log)) _zvDateParser::generateDateRFC822(time, text);
     call.end(text.getSize() > 0 &&
              feedxml::setText(XmlHandle(childOrNext(*m_xml, tag.getUtf8(), 0, call.log)), text.getString()));
 }

@@ -241,7 +241,7 @@ TEST_F(SlowZips, NamesAndRightsSurviveEveryProgram) {
 }
 
 TEST_F(Zips, LostLinksAreAWarning) {
-    shell("mkdir d && ln -s nowhere d/soft && zip -qry a.zip d");
+    shell("mkdir d && ln -s nowhere d/soft && zip -qry a.zip d && echo >d/file");
     EXPECT_TRUE(zip->AppendFiles(x(temp.path("d/*")), true, nullptr));
     EXPECT_NE(log().find("warning: " + temp.path("d/soft") + ": This was left out"), std::string::npos) << log();
     ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
@@ -654,6 +654,17 @@ TEST_F(Zips, ExtractionChoosesEntries) {
     zip->put_OverwriteExisting(false);
     EXPECT_EQ(zip->UnzipInto(x(out), nullptr), 1);
     EXPECT_EQ(TempDir::read(out + "/a.txt"), "first");
+}
+
+TEST_F(Zips, NoFileIsMissingSilently) {
+    EXPECT_TRUE(zip->AppendFiles(x(temp.path("*.none")), true, nullptr));
+    EXPECT_NE(log().find("Success.\n    warning: Nothing was added"), std::string::npos) << log();
+    ASSERT_TRUE(zip->WriteZipAndClose(nullptr));
+    EXPECT_NE(log().find("Success.\n    warning: The archive is empty"), std::string::npos) << log();
+    add("taken", "");  // by a directory
+    std::filesystem::create_directories(out + "/taken/by");
+    ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
+    EXPECT_FALSE(zip->Extract(x(out), nullptr)) << log();
 }
 
 TEST_F(Zips, EntriesAreEditedListedAndRemoved) {

@@ -39,7 +39,7 @@ TEST_F(Dates, CalendarAgreesWithTheCLibrary) {
         ASSERT_EQ(s.m_year, expected.tm_year + 1900) << t;
         ASSERT_EQ(s.m_month, expected.tm_mon + 1) << t;
         ASSERT_EQ(s.m_day, expected.tm_mday) << t;
-        ASSERT_EQ(s.m_dayOfWeek, expected.tm_wday) << t;
+        ASSERT_EQ(s.dayOfWeek(), expected.tm_wday) << t;
         ASSERT_EQ(s.toUnixTime_gmt64(), t);
     }
 }
@@ -154,6 +154,10 @@ TEST_F(Dates, LocalTimeFollowsTheZoneOnBothSidesOfAChange) {
     t.toLocalSysTime();
     t.getRfc822String(out);
     EXPECT_STREQ(out.getString(), "Tue, 05 Mar 2024 14:03:09 +0100");
+    ASSERT_TRUE(t.fromAsnUtcDateTime("261228093000Z"));  // the time of a signature
+    t.getRfc822String(out);
+    EXPECT_STREQ(out.getString(), "Mon, 28 Dec 2026 09:30:00 GMT");
+    t.loadAnyFormat(false, StringBuffer("2024-03-05T13:03:09Z"));
     _zvDateParser::generatePdfMDate(t, out);
     EXPECT_STREQ(out.getString(), "D:20240305140309+01'00'");
 }
