@@ -188,7 +188,7 @@ bool _zvJsonDoc::makeText(const char* text, bool isString, _zvJsonValue& out, Lo
     if (isNumber(bare) || bare.equals("true") || bare.equals("false") || bare.equals("null"))
         return makeStored(bare.getString(), bare.getSize(), false, out);
     log.LogError("This isn't a JSON number.");
-    log.LogData("number", text);
+    log.LogData("failedPath", text);
     return false;
 }
 

@@ -120,6 +120,12 @@ bool _zvJsonPath::elementStep(const char*& path, Create create, Place& place) co
 bool _zvJsonPath::navigate(_zvJsonNode* object, const char* path, Create create, Place& out) const {
     if (!object || !path) return false;
     out = {object, 0};
+    if (follow(path, create, out)) return true;
+    m_log.LogData("failedPath", path);
+    return false;
+}
+
+bool _zvJsonPath::follow(const char* path, Create create, Place& out) const {
     for (;;) {
         bool atMember = out.node->isObject();
         const char* step = path;

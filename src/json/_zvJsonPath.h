@@ -32,6 +32,7 @@ class _zvJsonPath {
     bool navigate(_zvJsonNode* object, const char* path, Create create, Place& out) const;
 
   private:
+    bool follow(const char* path, Create create, Place& out) const;
     bool memberStep(const char*& path, Create create, Place& place) const;
     bool elementStep(const char*& path, Create create, Place& place) const;
     bool readIndex(const char* text, const char* end, int& index) const;

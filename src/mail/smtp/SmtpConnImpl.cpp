@@ -304,7 +304,8 @@ SmtpConnImpl::TlsStart SmtpConnImpl::doStartTls(bool isAskedFor, _clsTls& option
     SmtpResponse reply;
     if (!smtpSendGet2("STARTTLS\r\n", false, reply, params, log)) return TlsStart::Failed;
     if (!reply.isSuccess()) {
-        log.LogError(offers(kStartTls) ? "Non-success STARTTLS response." : "This server doesn't offer STARTTLS.");
+        reply.logAsCause(
+            offers(kStartTls) ? "The server has refused STARTTLS: " : "This server doesn't offer STARTTLS: ", log);
         if (reply.statusCode != 503) return TlsStart::Refused;
         log.LogError("A 503 (Bad sequence of commands) response means that the mail server has not enabled STARTTLS.");
         log.LogError("The solution is to enable STARTTLS on the mail server.");

@@ -64,10 +64,12 @@ ClsCert* ClsSocket::wrapCertificate(Call& call, Certificate* certificate) {
     return call.finish(cert);
 }
 
+static constexpr char kNoConnection[] = "There is no connection, or it was refused.";
+
 ClsCert* ClsSocket::GetSslServerCert() {
     Call call(*this, "GetSslServerCert");
     const Held<Socket2> held = call->connection();
-    if (!held) call.log.LogError("No socket, must call InitSslServer first.");
+    if (!held) call.log.LogError(kNoConnection);
     return call->wrapCertificate(call,
                                  held ? held->getRemoteServerCerts(call->getSystemCertsPtr(), &call.log) : nullptr);
 }
@@ -75,14 +77,14 @@ ClsCert* ClsSocket::GetSslServerCert() {
 ClsCert* ClsSocket::GetMyCert() {
     Call call(*this, "GetMyCert");
     const Held<Socket2> held = call->connection();
-    if (!held) call.log.LogError("No socket.");
+    if (!held) call.log.LogError(kNoConnection);
     return call->wrapCertificate(call, held ? held->GetLocalSslServerCert(call.log) : nullptr);
 }
 
 ClsCert* ClsSocket::GetReceivedClientCert(int index) {
     Call call(*this, "GetReceivedClientCert", nullptr, Call::kOnItself);
     const Held<Socket2> held = connection();
-    if (!held) call.log.LogError("No socket.");
+    if (!held) call.log.LogError(kNoConnection);
     Certificate* const certificate = held ? held->getReceivedClientCert(index, call.log) : nullptr;
     RefCountedObjectOwner owner;
     owner.m_object = certificate;

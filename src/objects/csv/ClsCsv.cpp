@@ -103,8 +103,7 @@ bool ClsCsv::SetCell(int row, int col, const XString& value) {
 
 bool ClsCsv::columnOf(const XString& name, int& col) {
     col = m_grid.indexOfColumnName(name.getUtf8Sb());
-    if (col < 0) m_log.LogError("Column not found.");
-    return col >= 0;
+    return col >= 0 || notFound(m_log, "column", name.getUtf8());
 }
 
 bool ClsCsv::GetCellByName(int row, const XString& columnName, XString& out) {

@@ -183,7 +183,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     ClsCert* findClsCertIssuer2(SystemCerts* searchedFirst, LogBase& log);
     Certificate* findIssuerCertificate(Certificate* cert, LogBase& log);  // lent
     ClsCertChain* getCertChain(bool mustReachRoot, LogBase& log);
-    bool constructCertChain(bool mustReachRoot, bool includeRoot, ExtPtrArray& holders, LogBase& log);
+    bool constructCertChain(ExtPtrArray& holders, LogBase& log);
 
     // ---- Its keys ----
     bool hasPrivateKey(LogBase& log) const;

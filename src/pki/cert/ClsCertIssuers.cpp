@@ -1,6 +1,8 @@
+#include <string>
 #include <utility>
 
 #include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 #include "pki/cert/ClsCertCall.h"
@@ -61,10 +63,20 @@ bool ClsCert::UseCertVault(ClsXmlCertVault& vault) {
 ClsCertChain* ClsCert::getCertChain(bool mustReachRoot, LogBase& log) {
     CritSecExitor lock(this);
     if (!certOrLog(log)) return nullptr;
-    if (getSystemCertsPtr())
-        return ClsCertChain::constructCertChain(m_cert, *getSystemCertsPtr(), mustReachRoot, true, log);
-    log.LogError("No system certs.");
-    return nullptr;
+    if (!getSystemCertsPtr()) {
+        log.LogError("No system certs.");
+        return nullptr;
+    }
+    ClsCertChain* const chain =
+        ClsCertChain::constructCertChain(m_cert, *getSystemCertsPtr(), mustReachRoot, true, log);
+    if (chain && !chain->get_ReachesRoot()) {
+        XString issuer;
+        chain->getCert_doNotDelete(chain->get_NumCerts() - 1, log)->getIssuerDN_noTags(issuer, log);
+        log.LogData("warning", ("The chain isn't complete: the certificate of \"" + std::string(issuer.getUtf8()) +
+                                "\" isn't here. UseCertVault gives more.")
+                                   .c_str());
+    }
+    return chain;
 }
 
 ClsCertChain* ClsCert::GetCertChain() {
@@ -72,16 +84,9 @@ ClsCertChain* ClsCert::GetCertChain() {
     return cert.finish(cert ? getCertChain(false, m_log) : nullptr);
 }
 
-bool ClsCert::constructCertChain(bool mustReachRoot, bool includeRoot, ExtPtrArray& holders, LogBase& log) {
-    CritSecExitor lock(this);
-    if (!certOrLog(log)) return false;
-    if (!getSystemCertsPtr()) return failWith(log, "No sysCerts");
-    log.LogDataBool("bMustReachRoot", mustReachRoot);
-    bool reachedRoot;
-    const bool built = getSystemCertsPtr()->buildCertChain(*m_cert, includeRoot, true, holders, reachedRoot, log);
-    if (reachedRoot || !mustReachRoot) return built;
-    holders.removeAllObjects();
-    return failWith(log, "Did not reach the root CA cert.");
+bool ClsCert::constructCertChain(ExtPtrArray& holders, LogBase& log) {
+    const ClsRef<ClsCertChain> chain(getCertChain(false, log));
+    return chain && chain->copyToChain(holders);
 }
 
 bool ClsCert::VerifySignature() {

@@ -47,8 +47,7 @@ bool ClsCert::exportToPfx(DataBuffer& out, const XString& password, bool include
     if (!certOrLog(log)) return false;
     ExtPtrArray chain;
     chain.m_ownsObjects = true;
-    if (includeChain ? !constructCertChain(false, true, chain, log)
-                     : !CertificateHolder::appendNewCertHolder(m_cert, chain, log))
+    if (includeChain ? !constructCertChain(chain, log) : !CertificateHolder::appendNewCertHolder(m_cert, chain, log))
         return false;
 
     ObjectOwner owner;

@@ -299,7 +299,7 @@ bool ClsPfx::AddPrivateKey(ClsPrivateKey& key, ClsCertChain& chain) {
     return call.ends(addPrivateKey(key, chain, m_log));
 }
 
-bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBase& log) {
+bool ClsPfx::addCert(ClsCert& cert, bool includeChain, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "addCert");
     ExtPtrArray chain;
@@ -311,7 +311,7 @@ bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBa
         if (!own) return failWith(log, "No certificate");
         if (!own->fetchPrivateKey(log) || !own->getPrivateKey(key))
             return failWith(log, "The certificate has no private key that can be exported.");
-        if (includeChain ? !cert.constructCertChain(mustReachRoot, true, chain, log)
+        if (includeChain ? !cert.constructCertChain(chain, log)
                          : !CertificateHolder::appendNewCertHolder(own, chain, log))
             return false;
     }
@@ -320,7 +320,7 @@ bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBa
 
 bool ClsPfx::AddCert(ClsCert& cert, bool includeChain) {
     MethodCall call(*this, "AddCert");
-    return call.ends(addCert(cert, includeChain, false, m_log));
+    return call.ends(addCert(cert, includeChain, m_log));
 }
 
 bool ClsPfx::addTrustedCert(Certificate& cert, const StringBuffer& name, LogBase& log) {

@@ -65,7 +65,7 @@ class ClsPfx : public ClsBase, public SystemCertsHolder {
     // The chain begins with the key's own certificate, which gets the key's local id. Both get
     // the friendly name, if there is one.
     bool addPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log, const char* name = "");
-    bool addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBase& log);  // with its private key
+    bool addCert(ClsCert& cert, bool includeChain, LogBase& log);  // with its private key
     // Without a private key, and as one that Java trusts under that name, unless it is that of a key.
     bool addTrustedCert(Certificate& cert, const StringBuffer& name, LogBase& log);
 

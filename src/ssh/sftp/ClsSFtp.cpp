@@ -242,8 +242,9 @@ void ClsSFtp::readExtensions(SshBytes bytes, LogBase& log) {
 
 // ---- Requests ----
 
-void ClsSFtp::packHandleOrFilename(const Target& target, DataBuffer& out) const {
+void ClsSFtp::packHandleOrFilename(const Target& target, DataBuffer& out) {
     DataBuffer bytes;
+    if (!target.isHandle) m_requestPaths.append2(m_requestPaths.getSize() ? " and " : "", target.name.getUtf8());
     if (target.isHandle)
         target.name.getUtf8Sb().hexStringToBinary(bytes);
     else if (!SshMessage::encodePath(target.name, m_filenameCharset.getUtf8(), bytes))
@@ -253,6 +254,7 @@ void ClsSFtp::packHandleOrFilename(const Target& target, DataBuffer& out) const 
 
 DataBuffer& ClsSFtp::beginRequest(SFtpChannel::Type type, const Target& target) {
     DataBuffer& request = m_channel.beginRequest(type, m_requestId);
+    m_requestPaths.clear();
     packHandleOrFilename(target, request);
     return request;
 }
@@ -268,13 +270,18 @@ bool ClsSFtp::readStatusResponse(const char* requestName, SFtpIo io) {
     if (!exchange(reply, "Failed to read expected status response, disconnecting...", io)) return false;
     if (reply.type != SFtpChannel::kStatus) return reply.isUnexpected("Expected status response.", io.log);
     if (m_channel.m_lastStatus.code == SFtpChannel::kOk) return true;
-    if (!io.quiet) m_channel.m_lastStatus.logTo(requestName, io.log);
+    if (!io.quiet) logRefusal(requestName, io.log);
     return false;
+}
+
+void ClsSFtp::logRefusal(const char* requestName, LogBase& log) const {
+    m_channel.m_lastStatus.logTo(requestName, log);
+    if (m_requestPaths.getSize()) SshMessage::logPeerText("failedPath", m_requestPaths, log);
 }
 
 bool ClsSFtp::isExpected(const Reply& reply, SFtpChannel::Type type, const char* requestName, LogBase& log) const {
     if (reply.type == type) return true;
     if (reply.type != SFtpChannel::kStatus) return reply.isUnexpected("Unexpected response.", log);
-    m_channel.m_lastStatus.logTo(requestName, log);
+    logRefusal(requestName, log);
     return false;
 }

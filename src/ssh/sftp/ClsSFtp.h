@@ -260,11 +260,12 @@ class ClsSFtp : public SshClientConnection {
 
     // ---- Requests ----
     DataBuffer& beginRequest(SFtpChannel::Type type, const Target& target);
-    void packHandleOrFilename(const Target& target, DataBuffer& out) const;
+    void packHandleOrFilename(const Target& target, DataBuffer& out);
     // These send the request that was begun. Without a reply they close the connection.
     bool exchange(Reply& reply, const char* failure, SFtpIo io);
     bool readStatusResponse(const char* requestName, SFtpIo io);
     bool isExpected(const Reply& reply, SFtpChannel::Type type, const char* requestName, LogBase& log) const;
+    void logRefusal(const char* requestName, LogBase& log) const;
 
     // ---- Paths and listings ----
     bool removeFile(const XString& path, SFtpIo io);
@@ -341,6 +342,7 @@ class ClsSFtp : public SshClientConnection {
 
     SFtpChannel m_channel;
     unsigned int m_requestId = 0;  // of the one that beginRequest has begun
+    StringBuffer m_requestPaths;   // its paths, for the log
     bool m_isWorking = false;      // on the channel, further up this thread's stack
     std::atomic<bool> m_isInitialized{false};
     bool m_coZServer = false;

@@ -174,7 +174,8 @@ bool ClsSFtp::openRemoteSFtpFile(const XString& path, const char* access, const 
         answer = openFileInner(mode, localPath, file, io);
         if (answer == kRefused) {
             m_channel.m_lastStatus = first;
-            first.logTo("FXP_OPEN", io.log);  // again: that is the answer to the path that was given
+            m_requestPaths.setString(path.getUtf8Sb());
+            logRefusal("FXP_OPEN", io.log);  // again: that is the answer to the path that was given
         }
     }
     return answer == kAnswered;

@@ -82,6 +82,7 @@ bool ClsSFtp::SymLink(const XString& target, const XString& linkPath, ProgressEv
 
 bool ClsSFtp::requestExtension(const char* name, std::initializer_list<Target> targets, SFtpIo io) {
     DataBuffer& request = m_channel.beginRequest(Fxp::kExtended, m_requestId);
+    m_requestPaths.clear();
     SshMessage::pack_string(name, request);
     for (const Target& target : targets) packHandleOrFilename(target, request);
     return readStatusResponse("FXP_EXTENDED", io);

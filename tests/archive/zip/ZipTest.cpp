@@ -662,9 +662,13 @@ TEST_F(Zips, NoFileIsMissingSilently) {
     ASSERT_TRUE(zip->WriteZipAndClose(nullptr));
     EXPECT_NE(log().find("Success.\n    warning: The archive is empty"), std::string::npos) << log();
     add("taken", "");  // by a directory
+    encrypt(256);
     std::filesystem::create_directories(out + "/taken/by");
     ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
     EXPECT_FALSE(zip->Extract(x(out), nullptr)) << log();
+    zip->put_DecryptPassword(x("other"));
+    EXPECT_FALSE(zip->VerifyPassword());
+    EXPECT_NE(log().find("cause: DecryptPassword"), std::string::npos) << log();
 }
 
 TEST_F(Zips, EntriesAreEditedListedAndRemoved) {

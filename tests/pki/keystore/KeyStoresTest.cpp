@@ -79,6 +79,9 @@ TEST(PfxObjectPeer, IsBuiltFromObjectsAndOpensInOpenSsl) {
     ASSERT_TRUE(pfx->AddCert(*owned(source->GetCert(0)), true)) << lastErrorText(*pfx);
     ASSERT_TRUE(pfx->AddCert(*owned(pfxOf(ca().rsaLeaf())->GetCert(0)), true));
     EXPECT_EQ(pfx->get_NumCerts(), 4);
+    auto alone = owned(ClsPfx::createNewCls());
+    EXPECT_TRUE(alone->AddCert(*certOf(ca().rsaLeaf(), true), true));
+    EXPECT_NE(lastErrorText(*alone).find("warning: The chain isn't complete"), string::npos) << lastErrorText(*alone);
 
     XString id;
     ASSERT_TRUE(pfx->GetSafeBagAttr(true, 1, X("localKeyId"), id));

@@ -341,7 +341,7 @@ TEST_F(SlowSFtpPeer, WhatStandsInTheWayOfATreeIsNotTheFileItself) {
         {"up", "tree", "cause: x: A file stands"},
         {"up", "shut", "cause: x: The server has answered: Permission denied"},
         {"down", "tree", "cause: q: "},
-        {"up", "none", "cause: none/: The server has answered: No such file"},
+        {"up", "none", "cause: none: The server has answered: No such file"},
         {"none", "tree", "/none: Local root directory not accessible"}};
     for (const auto& [from, to, cause] : uploads) {
         EXPECT_FALSE(sftp->SyncTreeUpload(here(from), Text(to), 1, true, nullptr)) << from << to;
@@ -498,7 +498,7 @@ TEST_F(SFtpPeer, AFailedDownloadLeavesTheOldFileAndWhatCanBeResumed) {
     ASSERT_TRUE(beginWith("denies")) << logOf(sftp);
     EXPECT_FALSE(sftp->DownloadFileByName(Text("/secret"), here("f"), nullptr));
     EXPECT_EQ(sftp->get_LastStatusCode(), 3);
-    EXPECT_LOGGED(sftp, "cause: The server has answered: Permission denied");
+    EXPECT_LOGGED(sftp, "cause: /secret: The server has answered: Permission denied");
     ASSERT_TRUE(beginWith("none")) << logOf(sftp);
     ASSERT_WORKS(ResumeDownloadFileByName(f, here("f"), nullptr));
     EXPECT_TRUE(readHere("f") == data);

@@ -106,8 +106,9 @@ bool ZipEntryReader::read(const ZipSettings& settings, _zvOutput& output, _zvIoP
 bool ZipEntryReader::verifyPassword(const ZipSettings& settings) {
     _zvIoParams params;
     const std::vector<DataBuffer> passwords = settings.getPasswordsForReading(m_info.isAes());
-    return locate() && std::any_of(passwords.begin(), passwords.end(),
-                                   [&](const DataBuffer& form) { return decrypt(form, nullptr, params) == kDone; });
+    const auto fits = [&](const DataBuffer& form) { return decrypt(form, nullptr, params) == kDone; };
+    return locate() && (std::any_of(passwords.begin(), passwords.end(), fits) ||
+                        failWith(m_log, "DecryptPassword doesn't fit the first encrypted entry."));
 }
 
 // ---- Decrypting ----
