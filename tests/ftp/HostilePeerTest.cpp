@@ -478,6 +478,22 @@ TEST(FtpHostilePeer, ATreeGoesOnBehindWhatIsRefused) {
     }
 }
 
+// Some servers keep the former file until they have the new one.
+TEST(FtpHostilePeer, AfterAFailureOnlyAPartIsDeleted) {
+    FakeServer server;
+    server.onTransfer(
+        "STOR", "150 go", [](Conversation& data) { data.readToEnd(); }, "552 full");
+    server.on("MDTM", "213 20991231000000");
+    server.on("SIZE", [](Conversation& control, const std::string& name) {
+        control.send(name == "part" ? "213 2\r\n" : "213 4\r\n");
+    });
+    FtpClient client(server.port());
+    writeTree(client.local.dir(), {{"a/part", "new"}, {"b/former", "new"}});
+    ASSERT_TRUE(client->Connect(nullptr));
+    for (const char* dir : {"a", "b"}) EXPECT_FALSE(client->PutTree(x(client.local.path(dir)), nullptr));
+    EXPECT_TRUE(client.sent("DELE part") && !client.sent("DELE former")) << client.log();
+}
+
 TEST(FtpHostilePeer, DataGoToTheServerAlone) {
     FakeServer server;
     server.pasvHost = "127,0,0,2";

@@ -28,13 +28,18 @@ bool mendUtf8(StringBuffer& text) {
         return true;
     StringBuffer out;
     out.setSecureBuf(text.getSecureBuf());
+    const auto appendFrom = [&](const char* start, const char* stop) {
+        return out.appendN(start, static_cast<unsigned int>(stop - start));
+    };
+    const char* done = p;
     bool ok = true;
     while (p != end && ok) {
         const char* const start = p;
-        const bool isUtf8 = nextUtf8Char(p, end) != kNoUtf8Char;
-        ok = isUtf8 ? out.appendN(start, static_cast<unsigned int>(p - start))
-                    : appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(*start)));
+        if (nextUtf8Char(p, end) != kNoUtf8Char) continue;
+        ok = appendFrom(done, start) && appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(*start)));
+        done = p;
     }
+    ok = ok && appendFrom(done, end);
     if (ok) text.takeSb(out);
     return ok;
 }

@@ -80,12 +80,13 @@ void FtpWalk::tidyUp(Step step) {
 }
 
 // With its fresh time, the part of a file would pass for a good one in the next run. But some servers keep the former
-// file until they have the new one.
-void FtpWalk::deletePart(const char* remoteName, int64_t begunAt) {
+// file until they have the new one: that is older, or longer than what was sent.
+void FtpWalk::deletePart(const char* remoteName, int64_t numSent, int64_t begunAt) {
     constexpr int kClockErrorSeconds = 600;
     tidyUp([&](const FtpIo& io) {
         ZelvaneSysTime utc;
-        if (m_ftp.getMdtm(remoteName, utc, io) && utc.toUnixTime_gmt64() > begunAt - kClockErrorSeconds)
+        if (m_ftp.sizeCmd(remoteName, io) <= numSent && m_ftp.getMdtm(remoteName, utc, io) &&
+            utc.toUnixTime_gmt64() > begunAt - kClockErrorSeconds)
             m_ftp.deleteFileUtf8(remoteName, io);
     });
 }
@@ -111,7 +112,7 @@ FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteNa
         tellDone(m_event, &ProgressEvent::pevFtpEndUpload, localPath, m_ftp.m_sent.bytes - before);
         return kDone;
     }
-    if (upload.hasBegun) deletePart(remoteName, begunAt);
+    if (upload.hasBegun) deletePart(remoteName, m_ftp.m_sent.bytes - before, begunAt);
     passOver("Failed to upload file", localPath);
     return concernsOneFile(upload) ? kRefused : kFailed;
 }

@@ -102,7 +102,7 @@ class FtpWalk {
     void returnToStart();
     template <typename Step>
     void tidyUp(Step step);  // after a failure, also after an abort, of which what the step gets doesn't know
-    void deletePart(const char* remoteName, int64_t begunAt);
+    void deletePart(const char* remoteName, int64_t numSent, int64_t begunAt);
     bool deleteDir(const StringBuffer& prefix, int level, bool& isEmpty);
     bool deleteSubdirectory(const char* name, const StringBuffer& path, int level, bool& isGone);
     Outcome uploadFile(const char* localPath, const char* remoteName);
