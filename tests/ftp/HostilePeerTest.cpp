@@ -494,6 +494,29 @@ TEST(FtpHostilePeer, AfterAFailureOnlyAPartIsDeleted) {
     EXPECT_TRUE(client.sent("DELE part") && !client.sent("DELE former")) << client.log();
 }
 
+TEST(FtpHostilePeer, ATreeTellsWhatTheServerLeavesOpen) {
+    FakeServer server;
+    const time_t farEast = time(nullptr) + 9 * 3600;
+    char clock[40];
+    strftime(clock, sizeof clock, "%b %e %H:%M", gmtime(&farEast));
+    server.onTransfer("LIST", "150 here", FakeServer::sends("-rw-r--r-- 1 a b 2 " + std::string(clock) + " f\r\n"));
+    server.on("STOR", [&server](Conversation& control, const std::string&) {
+        control.send("150 go\r\n");
+        server.playData([](Conversation& data) {
+            data.read(1);
+            data.reset();
+        });
+        control.reset();
+    });
+    FtpClient client(server.port());
+    std::ofstream(client.local.path("f")) << std::string(5000000, 'x');
+    ASSERT_TRUE(client->Connect(nullptr));
+    EXPECT_TRUE(client->SyncRemoteTree(x(client.local.dir()), 2, nullptr));
+    EXPECT_TRUE(has(client.log(), "Success.\n    warning: This server doesn't tell in which zone")) << client.log();
+    EXPECT_FALSE(client->SyncRemoteTree(x(client.local.dir()), 0, nullptr));
+    EXPECT_TRUE(has(client.log(), "/f: The connection is lost")) << client.log();
+}
+
 TEST(FtpHostilePeer, DataGoToTheServerAlone) {
     FakeServer server;
     server.pasvHost = "127,0,0,2";

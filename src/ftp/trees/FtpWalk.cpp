@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <optional>
+#include <utility>
 
 #include "core/containers/FileMatchingSpec.h"
 #include "core/log/FailWith.h"
@@ -103,7 +104,7 @@ FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteNa
     const int64_t begunAt = Psdk::getCurrentUnixTime();
     FtpUpload upload{remoteName};
     bool ok = m_ftp.uploadFromLocalFile(upload, localPath, m_io);
-    if (!ok && upload.peerReset && m_io.pause(kRetryAfterMs)) {
+    if (!ok && upload.peerReset && m_io.pause(kRetryAfterMs) && m_ftp.isConnected(m_log)) {
         LogContextExitor context(m_log, "retry_upload");
         m_ftp.m_sent.bytes = before;
         ok = m_ftp.uploadFromLocalFile(upload, localPath, m_io);
@@ -168,11 +169,22 @@ int64_t FtpWalk::listedTime(const char* name, const FtpEntry& entry) {
         if (askForTime(name, entry, exact) && std::abs(exact - listed) < kMostZoneError) {
             const int64_t behind = exact - listed + kMostZoneError, rest = behind % kZoneStep;
             // Otherwise it has changed since.
-            if (rest < kMinute) m_lastZoneError = behind - rest - kMostZoneError;
+            if (rest < kMinute) {
+                m_lastZoneError = behind - rest - kMostZoneError;
+                m_knowsZone = true;
+            }
         }
         known = m_zoneErrors.emplace(listed / kDay, m_lastZoneError).first;
     }
     return listed + (known == m_zoneErrors.end() ? m_lastZoneError : known->second);
+}
+
+void FtpWalk::warnOfZone(const char* name) {
+    if (std::exchange(m_hasWarnedOfZone, true)) return;
+    StringBuffer warning(
+        "This server doesn't tell in which zone its times are, so a newer file may have been left out: ");
+    warning.append2(name, ". The modes that compare sizes find more.");
+    m_log.LogDataSb("warning", warning);
 }
 
 bool FtpWalk::isNewer(Side side, const char* name, const FtpEntry& entry, const FileStatus& local) {
@@ -188,6 +200,7 @@ bool FtpWalk::isNewer(Side side, const char* name, const FtpEntry& entry, const 
                    : here >= first && here < behind && time.m_timeOfDayKnown &&
                          (side == kHere || local.created < behind + kHour);
     if (int64_t exact; isInDoubt && askForTime(name, entry, exact)) return side == kHere ? here > exact : here < exact;
+    if (!seemsNewer && time.m_unknownZone && !m_knowsZone && std::abs(first - here) < kMostZoneError) warnOfZone(name);
     return seemsNewer;
 }
 

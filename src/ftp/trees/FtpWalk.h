@@ -115,6 +115,7 @@ class FtpWalk {
     bool isNewer(Side side, const char* name, const FtpEntry& entry, const FileStatus& local);
     int64_t listedTime(const char* name, const FtpEntry& entry);
     bool askForTime(const char* name, const FtpEntry& entry, int64_t& time);
+    void warnOfZone(const char* name);
 
     _zvFtp2& m_ftp;
     const FtpIo m_io;
@@ -126,4 +127,5 @@ class FtpWalk {
     bool m_isComplete = true;
     std::unordered_map<int64_t, int64_t> m_zoneErrors;  // of listed times, by the day
     int64_t m_lastZoneError = 0;
+    bool m_knowsZone = false, m_hasWarnedOfZone = false;
 };
