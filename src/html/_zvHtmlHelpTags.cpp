@@ -218,18 +218,19 @@ static const char* skipUnseen(const char* p) {
         return end ? end + 3 : p;
     }
     if (!HtmlTag::beginsMarkup(p) || !tag.read(p)) return p;
-    StringBuffer name;
-    name.appendN(tag.name().begin, static_cast<unsigned int>(tag.name().size()));
+    const auto isNamed = [name = tag.name()](const char* element) {
+        return name.size() == strlen(element) && zvStrNICmp(name.begin, element, name.size()) == 0;
+    };
     for (const char* element : {"head", "title", "style", "script"}) {
-        if (!name.equalsIgnoreCase(element)) continue;
-        name.prepend("</");
-        name.appendChar('>');  // not that of "header"
-        const char* end = stristr(p, name.getString());
+        if (!isNamed(element)) continue;
+        StringBuffer closing("</");
+        closing.append2(element, ">");  // not that of "header"
+        const char* end = stristr(p, closing.getString());
         if (!end && strcmp(element, "head") == 0) end = stristr(p, "<body");
         return end && tag.read(end) ? tag.end() : p;
     }
     for (const char* single : {"html", "body", "meta", "link", "base"})
-        if (name.equalsIgnoreCase(single)) return tag.end();
+        if (isNamed(single)) return tag.end();
     return strchr("!?", p[1]) ? tag.end() : p;
 }
 

@@ -54,6 +54,7 @@ class _zvJsonParser {
   private:
     static constexpr ptrdiff_t kFewBytes = 32;
     static constexpr ptrdiff_t kMostNamesChecked = 4096;
+    static constexpr ptrdiff_t kFewWords = 64;  // of names and values: beyond, names are looked up in a table
 
     _zvJsonDoc::ParseResult walk(_zvJsonNode* target);
     _zvJsonDoc::ParseResult walkPortable(_zvJsonNode* target);
@@ -158,6 +159,30 @@ inline bool isUsual(const _zvJsonValue& value) {
     return (digits & 0xFF) || length == 0xFF;  // no zero in front
 }
 
+constexpr uint64_t kMix = 0x9E3779B97F4A7C15;
+
+// Of a name, which is a string or a bare text.
+inline bool isShort(uint64_t name) {
+    constexpr uint64_t kLonger = _zvJsonValue::kBareSpan | _zvJsonValue::kBareOwn;
+    return !(name & kLonger);
+}
+
+// Whether all are short and none comes twice, as mostly. A bit tells most of them apart.
+__attribute__((always_inline)) inline bool areShortAndDiffer(const uint64_t* first, const uint64_t* end) {
+    uint64_t seen = 0;
+    for (const uint64_t* name = first; name != end; name += 2) {
+        if (!isShort(*name)) return false;
+        const uint64_t bit = *name * kMix >> 58;
+        if (seen >> bit & 1) {
+            const uint64_t* other = first;
+            while (*other != *name) other += 2;
+            if (other != name) return false;
+        }
+        seen |= uint64_t{1} << bit;
+    }
+    return true;
+}
+
 const char* findByte(const char* p, const char* end, char c) {
     return static_cast<const char*>(memchr(p, c, static_cast<size_t>(end - p)));
 }
@@ -247,15 +272,12 @@ void _zvJsonParser::checkEscapes() {
     constexpr ptrdiff_t kMostChecked = 1 << 16;
     const char* const end = m_end - m_text > kMostChecked ? m_text + kMostChecked : m_end;
     for (const char* p = m_text; p < end && (p = findByte(p, end, '\\'));) {
-        const unsigned int length = _zvJsonDoc::escapeLength(p, m_end);
+        const bool isUsual = m_end - p > 1 && (p[1] == '"' || p[1] == 'n' || p[1] == '\\');
+        const unsigned int length = isUsual ? 2 : _zvJsonDoc::escapeLength(p, m_end);
         if (!length) note(Repairs::kEscape, p);
         p += length ? length : 2;
     }
 }
-
-constexpr uint64_t kMix = 0x9E3779B97F4A7C15;
-
-inline bool isShort(uint64_t name) { return _zvJsonValue{name}.kind() == _zvJsonValue::kShort; }
 
 uint64_t _zvJsonParser::hashOfLong(uint64_t name) const {
     const _zvJsonText text = m_doc.storedText({name});
@@ -271,13 +293,9 @@ bool _zvJsonParser::isSameText(uint64_t a, uint64_t b) const {
     return textA.n == textB.n && !memcmp(textA.p, textB.p, textA.n);
 }
 
-// Of an object that ends at p, which may have two members of the same name. Most have few, and a bit tells most of them
-// apart.
+// Of an object that ends at p, which may have two members of the same name.
 void _zvJsonParser::checkNames(const uint64_t* first, const uint64_t* end, const char* p) {
-    constexpr ptrdiff_t kFewWords = 64;
-    const ptrdiff_t numWords = end - first;
-    if (numWords > kFewWords) return checkManyNames(first, static_cast<size_t>(numWords) / 2, p);
-    m_numNamesToCheck -= numWords / 2;
+    if (end - first > kFewWords) return checkManyNames(first, static_cast<size_t>(end - first) / 2, p);
     uint64_t seen = 0;
     for (const uint64_t* name = first; name != end; name += 2) {
         const uint64_t bit = uint64_t{1} << ((isShort(*name) ? *name * kMix : hashOfLong(*name)) >> 58);
@@ -293,7 +311,6 @@ void _zvJsonParser::compareName(const uint64_t* other, const uint64_t* name, con
 
 void _zvJsonParser::checkManyNames(const uint64_t* first, size_t numNames, const char* p) {
     numNames = std::min(numNames, static_cast<size_t>(m_numNamesToCheck));
-    m_numNamesToCheck -= static_cast<ptrdiff_t>(numNames);
     constexpr int kMostTries = 16;  // for names that were made to collide
     uint16_t numbers[2 * kMostNamesChecked];
     size_t mask = 15;
@@ -521,7 +538,11 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
         }
 
         if (closes) {
-            if (inObject && m_numNamesToCheck > 0 && top - words - current > 3) checkNames(words + current + 1, top, p);
+            const uint64_t* const first = words + current + 1;
+            if (inObject && m_numNamesToCheck > 0 && top - first > 2) {
+                if (top - first > kFewWords || !areShortAndDiffer(first, top)) checkNames(first, top, p);
+                m_numNamesToCheck -= (top - first) / 2;
+            }
             ++p;
             if (current == 0) {
                 isCutOff = false;

@@ -6,6 +6,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
+#include "core/strings/chars/CStrings.h"
 #include "core/strings/chars/Utf8Char.h"
 #include "core/strings/chars/Windows1252.h"
 #include "core/strings/StringBuffer.h"
@@ -20,6 +21,23 @@ int actionForBadBytes(int fromCodePage) {
     return fromCodePage == kUtf8 ? EncodingConvert::kWidenByte : EncodingConvert::kSkip;
 }
 
+// The next byte that is no UTF-8, or the end.
+static const char* findBadByte(const char* p, const char* end) {
+    static_assert(zvIsLittleEndian());
+    while (p != end) {
+        uint64_t eight = 0;
+        if (end - p >= 8) {  // over ASCII
+            memcpy(&eight, p, 8);
+            eight &= 0x8080808080808080u;
+            p += eight ? __builtin_ctzll(eight) / 8 : 8;
+            if (!eight) continue;
+        }
+        const char* const at = p;
+        if (nextUtf8Char(p, end) == kNoUtf8Char) return at;
+    }
+    return end;
+}
+
 bool mendUtf8(StringBuffer& text) {
     const char* p = text.getString();
     const char* const end = p + text.getSize();
@@ -28,18 +46,13 @@ bool mendUtf8(StringBuffer& text) {
         return true;
     StringBuffer out;
     out.setSecureBuf(text.getSecureBuf());
-    const auto appendFrom = [&](const char* start, const char* stop) {
-        return out.appendN(start, static_cast<unsigned int>(stop - start));
-    };
-    const char* done = p;
     bool ok = true;
     while (p != end && ok) {
-        const char* const start = p;
-        if (nextUtf8Char(p, end) != kNoUtf8Char) continue;
-        ok = appendFrom(done, start) && appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(*start)));
-        done = p;
+        const char* const bad = findBadByte(p, end);
+        ok = out.appendN(p, static_cast<unsigned int>(bad - p));
+        p = bad;
+        if (p != end) ok = ok && appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(*p++)));
     }
-    ok = ok && appendFrom(done, end);
     if (ok) text.takeSb(out);
     return ok;
 }
@@ -108,12 +121,11 @@ void warnOfBadBytes(int codePage, const void* text, unsigned int n, LogBase& log
                                            : "Bytes that are no character in the charset are missing from the text");
     if (codePage == kUtf8) {
         if (_zvUtf::isValidUtf8(static_cast<const unsigned char*>(text), n, n)) return;
-        const char *const start = static_cast<const char*>(text), *const end = start + n, *first = nullptr;
-        unsigned int count = 0;
-        for (const char *p = start, *at = p; p != end; at = p) {
-            if (nextUtf8Char(p, end) == kNoUtf8Char && !count++) first = at;
-        }
-        if (!count) return;
+        const char *const start = static_cast<const char*>(text), *const end = start + n;
+        const char* const first = findBadByte(start, end);
+        if (first == end) return;
+        unsigned int count = 1;
+        for (const char* p = first; (p = findBadByte(p + 1, end)) != end;) ++count;
         warning.append(": ");
         warning.append(count);
         warning.append(count > 1 ? ", the first in " : ", in ");

@@ -1,10 +1,31 @@
 #include "core/strings/FileText.h"
 
+#include <cstring>
+
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
+
+// One look at a text that is UTF-8 tells that there is nothing to warn of or to mend.
+static bool isCleanUtf8(const DataBuffer& bytes, int codePageShown, const char* charsetName) {
+    constexpr int kUtf8 = 65001;
+    const unsigned int size = bytes.getSize();
+    _zvCharset charset;
+    if (!codePageShown) charset.setByName(charsetName);
+    return (codePageShown ? codePageShown : charset.getCodePage()) == kUtf8 && size &&
+           !memchr(bytes.getData2(), 0, size) && _zvUtf::isValidUtf8(bytes.getData2(), size, size);
+}
+
+bool textFromFile(const DataBuffer& bytes, int codePageShown, const char* charsetName, XString& out, LogBase* log) {
+    const bool isClean = isCleanUtf8(bytes, codePageShown, charsetName);
+    if (isClean) log = nullptr;
+    const bool isSet =
+        codePageShown ? out.setFromDb_cp(codePageShown, bytes, log) : out.setFromDb(charsetName, bytes, log);
+    return (isClean || !out.getUtf8Ready() || mendUtf8(out.getUtf8Sb_rw())) && isSet;
+}
 
 // Some keep a PDF file in a string; it stays as it is.
 static bool isSound(const StringBuffer& utf8) {

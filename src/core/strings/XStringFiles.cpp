@@ -1,7 +1,6 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
-#include "core/strings/ConvertText.h"
 #include "core/strings/FileText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
@@ -59,9 +58,7 @@ bool XString::readFile(const char* pathUtf8, const char* charsetName, LogBase* l
         name.shorten(sizeof kVerify - 1);
         if (!areValid(bytes, name.getString(), messages)) return false;
     }
-    const int shown = codePageShown(bytes, name.getString());
-    const bool isSet = shown ? setFromDb_cp(shown, bytes, log) : setFromDb(name.getString(), bytes, log);
-    return (!m_utf8Valid || mendUtf8(m_utf8)) && isSet;
+    return textFromFile(bytes, codePageShown(bytes, name.getString()), name.getString(), *this, log);
 }
 
 bool XString::loadFileUtf8(const char* pathUtf8, const char* charsetName, LogBase* log) {

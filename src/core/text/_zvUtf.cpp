@@ -7,6 +7,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/kernels/ByteMasks.h"
+#include "core/text/kernels/UtfKernels.h"
 
 std::atomic<bool> g_allow_4byte_utf8{true};
 
@@ -26,6 +27,8 @@ const _zvUtf::Mark* _zvUtf::markOf(int codePage) {
 }
 
 const _zvUtf::Mark* _zvUtf::markAt(const void* text, unsigned int n) {
+    const unsigned char first = n ? *static_cast<const unsigned char*>(text) : 'a';
+    if (first && first < 0xEF) return nullptr;  // as nearly always
     for (const Mark& mark : kMarks) {
         if (n >= mark.size && !memcmp(text, mark.bytes, mark.size)) return &mark;
     }
@@ -52,7 +55,7 @@ static bool isAsciiWord(const unsigned char* p) {
 
 bool _zvUtf::isWellFormedUtf8(const unsigned char* data, unsigned int n) {
     constexpr unsigned int kWord = 8;
-    for (unsigned int at = 0, length; at < n; at += length) {
+    for (unsigned int at = static_cast<unsigned int>(passUtf8(data, data + n) - data), length; at < n; at += length) {
         const unsigned char lead = data[at];
         if (lead < 0x80) {
             length = n - at >= kWord && isAsciiWord(data + at) ? kWord : 1;
@@ -113,7 +116,7 @@ bool _zvUtf::isValidUtf8(const unsigned char* data, unsigned int n, unsigned int
     if (hasUtf8Preamble(data, n)) data += 3;
     if (!maxBytes) maxBytes = 131072;
     const unsigned char* const limit = data + std::min<ptrdiff_t>(end - data, maxBytes);
-    data = skipSoundBlocks(data, limit);
+    data = skipSoundBlocks(passUtf8(data, limit), limit);
     while (data < limit) {
         if (limit - data >= 8 && isAsciiWord(data)) {
             data += 8;

@@ -53,8 +53,9 @@ bool beginsAsTls(std::string_view received) { return received.substr(0, 2) == "\
 // What can be decoded is gzip alone. Whoever asks for one other coding, and nothing else, decodes it himself.
 bool isInUnknownCoding(const HttpResult& result, LogBase& log) {
     const HttpResponseHeader& header = result.responseHeader;
+    const bool isCoded = header.hasHeaderField("Transfer-Encoding");
     for (const char* coding : {"gzip", "x-gzip", "deflate", "compress", "x-compress"}) {
-        if (header.listsToken("Transfer-Encoding", coding))
+        if (isCoded && header.listsToken("Transfer-Encoding", coding))
             return !failWith(log, "The response was packed for its transfer, though nobody asked for that.");
     }
     if (header.numGzipCodings() > GunzipOutput::kMostCodings)

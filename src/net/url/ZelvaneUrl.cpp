@@ -1,7 +1,6 @@
 #include "net/url/ZelvaneUrl.h"
 
 #include <algorithm>
-#include <cctype>
 #include <climits>
 #include <string_view>
 
@@ -28,10 +27,15 @@ static bool begins(const char* text, const char* prefix) {
 
 // ---- Taking apart ----
 
+// As nearly all characters of schemes and hosts.
+static bool isUsual(unsigned char c) {
+    return (c | 0x20u) - 'a' < 26 || c - unsigned{'0'} < 10 || c == '-' || c == '.';
+}
+
 static string_view skipScheme(const char* url, int& defaultPort) {
     if (begins(url, "file:///")) return url + strlen("file:///");
     const string_view all(url);
-    const auto isEnd = [](char c) { return !isalnum(static_cast<unsigned char>(c)) && !strchr("+-.", c); };
+    const auto isEnd = [](unsigned char c) { return !isUsual(c) && c != '+'; };
     const size_t end = std::find_if(all.begin(), all.end(), isEnd) - all.begin();
     if (end == 0 || all.substr(end, 3) != "://") return all;
     if (begins(url, "https:") || begins(url, "wss:")) defaultPort = kHttpsPort;
@@ -62,14 +66,16 @@ static void crackPort(string_view text, UrlObject& parts) {
 }
 
 static void chopHost(const char* delimiters, StringBuffer& host) {
-    const auto isEnd = [=](unsigned char c) { return c <= ' ' || c == 0x7F || strchr(delimiters, c); };
+    const auto isEnd = [=](unsigned char c) { return !isUsual(c) && (c <= ' ' || c == 0x7F || strchr(delimiters, c)); };
     const char* const begin = host.getString();
     host.chopAt(static_cast<unsigned int>(std::find_if(begin, begin + host.getSize(), isEnd) - begin));
 }
 
 static bool isHostName(string_view host) {
     while (!host.empty() && host.back() == '\\') host.remove_suffix(1);  // of a URL with the escapes of JSON
-    const auto isBad = [](unsigned char c) { return c <= ' ' || c == 0x7F || strchr("%&=/?#@:\\[]<>{}|^`\"", c); };
+    const auto isBad = [](unsigned char c) {
+        return !isUsual(c) && (c <= ' ' || c == 0x7F || strchr("%&=/?#@:\\[]<>{}|^`\"", c));
+    };
     return std::none_of(host.begin(), host.end(), isBad) && host.find("..") == kNowhere && host.substr(0, 1) != ".";
 }
 

@@ -6,7 +6,6 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
-#include "core/strings/ConvertText.h"
 #include "core/strings/FileText.h"
 #include "core/strings/XString.h"
 
@@ -222,12 +221,12 @@ bool ClsCsv::loadFile(const XString& path, const char* charset) {
     if (!bytes.loadFileX(path, m_log)) return false;
     XString text;
     const int detected = bytes.detectObviousCodePage();
-    if (detected > 0 ? !text.setFromDb_cp(detected, bytes, &m_log) : !text.setFromDb(charset, bytes, &m_log)) {
+    if (!textFromFile(bytes, detected > 0 ? detected : 0, charset, text, &m_log)) {
         m_log.LogError(detected > 0 ? "Failed to convert from detected code page." : "Failed to convert from charset.");
         if (detected <= 0) m_log.LogData("charset", charset);
         return false;
     }
-    return mendUtf8(text.getUtf8Sb_rw()) && m_grid.loadCsvSb(text.getUtf8Sb_rw(), m_log);
+    return m_grid.loadCsvSb(text.getUtf8Sb_rw(), m_log);
 }
 
 bool ClsCsv::LoadFile(const XString& path) {

@@ -34,16 +34,33 @@ TEST(Utf, TestsTheStructureOfUtf8) {
     EXPECT_TRUE(_zvUtf::isValidUtf8(nullptr, 5));
 }
 
-TEST(Utf, TestsTheStructureAtEachPlaceOfALongText) {
-    const std::pair<std::string, bool> cases[] = {
-        {"\xC3\xA9", true},      {"\xE2\x82\xAC", true},  {"\xF0\x9F\x98\x80", true}, {"\xC3\xA9\xE2\x82\xAC", true},
-        {"\xC3z", false},        {"\x80", false},         {"\xE2\x82z", false},       {"\xF0\x9F\x98z", false},
-        {"\xC3\xC3\xA9", false}, {"\xC3\xA9\xA9", false}, {"\xE2\xC3\xA9", false},    {"\xF8\x80\x80\x80\x80", false}};
-    for (const auto& [sequence, isValid] : cases) {
+TEST(Utf, TestsUtf8AtEachPlaceOfALongText) {
+    enum Kind { kNone, kStructure, kWellFormed };
+    const std::pair<std::string, Kind> cases[] = {{"\xC3\xA9", kWellFormed},
+                                                  {"\xED\x9F\xBF", kWellFormed},
+                                                  {"\xF4\x8F\xBF\xBF", kWellFormed},
+                                                  {"\xC3\xA9\xE2\x82\xAC", kWellFormed},
+                                                  {"\xC1\xBF", kStructure},
+                                                  {"\xE0\x9F\xBF", kStructure},
+                                                  {"\xED\xA0\x80", kStructure},
+                                                  {"\xF0\x8F\xBF\xBF", kStructure},
+                                                  {"\xF4\x90\x80\x80", kStructure},
+                                                  {"\xF5\x80\x80\x80", kStructure},
+                                                  {"\xC3z", kNone},
+                                                  {"\x80", kNone},
+                                                  {"\xE2\x82z", kNone},
+                                                  {"\xF0\x9F\x98z", kNone},
+                                                  {"\xC3\xC3\xA9", kNone},
+                                                  {"\xC3\xA9\xA9", kNone},
+                                                  {"\xE2\xC3\xA9", kNone},
+                                                  {"\xF8\x80\x80\x80\x80", kNone}};
+    for (const auto& [sequence, kind] : cases) {
         for (size_t at = 0; at < 140; ++at) {
             std::string text(200, 'a');
             text.replace(at, sequence.size(), sequence);
-            EXPECT_EQ(isValid, _zvUtf::isValidUtf8(bytes(text), size(text)))
+            EXPECT_EQ(kind != kNone, _zvUtf::isValidUtf8(bytes(text), size(text)))
+                << ::testing::PrintToString(sequence) << at;
+            EXPECT_EQ(kind == kWellFormed, _zvUtf::isWellFormedUtf8(bytes(text), size(text)))
                 << ::testing::PrintToString(sequence) << at;
         }
     }

@@ -68,7 +68,12 @@ void narrowAscii(const unsigned char*& in, const unsigned char* end, unsigned ch
 #if defined(__x86_64__)
 static bool hasSsse3() { return CpuFeatures::get().ssse3; }
 static bool hasVbmi() { return CpuFeatures::get().vbmi; }
+const unsigned char* passUtf8(const unsigned char* p, const unsigned char* limit) {
+    constexpr int kStep = 32;
+    return limit - p >= kStep && CpuFeatures::get().avx2 ? passUtf8Avx2(p, limit) : p;
+}
 #else
+const unsigned char* passUtf8(const unsigned char* p, const unsigned char*) { return p; }
 static bool hasSsse3() { return false; }
 static bool hasVbmi() { return false; }
 static size_t utf8RoomBeyondVbmi(const unsigned char*, size_t, size_t&) { return 0; }

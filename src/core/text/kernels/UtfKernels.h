@@ -32,6 +32,10 @@ inline void storeUnit(unsigned char* p, unsigned int unit) {
     memcpy(p, &u, sizeof u);
 }
 
+// From a character's first byte on: passes over well-formed UTF-8, surrogates excluded, as far as it comes in long
+// steps. What it answers begins a character, too, or is wrong.
+const unsigned char* passUtf8(const unsigned char* p, const unsigned char* limit);
+
 // As many ASCII bytes from `in` as come in blocks of 16, widened to units.
 void widenAscii(const unsigned char*& in, const unsigned char* end, unsigned char*& out);
 // The same back, for units from U+0001 to U+007F.
@@ -54,4 +58,6 @@ unsigned char* utf16ToUtf8Ssse3(const unsigned char*& in, const unsigned char* l
 size_t utf8RoomBeyondVbmi(const unsigned char* in, size_t units, size_t& done);
 unsigned char* utf8ToUtf16Vbmi(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
 unsigned char* utf16ToUtf8Vbmi(const unsigned char*& in, const unsigned char* limit, unsigned char* out);
+// For those with AVX2, and at least 32 bytes.
+const unsigned char* passUtf8Avx2(const unsigned char* p, const unsigned char* limit);
 #endif

@@ -63,7 +63,8 @@ void Email2::quoteHeaderInBodies(const StringBuffer& subject, LogBase& log) {
     chooseCharsetIfNecessary(html->m_body, log);
     StringBuffer charset;
     _zvHtmlHelp::getCharset(page, charset);
-    if (charset.getSize()) prepHtmlBody(html->m_body, log);  // the quoted names may need another
+    const bool fits = codePageOf(textOf(charset)) == get_charset_codepage();
+    if (charset.getSize() && !fits) prepHtmlBody(html->m_body, log);  // the quoted names need another
 }
 
 // A reply names the message that it answers, and those before it: mail programs sort by that.
