@@ -226,7 +226,7 @@ TEST(SlowSshConnectPeer, PasswordAndKeyInEitherOrder) {
     }
     ASSERT_TRUE(connects(ssh, server.port()));
     EXPECT_FALSE(ssh->AuthenticatePk(kUser, *key, nullptr));
-    EXPECT_LOGGED(ssh, "Partial success; another method must follow.");
+    EXPECT_LOGGED(ssh, "cause: The server has accepted this, but wants more: password.  AuthenticatePwPk");
     EXPECT_TRUE(ssh->AuthenticatePw(kUser, kPassword, nullptr));
 }
 

@@ -90,7 +90,7 @@ class ContentCoding {
     static bool QB_Decode(const StringBuffer& in, DataBuffer& out);
     // isWhole (may be null): false when a word is in a charset that we lack, or has bytes that its charset lacks.
     static bool QB_DecodeToUtf8(StringBuffer& text, LogBase& log, bool* isWhole = nullptr);
-    // A value such as utf-8''%E2%82%AC; appends UTF-8.
+    // A value such as utf-8''%E2%82%AC; appends UTF-8. False when that is empty, isn't valid, or has control bytes.
     static bool decodeStarEncoded(const StringBuffer& value, const char* defaultCharset, StringBuffer& out,
                                   StringBuffer& charsetOut, LogBase& log);
 

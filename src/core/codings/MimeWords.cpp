@@ -492,5 +492,8 @@ bool ContentCoding::decodeStarEncoded(const StringBuffer& value, const char* def
     }
     const int codePage = CharsetNaming::GetCodePage(charset);
     if (codePage != 0 && codePage != kUtf8) text.convertEncoding(codePage, kUtf8, log);
-    return out.append(text);
+    const auto isControl = [](unsigned char c) { return c < 0x20; };
+    const char* const begin = text.getString();
+    return out.append(text) && text.getSize() && text.isValidUtf8() &&
+           std::none_of(begin, begin + text.getSize(), isControl);
 }

@@ -307,6 +307,11 @@ bool HttpConnectionRc::a_httpDownload(const char* url, HttpConnPool& pool, HttpC
     const bool ok =
         parts.loadUrlUtf8(url, log) && checkScheme(parts, log) && downloadTo(parts, resumePoint, target, pool, call);
     if (resumePoint > 0) placeIfWhole(place, resumePoint, result, log);
+    const bool wasCompared = (isKnown && unfinished.version.getSize()) ||
+                             result.responseHeader.hasHeaderField("ETag") ||
+                             result.responseHeader.hasHeaderField("Last-Modified");
+    if (ok && resumePoint > 0 && result.getStatusCode() == 206 && !wasCompared)
+        log.LogData("warning", "The server doesn't tell the file's version: its beginning may be of another one.");
     if (!ok && target.bytesAdded() > 0 && mode != kAppendToFile) {
         // A partial response may leave out what the first one has said.
         if (!isKnown || result.getStatusCode() != 206) unfinished.take(result.responseHeader);

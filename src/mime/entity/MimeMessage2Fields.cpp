@@ -30,19 +30,19 @@ void MimeMessage2::cacheDisposition(LogBase& log) {
     ParameterReader reader(valueOf(m_header, "Content-Disposition"));
     reader.readUpTo(';', m_disposition);
     ExtendedValue extended("filename");
-    bool isPlain = false;
-    for (StringBuffer name; !isPlain && reader.next(name, m_filename);) {
+    m_filename.weakClear();
+    bool hasPlain = false;
+    for (StringBuffer name, value; reader.next(name, value);) {
         if (const size_t last = textOf(name).rfind(';'); last != npos) {  // parameters without a value came before
             name.removeChunk(0, static_cast<unsigned int>(last + 1));
         }
-        isPlain = name.equalsIgnoreCase("filename");
-        extended.take(name, m_filename);
-    }
-    if (!isPlain) {
-        m_filename.weakClear();
-        extended.decode(m_filename, log);
+        if (!extended.take(textOf(name), value) && !hasPlain && name.equalsIgnoreCase("filename")) {
+            m_filename.takeSb(value);
+            hasPlain = true;
+        }
     }
     dropControlBytes(m_filename);
+    extended.replacePlain(m_filename, log);
 }
 
 void MimeMessage2::refreshCache(const char* fieldName, LogBase& log) {

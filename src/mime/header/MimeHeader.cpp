@@ -4,9 +4,10 @@
 #include <unordered_map>
 
 #include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "mime/header/BoundaryGen.h"
-#include "mime/header/MimeText.h"
+#include "mime/header/ParameterReader.h"
 
 using namespace mimetext;
 
@@ -197,15 +198,24 @@ bool MimeHeader::getSubFieldUtf8(const char* name, const char* attribute, String
     const MimeField* field = getMimeFieldByName(name);
     if (!field || !attribute) return false;
     const Text value = textOf(field->getValueSb());
+    ExtendedValue extended(attribute);
+    bool hasPlain = false;
     for (size_t start = 0, end = 0; end != npos; start = end + 1) {
         end = findUnquoted(value, ';', start);
         const Text piece = value.substr(start, end - start);
         const size_t equals = piece.find('=');
-        if (equals == npos || !equalsNoCase(trimmed(piece.substr(0, equals)), attribute)) continue;
-        captureAttrValue(piece.substr(equals + 1), out);
-        return true;
+        const Text name = trimmed(piece.substr(0, equals));
+        if (equals == npos || !beginsWithNoCase(name, attribute)) continue;
+        StringBuffer content;
+        captureAttrValue(piece.substr(equals + 1), content);
+        if (!extended.take(name, content) && !hasPlain && equalsNoCase(name, attribute)) {
+            out.takeSb(content);
+            hasPlain = true;
+        }
     }
-    return false;
+    LogNull log;
+    extended.replacePlain(out, log);
+    return hasPlain || out.getSize();
 }
 
 unsigned int MimeHeader::getMimeHeaderSize() const {
@@ -253,9 +263,11 @@ void MimeHeader::removeHeadersBeginningWith(const char* prefix) {
     removeIf(0, [prefix](const MimeField& field) { return field.getNameSb().beginsWithIgnoreCase(prefix); });
 }
 
-void MimeHeader::removeHeaderFieldsAfterSig() {
-    removeIf(0, [](const MimeField& field) { return !describesContent(field); });
+void MimeHeader::keepOnly(bool (*stays)(const MimeField&)) {
+    removeIf(0, [stays](const MimeField& field) { return !stays(field); });
 }
+
+void MimeHeader::removeHeaderFieldsAfterSig() { keepOnly(describesContent); }
 
 void MimeHeader::removeEmpty() {
     removeIf(0, [](const MimeField& field) { return field.getValueSb().getSize() == 0; });

@@ -56,7 +56,8 @@ class MimeHeader : public ZelvaneObject {
     bool getMimeFieldStartingWith(const char* name, const char* prefix, StringBuffer& out) const;
     bool hasHeaderMatchingUtf8(const char* name, const char* pattern, bool ignoreCase) const;
     bool hasFieldWithValueIgnoreCaseUtf8(const char* name, const char* value) const;
-    // Replaces `out` by a parameter of the field, without its quotes.
+    // Replaces `out` by a parameter of the field, without its quotes. Of its plain form and that with a "*", which
+    // names a charset, the latter counts.
     bool getSubFieldUtf8(const char* name, const char* attribute, StringBuffer& out) const;
     int getDetectedCP() const { return m_detectedCP; }  // 0 when loading had nothing to decide
     unsigned int getMimeHeaderSize() const;
@@ -84,6 +85,7 @@ class MimeHeader : public ZelvaneObject {
     void removeMimeField(const char* name, bool all);
     void removeMimeFieldAtIndex(int i);
     void removeHeadersBeginningWith(const char* prefix);
+    void keepOnly(bool (*stays)(const MimeField&));
     void removeHeaderFieldsAfterSig();  // keeps Content-Type, Content-Disposition and Content-Transfer-Encoding
     static bool describesContent(const MimeField& field);  // is one of those three
     void removeEmpty();

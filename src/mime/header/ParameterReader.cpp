@@ -58,9 +58,9 @@ bool ParameterReader::next(StringBuffer& name, StringBuffer& value) {
     return true;
 }
 
-bool ExtendedValue::take(const StringBuffer& name, const StringBuffer& value) {
-    if (!beginsWithNoCase(textOf(name), m_parameter) || name.charAt(sizeOf(m_parameter)) != '*') return false;
-    if (textOf(name).substr(m_parameter.size()) == "*0*") m_encoded.weakClear();
+bool ExtendedValue::take(Text name, const StringBuffer& value) {
+    if (!beginsWithNoCase(name, m_parameter) || !beginsWith(name.substr(m_parameter.size()), "*")) return false;
+    if (name.substr(m_parameter.size()) == "*0*") m_encoded.weakClear();
     for (const char* p = value.getString(); *p; p++) {
         // Segments without a star at the end of their name hold text as it is, such as "50% off".
         const bool isBarePercent = *p == '%' && (hexDigitValue(p[1]) < 0 || hexDigitValue(p[2]) < 0);
@@ -70,9 +70,10 @@ bool ExtendedValue::take(const StringBuffer& name, const StringBuffer& value) {
     return true;
 }
 
-void ExtendedValue::decode(StringBuffer& out, LogBase& log) const {
+void ExtendedValue::replacePlain(StringBuffer& out, LogBase& log) const {
     if (m_encoded.getSize() == 0) return;
-    StringBuffer charset;
-    out.weakClear();
-    ContentCoding::decodeStarEncoded(m_encoded, nullptr, out, charset, log);
+    StringBuffer decoded, charset;
+    const bool isSound = ContentCoding::decodeStarEncoded(m_encoded, nullptr, decoded, charset, log);
+    dropControlBytes(decoded);
+    if (decoded.getSize() && (isSound || out.getSize() == 0)) out.takeSb(decoded);
 }

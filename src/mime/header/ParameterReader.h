@@ -28,9 +28,10 @@ class ExtendedValue {
 
     const char* parameter() const { return m_parameter.data(); }
     // False for a parameter of another name.
-    bool take(const StringBuffer& name, const StringBuffer& value);
-    // Replaces `out` by UTF-8, if there was a value.
-    void decode(StringBuffer& out, LogBase& log) const;
+    bool take(mimetext::Text name, const StringBuffer& value);
+    // Replaces `out`, which may hold the plain form, by this one in UTF-8, unless that is damaged. The plain form is
+    // the same again, for older readers.
+    void replacePlain(StringBuffer& out, LogBase& log) const;
 
   private:
     const mimetext::Text m_parameter;

@@ -83,13 +83,12 @@ void _zvContentType::loadFromMimeHeaderValue(const char* value, _zvCharset& char
     ExtendedValue extended[] = {ExtendedValue("name"), ExtendedValue("boundary"), ExtendedValue("charset"),
                                 ExtendedValue("protocol"), ExtendedValue("micalg")};
     for (StringBuffer name, content; reader.next(name, content);) {
-        const auto takes = [&](ExtendedValue& value) { return value.take(name, content); };
+        const auto takes = [&](ExtendedValue& value) { return value.take(textOf(name), content); };
         if (std::none_of(std::begin(extended), std::end(extended), takes)) setParameter(name, content, charset);
     }
     for (const ExtendedValue& value : extended) {
-        StringBuffer content;
-        value.decode(content, log);
-        dropControlBytes(content);
+        StringBuffer content(equalsNoCase(value.parameter(), "name") ? m_name.getString() : "");
+        value.replacePlain(content, log);
         if (content.getSize()) setParameter(value.parameter(), content, charset);
     }
     dropControlBytes(m_name);

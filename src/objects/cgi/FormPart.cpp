@@ -3,6 +3,7 @@
 #include <initializer_list>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/codings/ContentCoding.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/text/AnsiText.h"
 
@@ -63,5 +64,10 @@ void FormPart::parse(const DataBuffer& header, LogBase& log) {
     }
     getParameter(disposition, "name", m_fieldName);
     getParameter(disposition, "filename", m_fileName);
+    // The same name with its charset, or the only one.
+    StringBuffer extended, decoded, charset;
+    if (getParameter(disposition, "filename*", extended) &&
+        ContentCoding::decodeStarEncoded(extended, nullptr, decoded, charset, log))
+        m_fileName.takeSb(decoded);
     removeDirectory(m_fileName);
 }

@@ -67,6 +67,19 @@ bool SshUserAuth::canContinue(const char* method) const {
     return Msg::listContains({m_methods.getString(), m_methods.getSize()}, method);
 }
 
+// Answers whether the login is done.
+bool SshUserAuth::endsWith(Result result, LogBase& log) const {
+    if (result == kPartialSuccess) {
+        StringBuffer cause("The server has accepted this, but wants more: ");
+        cause.append(m_methods);
+        cause.append(canContinue("password") || canContinue("publickey")
+                         ? ".  AuthenticatePwPk sends a password and a key."
+                         : ".  StartKeyboardAuth goes on with keyboard-interactive.");
+        Msg::logPeerText("cause", cause, log);
+    }
+    return result == kSuccess;
+}
+
 bool SshUserAuth::getLastMethods(StringBuffer& out) const {
     CritSecExitor lock(&m_lock);
     return m_wasRefused && out.setString(m_methods);
@@ -107,7 +120,7 @@ bool SshUserAuth::byPassword(const char* login, const char* password, bool& chan
     CritSecExitor lock(&m_lock);
     const Result result = tryPassword(login, password, params, log);
     changeRequested = result == kMoreWanted;
-    return result == kSuccess;
+    return endsWith(result, log);
 }
 
 SshUserAuth::Result SshUserAuth::tryKey(const char* login, const _zvPublicKey& key, SocketParams& params,
@@ -139,7 +152,7 @@ bool SshUserAuth::byKey(const char* login, const char* password, const _zvPublic
         result = tryPassword(login, password, params, log);
         if (result == kPartialSuccess && canContinue("publickey")) result = tryKey(login, key, params, log);
     }
-    return result == kSuccess;
+    return endsWith(result, log);
 }
 
 // ---- Questions and answers ----
@@ -189,7 +202,7 @@ bool SshUserAuth::converse(DataBuffer& request, XString& xml, SocketParams& para
         const Result result = ask(request, params, log);
         if (result == kSuccess) return xml.setFromUtf8("<success>USERAUTH success</success>");
         if (result == kNoAnswer) return describeError("Error reading response", xml);
-        if (result != kMoreWanted) return describeError("USERAUTH failure", xml);
+        if (result != kMoreWanted) return endsWith(result, log) || describeError("USERAUTH failure", xml);
         if (!describeQuestion(emptiedText(xml))) return describeError("Unable to parse info request", xml);
         if (m_numPrompts > 0) return true;
         request.secureClear();

@@ -33,6 +33,7 @@ class SshUserAuth {
     Result ask(const DataBuffer& request, SocketParams& params, LogBase& log);
     Result noteRefusal(SshMessage::Reader& fields, LogBase& log);
     bool canContinue(const char* method) const;
+    bool endsWith(Result result, LogBase& log) const;
     Result tryPassword(const char* login, const char* password, SocketParams& params, LogBase& log);
     Result tryKey(const char* login, const _zvPublicKey& key, SocketParams& params, LogBase& log);
     bool converse(DataBuffer& request, XString& xml, SocketParams& params, LogBase& log);

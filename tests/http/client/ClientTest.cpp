@@ -217,6 +217,7 @@ TEST(HttpClient, DownloadsIntoFiles) {
     EXPECT_TRUE(http.Download(url, path, nullptr) && http.DownloadAppend(url, path, nullptr) &&
                 http.ResumeDownload(url, path, nullptr));
     EXPECT_EQ(TempDir::read(path.str()), "new+!");
+    EXPECT_TRUE(has(lastErrorText(http), "warning: The server doesn't tell the file's version"));
     for (const std::string& nowhere : {std::string(), dir.dir()}) {
         EXPECT_FALSE(http.Download(url, X(nowhere), nullptr) || http.DownloadAppend(url, X(nowhere), nullptr) ||
                      http.ResumeDownload(url, X(nowhere), nullptr));

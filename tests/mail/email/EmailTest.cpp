@@ -455,7 +455,7 @@ TEST(Email, WhatIsCountedIsWhatIsRemoved) {
 TEST(Email, ReplyAndForward) {
     const Ref<E> email = mail(
         "From: Jo <jo@x.test>|To: me@x.test|Cc: c@x.test|Date: 2 Jan 2024 03:04 +0000|X-A: b|Subject: <script>|"
-        "Sender: s@x.test|List-Id: <l.x>|"
+        "Sender: s@x.test|List-Id: <l.x>|Auto-Submitted: auto-replied|"
         "Message-ID: <3@x>|In-Reply-To: <2@x>|References: <1@x>|\t<2@x>|" +
         multi("mixed", {multi("alternative", {kPlain, kHtml}), attached("a")}));
     const Ref<E> reply(email->CreateReply()), forward(email->CreateForward());
@@ -467,7 +467,8 @@ TEST(Email, ReplyAndForward) {
     EXPECT_TRUE(has(got(reply, &E::GetHtmlBody), "Subject: &lt;script&gt;<p><b>html"));
     EXPECT_EQ(reply->get_NumAttachments() + reply->get_NumCC() + forward->get_NumTo(), 0);
     EXPECT_EQ(attachmentNames(forward), "a ");
-    for (const char* name : {"X-A", "References", "Sender", "List-Id"}) EXPECT_FALSE(forward->hasHeaderField(name));
+    for (const char* name : {"X-A", "References", "Sender", "List-Id", "Auto-Submitted"})
+        EXPECT_FALSE(forward->hasHeaderField(name));
     EXPECT_TRUE(has(mimeOf(reply), "In-Reply-To: <3@x>\r\nReferences: <1@x> <2@x> <3@x>\r\n"));
 
     const Ref<E> page(mail("From: Б <b@x.test>|Content-Type: text/html||<html><body>x")->CreateForward());

@@ -15,7 +15,10 @@ TEST(MimeEntity, FileNames) {
     const char* const cases[][2] = {
         {"filename*0*=utf-8''a%20; filename*1*=b", "a b"},
         {"filename*=utf-8'en'a.exe%00.txt%0D%0A", "a.exe.txt"},
-        {"filename*=utf-8''a; x; FileName = \"b; c\"; filename=d", "b; c"},
+        {"x; FileName = \"b; c\"; filename=d", "b; c"},
+        {"filename=Uber; filename*=UTF-8''%C3%9Cber", "Über"},
+        {"filename*=UTF-8''%C3%9Cber; filename=Uber", "Über"},
+        {"filename*=UTF-8''%DCber; filename=Uber", "Uber"},
         {"size=1", ""},
     };
     for (const auto& c : cases) EXPECT_STREQ(Entity("Content-Disposition: inline; "s + c[0]).getMimeFilename(), c[1]);

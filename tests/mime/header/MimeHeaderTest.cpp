@@ -202,6 +202,9 @@ TEST(MimeHeader, Edits) {
     StringBuffer out;
     EXPECT_TRUE(header.getSubFieldUtf8("c", "n", out));
     EXPECT_STREQ(out.getString(), "a;\"b");
+    const Header response("D: attachment; filename*=UTF-8''%C3%9C.txt; filename=\"U.txt\"");
+    EXPECT_TRUE(response.getSubFieldUtf8("d", "filename", out));
+    EXPECT_STREQ(out.getString(), "Ü.txt");
     EXPECT_TRUE(header.hasHeaderMatchingUtf8("c", "X;*", true));
     EXPECT_FALSE(header.hasHeaderMatchingUtf8("c", "X;*", false));
 
@@ -345,6 +348,8 @@ TEST(ContentType, IsTakenApartAndRebuilt) {
         {"multipart/report; boundary=b; report-type=r", "multipart/report; report-type=\"r\"; boundary=\"b\""},
         {"a/b; smime-type=S; name=\" x;y=\\\"z \"", "a/b; name=\"x;y=\\\"z\"; smime-type=s"},
         {"a/b; name*0*=iso-8859-1'de'%E4%00%0A; name*1=\"5% x\"", "a/b; name=\"ä5% x\""},
+        {"a/b; name*=utf-8''%C3%A4; name=a", "a/b; name=\"ä\""},
+        {"a/b; name*=utf-8''%E4; name=a", "a/b; name=\"a\""},
         {"a/b; p=a b; q=<[[0]]>; r=\"s\"", "a/b; p=\"ab\"; q=\"<[[0]]>\"; r=\"s\""},
         {"a/b; boundary*0*=us-ascii''a%20; boundary*1=b; charset*=''utf-8", "a/b; charset=utf-8; boundary=\"a b\""},
         {"a/b; micalg=\"x; boundary=y\"", "a/b; micalg=\"x; boundary=y\""},

@@ -215,7 +215,8 @@ TEST(Cgi, FormsInPiecesOfAnySize) {
                              field("password",
                                    "s\xC3\xA9"
                                    "cret") +
-                             file("g", "", "no file") + file("h", "empty", "") + kEnd;
+                             file("g", "", "no file") + file("h", "empty", "") +
+                             file("i", "a\"; filename*=\"UTF-8''%C3%A4", "1") + kEnd;
     const std::string types[] = {kForm, "Multipart/Form-Data; Boundary = \"b\"", kForm + "; charset=utf-8",
                                  "multipart/form-data; boundary=\"b\"; charset=utf-8"};
     for (int chunk : {1, 2, 3, 5, 0, 65536}) {
@@ -229,7 +230,7 @@ TEST(Cgi, FormsInPiecesOfAnySize) {
             cgi->put_UploadDir(X(dir.dir()));
             ASSERT_TRUE(cgi->ReadRequest()) << cgi.log();
             EXPECT_EQ(cgi.log().find("cret"), std::string::npos);
-            EXPECT_EQ(cgi.files(), "f:a.txt=" + text + "|h:empty=|");
+            EXPECT_EQ(cgi.files(), "f:a.txt=" + text + "|h:empty=|i:\xC3\xA4=1|");
             EXPECT_EQ(cgi.params(),
                       "password=s\xC3\xA9"
                       "cret|g=no file|");

@@ -1,7 +1,9 @@
 // Attachments.
 #include <algorithm>
+#include <cstring>
 
 #include "core/codings/Uu.h"
+#include "core/files/_zvFilePath.h"
 #include "core/log/FailWith.h"
 #include "core/strings/ConvertText.h"
 #include "mail/email/object/ClsEmailCall.h"
@@ -29,6 +31,8 @@ bool ClsEmail::attach(Email2* attachment, int codePage) {
 bool ClsEmail::addDataAttachment(const char* filename, const char* contentType, int codePage, const DataBuffer& data) {
     m_log.LogData("filename", filename);
     m_log.LogDataUint32("numBytes", data.getSize());
+    if (strpbrk(filename, "/\\") && !_zvFilePath::IsAbsolutePath(filename))  // as in "Offer 3/4.pdf"
+        m_log.LogData("warning", "Of the file name, only what stands behind the last \"/\" or \"\\\" is sent.");
     return attach(Email2::createAttachmentFromDataUtf8(common(), filename, contentType, data), codePage);
 }
 

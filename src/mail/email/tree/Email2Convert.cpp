@@ -114,16 +114,22 @@ void Email2::reshapeToAnswer(bool isReply) {
     if (Email2* const forms = isReply ? findMultipartEnclosure(kAlternative) : nullptr) keepOnlyTextsToAnswer(*forms);
 }
 
+// All other fields tell of the sender, his program, the way or the time of the e-mail that is answered.
+static bool servesAnswers(const MimeField& field) {
+    const Text name = textOf(field.getNameSb());
+    return beginsWithNoCase(name, "content-") || beginsWithNoCase(name, "thread-") ||
+           isOneOf(name, {"mime-version", "subject", "date", "from", "reply-to", "to", "cc", "bcc", "message-id",
+                          "in-reply-to", "references"});
+}
+
 void Email2::convertToAnswer(bool isReply, LogBase& log) {
     LogContextExitor context(log, isReply ? "convertToReply" : "convertToForward");
     reshapeToAnswer(isReply);
     StringBuffer lacking;
     getHeaderFieldUtf8(kLacksField, lacking);
     if (hasHeaderField(kHeaderOnlyField)) lacking.setString("body");
-    removePrivateFields();
+    editHeader().keepOnly(servesAnswers);
     if (!isReply && lacking.getSize()) setHeaderField(kLacksField, lacking.getString());
-    for (const char* prefix : {"dkim-", "x-", "arc-", "authentication-", "list-", "resent-"})
-        editHeader().removeHeadersBeginningWith(prefix);
     if (!hasPlainTextBody() && !hasHtmlBody()) {
         log.LogInfo("This email has no plain-text or HTML body...");
         DataBuffer nothing;
@@ -144,9 +150,7 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
     from.trim2();
     if (isReply && !goesElsewhere && m_from.m_address.getSize() && !from.endsWith("<>"))  // as of MAILER-DAEMON
         addRecipient(kTo, m_from.m_friendlyName.getString(), m_from.m_address.getString());
-    for (const char* name : {"Status", "Received", "Return-Path", "From", "Reply-To", "Sender", "Importance",
-                             "Disposition-Notification-To", "Return-Receipt-To"})
-        removeHeaderField(name);
+    for (const char* name : {"From", "Reply-To"}) removeHeaderField(name);
     joinThread(isReply);
     replaceField("MIME-Version", "1.0");
     resetDate();

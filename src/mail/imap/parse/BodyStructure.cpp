@@ -2,10 +2,10 @@
 
 #include <utility>
 
-#include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/strings/StringBuffer.h"
 #include "mail/imap/parse/ImapMsgSummary.h"
+#include "mime/header/ParameterReader.h"
 
 namespace {
 
@@ -137,25 +137,18 @@ class StructureReader {
         return true;
     }
 
-    // Of a list of parameters. The value may come in pieces, and in a charset (RFC 2231); a plain one
-    // beside that is the same again, for older readers.
-    bool readParameter(std::string_view wanted, std::string& out) {
+    // Of a list of parameters.
+    bool readParameter(const char* wanted, std::string& out) {
         if (!m_cursor.take('(')) return skip(1);
-        StringBuffer charset;
-        std::string plain;
+        ExtendedValue extended(wanted);
+        StringBuffer best;
         for (std::string key, value; !m_cursor.take(')');) {
             if (!m_cursor.readText(key) || !m_cursor.readText(value)) return false;
-            if (!sameWord(std::string_view(key).substr(0, key.find('*')), wanted)) continue;
-            if (key.back() == '*') {
-                StringBuffer decoded, named;
-                ContentCoding::decodeStarEncoded(value.c_str(), charset.getSize() ? charset.getString() : nullptr,
-                                                 decoded, named, m_log);
-                if (charset.getSize() == 0) charset.append(named);
-                value = decoded.getString();
-            }
-            (key.size() == wanted.size() ? plain : out) += value;
+            if (!extended.take(key, value.c_str()) && best.getSize() == 0 && sameWord(key, wanted))
+                best.setString(value.c_str());
         }
-        if (out.empty()) out = plain;
+        extended.replacePlain(best, m_log);
+        out = best.getString();
         return true;
     }
 
