@@ -10,6 +10,7 @@
 #include "core/progress/ProgressMonitor.h"
 #include "net/connection/Socket2.h"
 #include "net/options/_clsTls.h"
+#include "support/Owned.h"
 #include "support/Texts.h"
 
 // Longer than a busy machine ever needs; and for waits that are meant to run out.
@@ -24,12 +25,6 @@ inline std::string binary(std::initializer_list<int> values) {
     for (const int value : values) result += static_cast<char>(value);
     return result;
 }
-
-struct Release {
-    void operator()(RefCountedObject* object) const { object->decRefCount(); }
-};
-template <typename Object>
-using Ref = std::unique_ptr<Object, Release>;
 
 inline Ref<Socket2> newConnection() {
     Socket2* const connection = Socket2::createNewSocket2();

@@ -8,15 +8,10 @@
 #include "core/strings/XString.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/ZelvaneX509.h"
+#include "support/Owned.h"
 #include "support/Texts.h"
 
 // What tests of certificates share.
-
-struct ReleaseReference {
-    void operator()(RefCountedObject* object) const { object->decRefCount(); }
-};
-template <class Counted>
-using Ref = std::unique_ptr<Counted, ReleaseReference>;
 
 // Takes a reference, as one that a loader has returned needs.
 Ref<Certificate> share(Certificate* cert);

@@ -2,21 +2,23 @@
 
 #include <memory>
 
-#include "core/base/ClsBase.h"
+#include "core/base/RefCountedObject.h"
 
-// An implementation object that the test has made or been given.
-struct ReleaseObject {
-    void operator()(ClsBase* object) const { object->deleteSelf(); }
+// One reference to a counted object, such as an implementation object that the test has made or been given.
+struct ReleaseReference {
+    void operator()(RefCountedObject* object) const { object->decRefCount(); }
 };
-template <typename Object>
-using Owned = std::unique_ptr<Object, ReleaseObject>;
+template <class Counted>
+using Ref = std::unique_ptr<Counted, ReleaseReference>;
+template <class Counted>
+using Owned = Ref<Counted>;
 
-template <typename Object>
-Owned<Object> owned(Object* object) {
-    return Owned<Object>(object);
+template <class Counted>
+Ref<Counted> owned(Counted* object) {
+    return Ref<Counted>(object);
 }
 
-template <typename Object>
-Owned<Object> make() {
-    return owned(Object::createNewCls());
+template <class Counted>
+Ref<Counted> make() {
+    return owned(Counted::createNewCls());
 }

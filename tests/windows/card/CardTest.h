@@ -13,10 +13,6 @@
 
 using std::string;
 
-template <class Cls>
-Ref<Cls> make() {
-    return Ref<Cls>(Cls::createNewCls());
-}
 // "rsa" or "ec", with its key.
 inline Ref<ClsCert> holder(const string& kind) {
     auto cert = make<ClsCert>();
