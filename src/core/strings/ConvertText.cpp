@@ -116,11 +116,11 @@ bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigne
 }
 
 void warnOfBadBytes(int codePage, const void* text, unsigned int n, LogBase& log) {
-    if (log.isDiscarding()) return;
-    StringBuffer warning(codePage == kUtf8 ? "Bytes that are no UTF-8 are read as Windows-1252"
-                                           : "Bytes that are no character in the charset are missing from the text");
-    if (codePage == kUtf8) {
-        if (_zvUtf::isValidUtf8(static_cast<const unsigned char*>(text), n, n)) return;
+    const bool isUtf8 = codePage == kUtf8;
+    if (log.isDiscarding() || (isUtf8 && _zvUtf::isValidUtf8(static_cast<const unsigned char*>(text), n, n))) return;
+    StringBuffer warning(isUtf8 ? "Bytes that are no UTF-8 are read as Windows-1252"
+                                : "Bytes that are no character in the charset are missing from the text");
+    if (isUtf8) {
         const char *const start = static_cast<const char*>(text), *const end = start + n;
         const char* const first = findBadByte(start, end);
         if (first == end) return;

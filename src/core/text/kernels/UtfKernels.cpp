@@ -69,8 +69,8 @@ void narrowAscii(const unsigned char*& in, const unsigned char* end, unsigned ch
 static bool hasSsse3() { return CpuFeatures::get().ssse3; }
 static bool hasVbmi() { return CpuFeatures::get().vbmi; }
 const unsigned char* passUtf8(const unsigned char* p, const unsigned char* limit) {
-    constexpr int kStep = 32;
-    return limit - p >= kStep && CpuFeatures::get().avx2 ? passUtf8Avx2(p, limit) : p;
+    constexpr int kWorthIt = 64;
+    return limit - p >= kWorthIt && CpuFeatures::get().avx2 ? passUtf8Avx2(p, limit) : p;
 }
 #else
 const unsigned char* passUtf8(const unsigned char* p, const unsigned char*) { return p; }
