@@ -7,9 +7,10 @@
 
 using namespace std::string_view_literals;
 
-static bool isHtml(std::string_view start) {
-    const size_t at = start.find('<');
-    if (at == start.npos || start.find_first_not_of("\xEF\xBB\xBF \t\r\n") != at) return false;
+bool isHtmlPage(const void* data, size_t n) {
+    std::string_view start(static_cast<const char*>(data), n);
+    const size_t at = start.find_first_not_of("\xEF\xBB\xBF \t\r\n");
+    if (at == start.npos || start[at] != '<') return false;
     start.remove_prefix(at + 1);
     for (const std::string_view tag : {"html"sv, "!doc"sv})
         if (start.size() >= tag.size() && zvStrNICmp(start.data(), tag.data(), tag.size()) == 0) return true;
@@ -35,9 +36,9 @@ bool logKnownFormat(const void* start, unsigned int n, LogBase& log) {
                     {0, "PK\5\6"sv, "The data look like an empty ZIP archive."},
                     {kTarMagicAt, "ustar"sv, "The data look like a TAR archive."}};
     const std::string_view bytes(static_cast<const char*>(start), n);
-    const char* found = bytes.empty()   ? "There are no data."
-                        : isHtml(bytes) ? "The data look like an HTML page, which may be a server's error message."
-                                        : nullptr;
+    const char* found = nullptr;
+    if (bytes.empty()) found = "There are no data.";
+    if (isHtmlPage(start, n)) found = "The data look like an HTML page, which may be a server's error message.";
     for (const auto& format : kFormats)
         if (n > format.at && bytes.substr(format.at, format.magic.size()) == format.magic) found = format.text;
     if (found) log.LogData("cause", found);

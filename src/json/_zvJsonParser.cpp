@@ -6,6 +6,7 @@
 #include <emmintrin.h>
 #endif
 
+#include "codec/KnownFormat.h"
 #include "core/log/LogBase.h"
 #include "core/platform/CpuFeatures.h"
 #include "core/platform/Portable.h"
@@ -455,8 +456,12 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
     const char *const end = m_end, *const roomyEnd = m_roomyEnd;
     const bool hasMark = end - m_text >= 3 && !memcmp(m_text, "\xef\xbb\xbf", 3);
     const char* p = m_text + (hasMark ? 3 : 0);
+    bool isMarkup = false;
     if (p < end && *p != '{') {
         const char* const first = skipNothing(p, end);
+        isMarkup = first < end && *first == '<';
+        // A page has braces, too, in its styles and scripts.
+        if (isMarkup && isHtmlPage(first, static_cast<size_t>(end - first))) return _zvJsonDoc::kNoObject;
         p = findByte(first, end, '{');
         if (p) passOver(first, p);
     }
@@ -610,6 +615,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
         }
         top = place + 1;
     }
+    if (isMarkup && top == words + 1) return _zvJsonDoc::kNoObject;
     if (!fill(target, words + 1, static_cast<size_t>(top - words - 1))) return _zvJsonDoc::kNoMemory;
     if (depth <= _zvJsonDoc::kMaxDepth) return _zvJsonDoc::kParsed;
     m_doc.removeAll(target);
@@ -727,7 +733,8 @@ void _zvJsonDoc::logFaults(ParseResult result, const Repairs& repairs, const Dat
     };
     if (result == kNoObject) {
         log.LogError("No top JSON object.");
-        log.LogData("cause", "The text is no JSON object.");
+        if (text.getSize() == 0 || !logKnownFormat(text.getData2(), text.getSize(), log))
+            log.LogData("cause", "The text is no JSON object.");
     } else if (result == kTooDeep || result == kNoColon) {
         StringBuffer cause(result == kTooDeep ? "The JSON is nested too deeply"
                                               : "The JSON has a name without a colon behind it");

@@ -65,7 +65,7 @@ bool ClsXml::AddToAttribute(const XString& name, int value) {
     Call call(*this, "AddToAttribute");
     if (!call) return false;
     const char* number = call->attributeValue(name.getUtf8());
-    return add(*call.node(), name.getUtf8(), sumOf(number, value).getString(), m_log);
+    return add(*call.node(), name.getUtf8(), sumOf(number, value, m_log).getString(), m_log);
 }
 
 bool ClsXml::removeAttribute(const char* name) {

@@ -156,8 +156,10 @@ inline StringBuffer decimal(long long value) {
     return digits;
 }
 
-// The number that the text begins with, plus another one.
-inline StringBuffer sumOf(const char* text, int value) {
+// The whole number that the text begins with, plus another one.
+inline StringBuffer sumOf(const char* text, int value, LogBase& log) {
     auto number = static_cast<uint64_t>(StringBuffer(text).int64Value());
+    if (text && text[strspn(text, " \t\r\n+-0123456789")])
+        log.LogData("warning", "Only the whole number at the beginning of the text counts. The rest of it is gone.");
     return decimal(static_cast<long long>(number + static_cast<uint64_t>(value)));
 }

@@ -74,7 +74,7 @@ void ClsXml::AddToChildContent(const XString& tag, int value) {
     if (!call) return;
     TreeNode* child = call->getChild(tag.getUtf8());
     if (!child) child = withLegalTags(appendAtTagPath(tag.getUtf8(), "", m_log, true), m_tree);
-    if (child) child->setTnContentUtf8(sumOf(child->getContentPtr(), value).getString());
+    if (child) child->setTnContentUtf8(sumOf(child->getContentPtr(), value, m_log).getString());
 }
 
 // ---- Removing ----

@@ -201,7 +201,7 @@ bool ClsXml::AppendToContent(const XString& text) {
 
 bool ClsXml::AddToContent(int value) {
     Call call(*this, "AddToContent");
-    return call && call->setTnContentUtf8(sumOf(call->getContentPtr(), value).getString());
+    return call && call->setTnContentUtf8(sumOf(call->getContentPtr(), value, m_log).getString());
 }
 
 bool ClsXml::contentEquals(const char* text) const {

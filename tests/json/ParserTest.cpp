@@ -169,7 +169,7 @@ TEST(JsonParser, ZeroBytesCutNothingOff) {
 }
 
 TEST(JsonParser, NeedsAnObject) {
-    for (const char* text : {"", "[1,2]", "no json"}) {
+    for (const char* text : {"", "[1,2]", "no json", "<b>x{y}</b>", R"( <!DOCTYPE html><script>{"a":1}</script>)"}) {
         JsonObject json = jsonObject(R"({"a":1})");
         EXPECT_FALSE(json->Load(XString(text)));
         EXPECT_NE(errorText(json).find("No top JSON object."), std::string::npos);

@@ -248,6 +248,11 @@ TEST(ClsXml, Attributes) {
     EXPECT_FALSE(xml->HasAttribute(X("b")) || xml->UpdateAttributeInt(X(""), 1));
     EXPECT_TRUE(xml->HasAttrWithValue(X("d"), X("4")) && xml->RemoveAllAttributes());
     EXPECT_EQ(written(xml), "<r/>");
+    for (const char* price : {" 10 ", "10.50", "10,50"}) {
+        EXPECT_TRUE(xml->AddOrUpdateAttribute(X("p"), X(price)) && xml->AddToAttribute(X("p"), 5));
+        EXPECT_EQ(lastErrorText(*xml).find("warning:") == std::string::npos, *price == ' ') << price;
+        EXPECT_TRUE(xml->HasAttrWithValue(X("p"), X("15"))) << price;
+    }
 }
 
 TEST(ClsXml, ReferencesKeepTheirMeaning) {

@@ -81,8 +81,13 @@ bool ClsHttp::checkContentCame(LogBase& log) const {
     const int status = m_lastResult.getStatusCode();
     if (status / 100 == 2) return true;
     if (checkLastStatus(log)) log.LogDataLong("responseStatus", status);
-    return failWith(log, m_lastResult.isRedirect() ? "The URL has moved, and FollowRedirects is off."
-                                                   : "The server has answered without the content.");
+    if (m_lastResult.isRedirect()) return failWith(log, "The URL has moved, and FollowRedirects is off.");
+    constexpr int kNotModified = 304;
+    StringBuffer cause;
+    cause.append_d("The server has answered without the content, with status %d.", status);
+    if (status == kNotModified)
+        cause.append(" It hasn't changed since the date or ETag in the request: RemoveRequestHeader takes that out.");
+    return failWith(log, cause.getString());
 }
 
 // ---- Into files ----

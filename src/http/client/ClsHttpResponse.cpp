@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "codec/KnownFormat.h"
 #include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
@@ -179,6 +180,12 @@ bool ClsHttpResponse::getJson(DataBuffer& out) {
         XString text;
         HttpConnectionRc::cvRespBodyToUf8_careful(out, m_result, text, m_log);
         out.takeString(text.getUtf8Sb_rw());
+    }
+    if (isHtmlPage(out.getData2(), out.getSize())) {
+        StringBuffer cause;
+        cause.append_d("The server has answered with status %d and an HTML page, not with JSON.",
+                       m_result.getStatusCode());
+        m_log.LogData("cause", cause.getString());
     }
     return isWholeJson(out, m_log);
 }

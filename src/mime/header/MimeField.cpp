@@ -61,9 +61,9 @@ void MimeField::cleanName() {
 
 void MimeField::cleanValue() {
     if (strcspn(m_value.getString(), "\r\n") < m_value.getSize()) {  // which stops at a zero byte too
-        char* const begin = m_value.pCharAt(0);
-        const char* end = std::remove_if(begin, begin + m_value.getSize(), [](char c) { return !c || isLineEnd(c); });
-        m_value.rollback(static_cast<unsigned int>(end - begin));
+        StringBuffer line;
+        appendOneLine(line, textOf(m_value));
+        m_value.setString(line);
     }
     if (isBlank(m_value.charAt(0)) || isBlank(m_value.lastChar())) m_value.trim();
 }

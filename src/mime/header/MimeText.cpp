@@ -140,8 +140,17 @@ void appendQuoted(StringBuffer& out, Text content) {
 }
 
 void appendOneLine(StringBuffer& out, Text text) {
+    const unsigned int start = out.getSize();
+    bool partsWords = false;
     for (char c : text) {
-        if (c && !isLineEnd(c)) out.appendChar(c);
+        if (c == 0) continue;
+        if (isLineEnd(c)) {
+            partsWords = out.getSize() > start && !isBlank(out.lastChar());
+            continue;
+        }
+        if (partsWords && !isBlank(c)) out.appendChar(' ');
+        partsWords = false;
+        out.appendChar(c);
     }
 }
 
@@ -152,6 +161,11 @@ void appendQuotedLine(StringBuffer& out, Text content) {
 }
 
 void dropControlBytes(StringBuffer& text) {
+    if (textOf(text).find_first_of("\r\n") != npos) {
+        StringBuffer line;
+        appendOneLine(line, textOf(text));
+        text.setString(line);
+    }
     char* const begin = text.pCharAt(0);
     const char* end = std::remove_if(begin, begin + text.getSize(), [](unsigned char c) { return c < 0x20; });
     text.rollback(static_cast<unsigned int>(end - begin));

@@ -128,7 +128,8 @@ bool captureAttrValue(Text raw, StringBuffer& value);
 void appendQuoted(StringBuffer& out, Text content);
 // For a field's value, which will lose its line ends: one between a backslash and a quote has to go first.
 void appendQuotedLine(StringBuffer& out, Text content);
-void appendOneLine(StringBuffer& out, Text text);  // without CR, LF and zero bytes
+// Without CR, LF and zero bytes. A line end between two words becomes a blank.
+void appendOneLine(StringBuffer& out, Text text);
 
 // For names of files, which line ends and zero bytes would cut short or disguise.
 void dropControlBytes(StringBuffer& text);

@@ -205,7 +205,10 @@ bool ZelvaneSocket::waitToSend(const Use& use, Send& send, SocketParams& params,
         log.LogError("Socket send aborted by application");
     } else if (params.m_timedOut) {
         log.LogDataUint32("idleTimeoutMs_wf", send.waitMs);
-        log.LogError("Socket send idle timeout");
+        StringBuffer cause;
+        cause.append_d("Socket send idle timeout: the other side has taken no more data for %d ms.",
+                       static_cast<int>(send.waitMs));
+        log.LogError(cause.getString());
     } else {
         log.LogError("Socket send failed.");
     }

@@ -16,7 +16,7 @@ class TreeSorter {
 
     template <class KeyOf>
     static bool byNumber(TreeNode& parent, KeyOf keyOf, bool ascending) {
-        return sort<int>(parent, keyOf, ascending, [](int a, int b) { return a < b; });
+        return sort<double>(parent, keyOf, ascending, [](double a, double b) { return a < b; });
     }
 
   private:
@@ -49,6 +49,21 @@ class TreeSorter {
     }
 };
 
+// The number that the text begins with, with its decimals: prices have the same whole parts.
+static double numberAt(const char* text) {
+    const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+    while (*text == ' ' || *text == '\t') ++text;
+    const bool isNegative = *text == '-';
+    if (*text == '-' || *text == '+') ++text;
+    double digits = 0, scale = 1;
+    for (; isDigit(*text); ++text) digits = digits * 10 + (*text - '0');
+    if (*text == '.') {
+        constexpr double kFinest = 1e15;
+        for (++text; isDigit(*text) && scale < kFinest; ++text, scale *= 10) digits = digits * 10 + (*text - '0');
+    }
+    return (isNegative ? -digits : digits) / scale;
+}
+
 static const char* attributeOf(const TreeNode* node, const char* name) {
     const char* value = node ? node->attributeValue(name) : nullptr;
     return value ? value : "";
@@ -70,7 +85,7 @@ bool TreeNode::sortByAttribute(const char* name, bool ascending, bool ignoreCase
 }
 
 bool TreeNode::sortByAttributeInt(const char* name, bool ascending) {
-    auto keyOf = [=](const TreeNode* child) { return zvIntValue(attributeOf(child, name)); };
+    auto keyOf = [=](const TreeNode* child) { return numberAt(attributeOf(child, name)); };
     return TreeSorter::byNumber(*this, keyOf, !ascending);
 }
 
@@ -85,7 +100,7 @@ bool TreeNode::sortRecordsByContent(const char* tag, bool ascending, bool ignore
 bool TreeNode::sortRecordsByContentInt(const char* tag, bool ascending) {
     auto keyOf = [=](const TreeNode* child) {
         const TreeNode* record = child->getChild(tag);
-        return record ? record->getContentIntValue() : 0;
+        return record ? numberAt(record->getContentPtr()) : 0;
     };
     return TreeSorter::byNumber(*this, keyOf, ascending);
 }

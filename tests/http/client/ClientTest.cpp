@@ -435,6 +435,7 @@ TEST(HttpResponseObject, ABodyThatIsCutOffIsNoDocument) {
                  {R"({"a":{"b":"}\""}})", false, true},
                  {R"({"a":{"b":"}\""})", false, false},
                  {R"({"a":"b)", false, false},
+                 {R"(<html><script>{"a":1}</script></html>)", false, false},
                  {R"([1,{"a":"]"}])", false, true},
                  {R"([1,{"a":"]"})", false, false},
                  {R"(["b)", false, false},

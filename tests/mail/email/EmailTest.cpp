@@ -191,6 +191,25 @@ TEST(Email, NoValueAddsAFieldOrARecipient) {
     EXPECT_EQ(got(again, &E::GetToAddr, 0), "b@x.test");
 }
 
+TEST(Email, ALineEndStillPartsWords) {
+    const Ref<E> email = newEmail();
+    const std::pair<const char*, const char*> cases[] = {
+        {"a\nb", "a b"}, {"a\r\n\r\nb", "a b"}, {"a \r\nb", "a b"}, {"a\r\n b", "a b"}, {"a\n", "a"}};
+    for (const auto& [given, line] : cases) {
+        email->put_Subject(Text(given));
+        email->AddHeaderField(Text("X-A"), Text(given));
+        email->ClearTo();
+        email->AddTo(Text(given), Text("b@x.test"));
+        email->DropAttachments();
+        email->AddDataAttachment(Text(given), Bytes("d"));
+        const Ref<E> again = loaded(mimeOf(email));
+        EXPECT_EQ(got(again, &E::get_Subject), line);
+        EXPECT_EQ(got(again, &E::GetHeaderField, Text("X-A")), line);
+        EXPECT_EQ(got(again, &E::GetToName, 0), line);
+        EXPECT_EQ(got(again, &E::GetAttachmentFilename, 0), line);
+    }
+}
+
 TEST(Email, AnAddressMayComeWithItsName) {
     const Ref<E> email = newEmail();
     email->put_FromAddress(Text("Me <me@x.test>"));
@@ -689,6 +708,21 @@ TEST(Email, NoSavedAttachmentTakesThePlaceOfAnother) {
     email->SetAttachmentFilename(1, Text("a.txt"));
     ASSERT_TRUE(email->SaveAttachedFile(1, Text(dir.dir())) && email->SaveAttachedFile(0, Text(dir.dir())));
     EXPECT_EQ(got(email, &E::GetAttachmentFilename, 0) + content(0) + content(1), "a.txtonetwo");
+}
+
+TEST(Email, NoSavedPictureTakesThePlaceOfAnother) {
+    const TempDir dir;
+    dir.write("a.png", "old");
+    const Ref<E> email = newEmail();
+    email->SetHtmlBody(Text("html"));
+    for (const char* bytes : {"0", "1", "2"}) email->AddRelatedData2(Bytes(bytes), Text("a.png"));
+    for (int run = 0; run < 2; run++) {
+        std::string saved;
+        for (int i : {2, 0, 1}) EXPECT_TRUE(email->SaveRelatedItem(i, Text(dir.dir())));
+        for (int i = 0; i < 3; i++) saved += TempDir::read(dir.path(got(email, &E::GetRelatedFilename, i)));
+        EXPECT_EQ(saved + TempDir::read(dir.path("a.png")), "0120");
+    }
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir.dir()), {}), 3);
 }
 
 TEST(Email, PlainTextIsShownToABrowserAsText) {

@@ -347,7 +347,7 @@ TEST(ContentType, IsTakenApartAndRebuilt) {
         {"multipart/related; type=Text/HTML", "multipart/related; type=\"text/html\""},
         {"multipart/report; boundary=b; report-type=r", "multipart/report; report-type=\"r\"; boundary=\"b\""},
         {"a/b; smime-type=S; name=\" x;y=\\\"z \"", "a/b; name=\"x;y=\\\"z\"; smime-type=s"},
-        {"a/b; name*0*=iso-8859-1'de'%E4%00%0A; name*1=\"5% x\"", "a/b; name=\"ä5% x\""},
+        {"a/b; name*0*=iso-8859-1'de'%E4%00%0A; name*1=\"5% x\"", "a/b; name=\"ä 5% x\""},
         {"a/b; name*=utf-8''%C3%A4; name=a", "a/b; name=\"ä\""},
         {"a/b; name*=utf-8''%E4; name=a", "a/b; name=\"a\""},
         {"a/b; p=a b; q=<[[0]]>; r=\"s\"", "a/b; p=\"ab\"; q=\"<[[0]]>\"; r=\"s\""},

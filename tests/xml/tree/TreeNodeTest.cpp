@@ -106,7 +106,7 @@ TEST(TreeNode, PutsChildrenWhereTheyBelong) {
 
 TEST(TreeNode, Sorts) {
     const char* text =
-        "<r><b i='10'><k a='x'>10</k></b><A><k a='Y'>9</k></A><c i='9'/><d i='100'><k>100</k></d><e i='9'/></r>";
+        "<r><b i='10'><k a='x'>10</k></b><A><k a='Y'>9</k></A><c i='9.10'/><d i='100'><k>100</k></d><e i='9.5'/></r>";
     auto order = [text](bool (*sort)(TreeNode&)) {
         Document doc(text);
         EXPECT_TRUE(sort(*doc.root()));
@@ -121,7 +121,7 @@ TEST(TreeNode, Sorts) {
     EXPECT_EQ(order([](TreeNode& n) { return n.sortByTag(true, false); }), "Abcde");
     EXPECT_EQ(order([](TreeNode& n) { return n.sortByTag(false, true); }), "edcbA");
     EXPECT_EQ(order([](TreeNode& n) { return n.sortByAttribute("i", true, false); }), "Abdce");
-    EXPECT_EQ(order([](TreeNode& n) { return n.sortByAttributeInt("i", true); }), "dbceA");
+    EXPECT_EQ(order([](TreeNode& n) { return n.sortByAttributeInt("i", true); }), "dbecA");
     EXPECT_EQ(order([](TreeNode& n) { return n.sortByAttributeInt("i", false); }), "Acebd");
     EXPECT_EQ(order([](TreeNode& n) { return n.sortRecordsByContent("k", true, false); }), "cebdA");
     EXPECT_EQ(order([](TreeNode& n) { return n.sortRecordsByContentInt("*:k", false); }), "dbAce");

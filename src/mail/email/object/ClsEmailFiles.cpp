@@ -58,7 +58,9 @@ class ClsEmail::Saver {
     bool openDirectory();
     bool saveAttachment(Email2& attachment);
     bool saveRelatedItem(Email2& item, int index);
+    static StringBuffer nameOfRelated(const Email2& item, int index);
     bool saveUnlessThere(StringBuffer& name, const DataBuffer& bytes);
+    void keepForOther(const StringBuffer& name) { m_saved.insert(keyOf(name)); }
 
   private:
     bool save(StringBuffer& name, const DataBuffer& bytes);
@@ -99,8 +101,11 @@ bool ClsEmail::Saver::isOnDisk(const StringBuffer& name, const DataBuffer& bytes
 // Another name is drawn as long as the wanted one is taken.
 bool ClsEmail::Saver::place(const StringBuffer& draft, StringBuffer& name) {
     constexpr int kMostDraws = 200;
-    if (m_overwrites && !m_saved.count(keyOf(name))) return m_dir.replace(draft.getString(), name.getString(), m_log);
     const StringBuffer wanted(name);
+    if (m_overwrites) {
+        if (!m_saved.count(keyOf(name))) return m_dir.replace(draft.getString(), name.getString(), m_log);
+        name = withRandomLetters(wanted);
+    }
     for (int draws = 0; draws <= kMostDraws; draws++) {
         const EnclosedDir::Placing placing = m_dir.placeIfFree(draft.getString(), name.getString(), m_log);
         if (placing != EnclosedDir::kTaken) return placing == EnclosedDir::kPlaced;
@@ -158,15 +163,21 @@ bool ClsEmail::Saver::saveAttachment(Email2& attachment) {
     return ok;
 }
 
+StringBuffer ClsEmail::Saver::nameOfRelated(const Email2& item, int index) {
+    StringBuffer name;
+    item.getFilenameUtf8(name);
+    cleanFilename(name, true);
+    if (name.getSize() == 0) name.append_d("relatedItem%d", index);
+    if (isNoName(name)) name.setString("attachment.dat");
+    return name;
+}
+
 bool ClsEmail::Saver::saveRelatedItem(Email2& item, int index) {
     if (!openDirectory() || item.getNumParts()) return false;
     StringBuffer given;
     item.getFilenameUtf8(given);
     m_log.LogDataSb("filenameUtf8", given);
-    StringBuffer name(given);
-    cleanFilename(name, true);
-    if (name.getSize() == 0) name.append_d("relatedItem%d", index);
-    if (isNoName(name)) name.setString("attachment.dat");
+    StringBuffer name = nameOfRelated(item, index);
     if (!name.equals(given)) m_log.LogDataSb("modifiedFilename", name);
     const bool ok = save(name, item.getNonMultipartBody3());
     if (!name.equals(given)) rename(item, name);
@@ -234,7 +245,9 @@ bool ClsEmail::SaveAllAttachments(const XString& dirPath) {
 bool ClsEmail::SaveRelatedItem(int index, const XString& dirPath) {
     MethodCall call(*this, "SaveRelatedItem");
     Email2* item = findRelatedItem(index);
-    return call.ends(item && Saver(dirPath, common().m_overwriteExisting, m_log).saveRelatedItem(*item, index));
+    Saver saver(dirPath, common().m_overwriteExisting, m_log);
+    for (int i = 0; item && i < index; i++) saver.keepForOther(Saver::nameOfRelated(*m_root->getRelatedItem(i), i));
+    return call.ends(item && saver.saveRelatedItem(*item, index));
 }
 
 // ---- For a browser ----
