@@ -25,11 +25,12 @@ static bool hasNode(const _zvJsonLock& json, LogBase& log) {
     return json.m_node || failWith(log, "The JSON object is empty.");
 }
 
-static bool failAt(const _zvJsonValue& value, const char* message, LogBase& log) {
+static bool failAt(const _zvJsonValue& value, const char* path, const char* message, LogBase& log) {
     log.LogError(message);
     log.LogData("cause", value.kind() == _zvJsonValue::kObject  ? "The path leads to an object."
                          : value.kind() == _zvJsonValue::kArray ? "The path leads to an array."
                                                                 : "The path leads to a single value.");
+    log.LogData("failedPath", path);
     return false;
 }
 
@@ -45,7 +46,7 @@ bool ClsJsonObject::textAt(_zvJsonDoc& doc, _zvJsonNode* object, const char* pat
     _zvJsonPath::Place place;
     if (!pathFinder(doc, log).navigate(object, path, _zvJsonPath::kNothing, place)) return false;
     if (place.value().kind() != _zvJsonValue::kObject) return doc.appendText(place.value(), out);
-    return failAt(place.value(), "Path did not end at a JSON value (3)", log);
+    return failAt(place.value(), path, "Path did not end at a JSON value (3)", log);
 }
 
 bool ClsJsonObject::sbOfPathUtf8_inOut(const char* path, StringBuffer& out, LogBase& log) {
@@ -90,7 +91,7 @@ int ClsJsonObject::sizeOfArray(const char* path, LogBase& log) {
     }
     const _zvJsonValue& value = place.value();
     if (value.kind() == _zvJsonValue::kArray) return value.node() ? static_cast<int>(value.node()->m_count) : 0;
-    failAt(value, kNoArray, log);
+    failAt(value, path, kNoArray, log);
     return -1;
 }
 
@@ -106,7 +107,7 @@ ClsJsonObject* ClsJsonObject::objectOf(const char* path, LogBase& log) {
     if (place.value().kind() == _zvJsonValue::kObject) {
         return handleOn<ClsJsonObject>(json.m_doc, json.m_doc->nodeOf(place.value()));
     }
-    failAt(place.value(), "Path did not end at a JSON object.", log);
+    failAt(place.value(), path, "Path did not end at a JSON object.", log);
     return nullptr;
 }
 
@@ -189,7 +190,7 @@ ClsJsonArray* ClsJsonObject::ArrayOf(const XString& path) {
         if (value.kind() == _zvJsonValue::kArray)
             array = newArray(json.m_doc, json.m_doc->nodeOf(value));
         else
-            failAt(value, kNoArray, m_log);
+            failAt(value, FullPath(*this, path), kNoArray, m_log);
     }
     return call.ends(array);
 }
@@ -234,7 +235,7 @@ bool ClsJsonObject::setOf(const char* path, const char* text, bool isString, Log
         return true;
     }
     json.m_doc->release(value);
-    return found && failAt(place.value(), "Path did not end at a JSON value (1)", log);
+    return found && failAt(place.value(), path, "Path did not end at a JSON value (1)", log);
 }
 
 bool ClsJsonObject::updateString(const char* path, const char* value, LogBase& log) {
@@ -328,7 +329,7 @@ bool ClsJsonObject::updateContainer(const char* method, const XString& path, boo
         json.m_doc->setValue(place.node, place.index, _zvJsonDoc::makeEmpty(object));
         return true;
     }
-    return object || failAt(place.value(), "Path did not end at a JSON value (4)", m_log);
+    return object || failAt(place.value(), FullPath(*this, path), "Path did not end at a JSON value (4)", m_log);
 }
 
 bool ClsJsonObject::UpdateNewArray(const XString& path) { return updateContainer("UpdateNewArray", path, false); }

@@ -25,7 +25,7 @@ TEST(JsonPath, Reads) {
         {R"(a."b.c"[i][j])", "30", nullptr},
         {R"(a."b.c"[Item][Jot])", "30", nullptr},
         {R"(a."b.c"[2])", "[20,30]", nullptr},
-        {R"(a."b.c"[1])", nullptr, "cause: The path leads to an object."},
+        {R"(a."b.c"[1])", nullptr, R"(cause: a."b.c"[1]: The path leads to an object.)"},
         {"a. e ", nullptr, "cause: a. e : JSON member not found."},
         {R"(a." e ")", "1", nullptr},
         {R"("t\"")", "2", nullptr},
@@ -61,7 +61,7 @@ TEST(JsonPath, Reads) {
     EXPECT_EQ(json->JsonTypeOf(x("cut")), -1);
     EXPECT_EQ(json->SizeOfArray(x(R"(a."b.c")")), 3);
     EXPECT_EQ(json->SizeOfArray(x("s")), -1);
-    EXPECT_NE(errorText(json).find("cause: The path leads to a single value."), std::string::npos);
+    EXPECT_NE(errorText(json).find("cause: s: The path leads to a single value."), std::string::npos);
     EXPECT_EQ(JsonArray(json->ArrayOf(x(R"(a."b.c")")))->get_Size(), 3);
     EXPECT_EQ(JsonObject(json->ObjectOf(x(R"(a."b.c"[1])")))->get_Size(), 1);
     EXPECT_EQ(json->ObjectOf(x("s")), nullptr);

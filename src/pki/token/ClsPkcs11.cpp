@@ -53,10 +53,8 @@ ClsPkcs11* ClsPkcs11::createNewCls() { return new (std::nothrow) ClsPkcs11; }
 // ---- Failures ----
 
 bool ClsPkcs11::noFunc(const char* name, LogBase& log) const {
-    log.LogError("Function not found");
-    log.LogData("functionName", name);
     log.LogDataSb("sharedLibPath", m_loadedLibPath);
-    return false;
+    return notFound(log, "function", name);
 }
 
 bool ClsPkcs11::check(Ulong rv, const char* failure, LogBase& log) {

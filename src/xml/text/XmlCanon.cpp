@@ -129,7 +129,7 @@ bool Canonicalizer::run() {
     if (isExpected) return false;
     if (m_byOffset) return failed("No element at or after the offset.");
     m_log.LogError("Fragment Id was not found.");
-    m_log.LogData("fragmentId", m_id.begin);
+    m_log.LogData("failedPath", m_id.begin);
     return false;
 }
 
