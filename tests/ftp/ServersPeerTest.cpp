@@ -149,6 +149,10 @@ TEST(SlowFtpPeer, CommandsTextsAndTimes) {
     EXPECT_TRUE(client->GetLastModifiedTimeByName(x("u"), local, nullptr) && local.toUnixTime_gmt64() == 981173106);
     EXPECT_TRUE(client->GetXmlDirListing(x("*"), out, nullptr) && out.containsSubstringUtf8("<size>6</size>"));
     EXPECT_FALSE(client->GetFilename(1, out, nullptr));
+    // A file in there would pass for the one here, which a loop then deletes.
+    ASSERT_TRUE(client->CreateRemoteDir(x("dir"), nullptr) && client.put("dir/u", "inside"));
+    client->put_ListPattern(x("dir"));
+    EXPECT_TRUE(client->GetDirCount(nullptr) == 1 && client->GetFilename(0, out, nullptr) && out.equalsUtf8("dir"));
 
     ASSERT_TRUE(client.put("lines", "1\n2\n") && client->SetTypeAscii(nullptr));
     EXPECT_EQ(client.get("lines"), "1\r\n2\r\n");

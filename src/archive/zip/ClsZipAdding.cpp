@@ -183,6 +183,7 @@ bool ClsZip::Adding::appendFilesEx3(bool recurse, bool archiveOnly, bool include
         warning.append(m_fullPath.getUtf8());
         m_log.LogDataSb("warning", warning);
     }
+    m_system.warnOfRepeatedNames(before, m_log);
     return true;
 }
 

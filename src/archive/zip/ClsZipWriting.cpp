@@ -184,6 +184,7 @@ bool ClsZip::Writing::writeZipToOutput(_zvOutput& output, const Ending& ending) 
     if (!m_allIncluded) return failWith(m_log, "Some files could not be included in the zip archive...");
     if (writer.totals().numEntries + ending.numOlderEntries == 0)
         m_log.LogData("warning", "The archive is empty: no entry was written.");
+    m_system.warnOfRepeatedNames(0, m_log);
 
     ZVZ_EndOfDir2 end = writer.totals();
     end.numEntries += ending.numOlderEntries;
@@ -243,8 +244,18 @@ bool ClsZip::Writing::toFile(const XString& path) {
     return file.close(cut(file, writeWithEvents(file, ending)), m_log);
 }
 
+// Entries that another program has added since are nowhere else.
+static bool areUnchanged(const std::vector<ZipArchive*>& opened, LogBase& log) {
+    return std::all_of(opened.begin(), opened.end(), [](ZipArchive* archive) { return archive->isUnchanged(); }) ||
+           failWith(
+               log,
+               "Another program has changed the archive since it was opened, and that would be lost. Open it again, "
+               "or write to another FileName.");
+}
+
 bool ClsZip::Writing::replaceFile(const XString& path, const Ending& ending) {
-    if (!StandIn::mayReplace(path, StandIn::kNewFile, &m_log)) return false;
+    const std::vector<ZipArchive*> opened = m_system.archivesOf(path.getUtf8());
+    if (!areUnchanged(opened, m_log) || !StandIn::mayReplace(path, StandIn::kNewFile, &m_log)) return false;
     XString dir(m_system.tempDir.getUtf8()), temp;
     if (dir.isEmpty() || dir.equalsUtf8(".")) {
         dir.setFromUtf8N(path.getUtf8(), _zvFilePath::finalPart(path.getUtf8()) - path.getUtf8());
@@ -259,7 +270,6 @@ bool ClsZip::Writing::replaceFile(const XString& path, const Ending& ending) {
     const DraftRemover remover(temp);
     handle->useLargeBuffer();
     OutputFile file(temp.getUtf8(), *handle);
-    const std::vector<ZipArchive*> opened = m_system.archivesOf(path.getUtf8());
     if (!(opened.empty() || opened[0]->copyStub(file, m_params, m_log)) ||
         !closeWhole(file, cut(file, writeWithEvents(file, ending)), m_log) || !moveFromTempPathToTarget(temp, path))
         return false;
@@ -277,8 +287,9 @@ bool ClsZip::Writing::moveFromTempPathToTarget(const XString& temp, const XStrin
     const int mode = FileSys::getUnixPerms(path, known);
     if (known) FileSys::setPerm(temp.getUtf8(), mode & 0777, nullptr);
 
-    // Windows can't replace a file that is open.
     const std::vector<ZipArchive*> readers = m_system.archivesOf(path.getUtf8());
+    if (!areUnchanged(readers, m_log)) return false;
+    // Windows can't replace a file that is open.
     for (ZipArchive* archive : readers) archive->bytes().reset();
     if (FileSys::moveFileX(temp, path, &m_log)) return readers.empty() || m_system.clearZipSystem(m_log);
     for (ZipArchive* archive : readers) archive->openFile(path.getUtf8(), m_log);

@@ -72,6 +72,7 @@ bool ZelvaneHandle::seek(long long offset, int whence, const char* failure, LogB
     if (!m_stream) return false;
     if (fseeko(m_stream, offset, whence) == 0) return true;
     if (log) {
+        logOsError(log);  // what is buffered is written first, and may find the disk full
         log->LogError(failure);
         if (whence != SEEK_END || offset != 0) log->LogDataInt64("position", offset);
     }

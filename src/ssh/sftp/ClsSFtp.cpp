@@ -51,7 +51,7 @@ unsigned int ClsSFtp::get_XferByteCount() const {
 
 void ClsSFtp::get_SyncedFiles(XString& out) const {
     copyLocked(m_syncedFiles, out);
-    out.trim2();
+    out.getUtf8Sb_rw().trimTrailingCRLFs();  // names may begin and end with blanks
 }
 
 // ---- The frame ----

@@ -274,6 +274,7 @@ class ClsSFtp : public SshClientConnection {
     bool requestExtension(const char* name, std::initializer_list<Target> targets, SFtpIo io);
     bool readFirstName(const char* requestName, const char* failure, XString& out, SFtpIo io);
     bool openDir(const XString& path, XString& handle, SFtpIo io);
+    bool explainNoDirectory(const XString& path, SFtpIo io);
     bool readDir(const XString& handle, std::vector<_zvSFtpFile>& entries, SFtpIo io);
 
     // ---- Attributes ----

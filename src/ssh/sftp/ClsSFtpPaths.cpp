@@ -138,6 +138,18 @@ bool ClsSFtp::RealPath(const XString& path, const XString& composePath, XString&
 
 // ---- Listings ----
 
+// Servers say "No such file" of a file, too. Always false.
+bool ClsSFtp::explainNoDirectory(const XString& path, SFtpIo io) {
+    const SFtpChannel::Status refusal = m_channel.m_lastStatus;
+    LogContextExitor context(io.log, "whatStandsThere");
+    SFtpFileAttr attrs;
+    if (fetchAttributes({path}, kFresh, attrs, {io.params, io.log, true}) == kAnswered &&
+        attrs.m_type == SFtpFileAttr::kRegular)
+        io.log.LogData("cause", "The path leads to a file, not to a directory.");
+    m_channel.m_lastStatus = refusal;
+    return false;
+}
+
 // A quiet caller who may skip the directory gets true and no handle.
 bool ClsSFtp::openDir(const XString& given, XString& handle, SFtpIo io) {
     LogContextExitor context(io.log, "openDir", !io.quiet);
@@ -161,7 +173,7 @@ bool ClsSFtp::openDir(const XString& given, XString& handle, SFtpIo io) {
     const unsigned int code = m_channel.m_lastStatus.code;
     if (!io.quiet || reply.type != Fxp::kStatus || (code != Fxp::kPermissionDenied && code != Fxp::kNoSuchPath) ||
         !(io.log.hasOption(kSkip) || hasDirective(kSkip)))
-        return false;
+        return code == Fxp::kNoSuchFile ? explainNoDirectory(path, io) : false;
     io.log.LogInfo("skipping path due to likely permissions issue.");
     return true;
 }

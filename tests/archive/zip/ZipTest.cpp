@@ -516,6 +516,21 @@ TEST_F(Zips, AFailedWriteLeavesTheOldArchive) {
     EXPECT_EQ(content("old") + content("new"), text(1000) + text(2000));
 }
 
+TEST_F(Zips, WhatAnotherProgramAddsMeanwhileStays) {
+    add("old", "1");
+    temp.write("a.zip", image());
+    const Owned<ClsZip> other(ClsZip::createNewCls());
+    ASSERT_TRUE(zip->OpenZip(x(path), nullptr) && other->NewZip(x("")));
+    add("mine", "2");
+    Entry(other->AppendString(x("theirs"), x("3")));
+    ASSERT_TRUE(other->QuickAppend(x(path), nullptr));
+    EXPECT_FALSE(zip->WriteZip(nullptr) || zip->WriteZipAndClose(nullptr));
+    ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+    EXPECT_EQ(names(), "old theirs ");
+    add("old", "4");
+    EXPECT_TRUE(zip->WriteZip(nullptr) && has(log(), "keeps the last one only: 1, such as old"));
+}
+
 TEST_F(Zips, NeitherADirectoryNorBadTextIsTaken) {
     std::filesystem::create_directory(out);
     EXPECT_EQ(Entry(zip->AppendHex(x("a"), x("no digits"))), nullptr);

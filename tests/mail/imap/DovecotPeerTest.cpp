@@ -244,6 +244,8 @@ for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8'
         client->put_AutoDownloadAttachments(whole);
         EXPECT_EQ(fieldsOf(client->FetchChunk(2, 300, *failed, *fetched, nullptr)), "a grün,b");
         EXPECT_TRUE(failed->get_Count() == 1 && failed->GetId(0) == 4 && client->IsConnected());
+        EXPECT_EQ(fieldsOf(client->FetchChunk(4, 300, *failed, *fetched, nullptr)), "(null)");
+        EXPECT_TRUE(failed->get_Count() == 1 && failed->GetId(0) == 4 && client->IsConnected());
     }
     client->put_AutoDownloadAttachments(true);
     EXPECT_EQ(fieldsOf(client->FetchSequenceHeaders(2, 300, nullptr), "zvx-imap-uid"), "2,3");

@@ -341,6 +341,7 @@ TEST_F(SlowSFtpPeer, WhatStandsInTheWayOfATreeIsNotTheFileItself) {
         {"up", "tree", "cause: x: A file stands"},
         {"up", "shut", "cause: x: The server has answered: Permission denied"},
         {"down", "tree", "cause: q: "},
+        {"up", "tree/x", "cause: tree/x/: The path leads to a file"},
         {"up", "none", "cause: none: The server has answered: No such file"},
         {"none", "tree", "/none: Local root directory not accessible"}};
     for (const auto& [from, to, cause] : uploads) {
@@ -363,6 +364,9 @@ TEST_F(SlowSFtpPeer, ASynchronisationTouchesOnlyWhatIsReallyMissing) {
     }
     EXPECT_WORKS(SyncTreeDownload(Text("tree"), here("in"), 99, true, nullptr));
     EXPECT_EQ(synced(), "");
+    local.write("in/ new", "");
+    EXPECT_WORKS(SyncTreeUpload(here("in"), Text("tree"), 1, true, nullptr));
+    EXPECT_EQ(textOf(sftp, &ClsSFtp::get_SyncedFiles), " new");
 
     // A byte-order mark is a part of the name.
     server.write("kept", "the server's");

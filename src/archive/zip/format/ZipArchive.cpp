@@ -120,7 +120,17 @@ bool ZipArchive::isAt(uint64_t offset, std::string_view signature) {
     return read(offset, signature.size(), found, quiet) && found.equals2(signature.data(), signature.size());
 }
 
+bool ZipArchive::isUnchanged() {
+    LogNull quiet;
+    ZipArchive now;
+    DataBuffer directory;
+    return now.openFile(m_bytes.getFilenameUtf8(), quiet) && now.m_bytes.getSize64() == m_size &&
+           now.read(m_end.directoryOffset, m_records.size(), directory, quiet) &&
+           directory.equals2(m_records.data(), m_records.size());
+}
+
 bool ZipArchive::readDirectory(LogBase& log) {
+    m_size = m_bytes.getSize64();
     if (!getCentralDirLocations(log)) return failWith(log, "Failed to get central dir locations.");
     // The directory stands in front of the end records. Where its offset says less, other data came in front of all.
     const uint64_t ahead = isDirectoryInPlace() ? m_endOffset - m_end.directoryOffset - m_end.directorySize : 0;

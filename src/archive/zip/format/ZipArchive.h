@@ -22,6 +22,7 @@ class ZipArchive {
     const ZVZ_EndOfDir2& end() const { return m_end; }
     const std::string& comment() const { return m_comment; }
     std::string_view directory() const { return m_records; }
+    bool isUnchanged();  // whether its file still is as it was when the directory was read
     bool isDirectoryInPlace() const { return m_numAhead == 0 && fits(m_end, m_endOffset); }
     // What stands in front of the entries, such as a program that extracts them.
     bool copyStub(_zvOutput& output, _zvIoParams& params, LogBase& log);
@@ -54,6 +55,7 @@ class ZipArchive {
     DataBuffer m_copy;
     MemoryData m_bytes;
     ZVZ_EndOfDir2 m_end;
+    int64_t m_size = 0;        // of the file, when the directory was read
     uint64_t m_endOffset = 0;  // of the first of the records that end the archive
     uint64_t m_numAhead = 0;   // bytes in front that its offsets don't count
     std::string m_comment;

@@ -61,25 +61,30 @@ static bool checkRange(int first, int count, LogBase& log) {
 
 // Many servers refuse a whole command when its range goes on behind the last message, and hang up after some of them.
 // After such a refusal: whether that message is missing. Then the range ends at the last one from now on, and only the
-// number behind it counts as failed.
+// number behind it counts as failed. That leaves nothing of a range that begins there.
 bool ClsImap::Batch::wasCut(uint32_t refused) {
     ImapResultSet answer;
-    if (!m_first || !m_call.response.hasStatus("BAD") || !m_imap.ask(m_call, "FETCH * (UID)", answer)) return false;
+    if (!m_first || !m_call.response.hasStatus("BAD")) return false;
+    m_imap.ask(m_call, "FETCH * (UID)", answer);  // which is refused, too, when the mailbox is empty
     uint32_t last = 0;
     for (const ImapMsgSummary& summary : parseMultipleSummaries(answer, m_call.log))
         last = std::max(last, summary.seqNum);
-    if (last < m_first || last >= refused) return false;
+    const _zvImap& imap = m_imap.m_imap;
+    if (last >= refused || (last == 0 && (imap.m_numEmailsInMailbox > 0 || !m_imap.m_mailboxSelected))) return false;
+    LogContextExitor context(m_call.log, "endOfMailbox");  // tells more than the server's refusal
     m_call.log.LogDataUint32("lastMessage", last);
-    m_count = static_cast<int>(last - m_first + 1);
-    return m_failed.append(static_cast<int>(last + 1));
+    m_count = last < m_first ? 0 : static_cast<int>(last - m_first + 1);
+    if (m_count == 0) m_call.log.LogData("cause", "There is no such message: the mailbox ends before it.");
+    return m_failed.append(static_cast<int>(m_first + m_count));
 }
 
 bool ClsImap::Batch::fetchMultipleSummaries(const std::string& set, bool isUid, const char* items) {
     m_summaries.clear();
     if (!m_call.heard(m_imap.m_imap.fetch(set, isUid, items, m_call.io))) return false;
-    if (wasCut(m_first + m_count - 1) &&
-        !m_call.heard(m_imap.m_imap.fetch(rangeText(static_cast<int>(m_first), m_count), false, items, m_call.io)))
-        return false;
+    if (wasCut(m_first + m_count - 1)) {
+        const std::string rest = m_count > 0 ? rangeText(static_cast<int>(m_first), m_count) : "";
+        if (rest.empty() || !m_call.heard(m_imap.m_imap.fetch(rest, false, items, m_call.io))) return false;
+    }
     for (ImapMsgSummary& summary : parseMultipleSummaries(m_call.response, m_call.log)) {
         if (!summary.isWhole(items)) continue;
         summary.sections.clear();
