@@ -171,6 +171,10 @@ Dword signData(CardData* data, SigningInfo* info) {
         Rsa2::decryptAndUnpad(block.getData2(), block.getSize(), nullptr, 0, 0, 0, Rsa2::kPkcs15, true,
                               *key.getRsaKey_careful(), 1, true, signature, log);
     }
+    if (key.isRsa()) {  // cards give all bytes of the number, also zeros that lead it
+        const string zeros(key.getBitLength() / 8 - signature.getSize(), '\0');
+        signature.prepend(zeros.data(), static_cast<unsigned int>(zeros.size()));
+    }
     if (key.isRsa() || card->reversesEcdsa) signature.reverseBytes();
     return give(data, stringOf(signature), &info->signature, &info->signatureSize);
 }

@@ -51,6 +51,7 @@ bool provesTlsClient(ClsCert& cert, const char*) {
                                [&] { return Ref<ClsSocket>(listener->AcceptNextConnection(kPatientMs, nullptr)); });
     client->put_RequireSslCertVerify(false);  // the client is judged here
     const bool connects = client->Connect(x("127.0.0.1"), listener->get_ListenPort(), true, kPatientMs, nullptr);
+    listener->put_AbortCurrent(!connects);  // instead of waiting for the next client
     const Ref<ClsSocket> server = accepted.get();
     return connects && server && Ref<ClsCert>(server->GetReceivedClientCert(0));
 }
