@@ -9,22 +9,21 @@
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
 
-// One look at a text that is UTF-8 tells that there is nothing to warn of or to mend.
-static bool isCleanUtf8(const DataBuffer& bytes, int codePageShown, const char* charsetName) {
-    constexpr int kUtf8 = 65001;
-    const unsigned int size = bytes.getSize();
+// One look at a text that is UTF-8 tells that there is nothing to warn of or to mend. One that is converted comes out
+// as sound UTF-8; the numbers up to 99 stand for base64 and the like.
+bool textFromFile(const DataBuffer& bytes, int codePageShown, const char* charsetName, XString& out, LogBase* log) {
+    constexpr int kUtf8 = 65001, kLastBinaryEncoding = 99;
     _zvCharset charset;
     if (!codePageShown) charset.setByName(charsetName);
-    return (codePageShown ? codePageShown : charset.getCodePage()) == kUtf8 && size &&
-           !memchr(bytes.getData2(), 0, size) && _zvUtf::isValidUtf8(bytes.getData2(), size, size);
-}
-
-bool textFromFile(const DataBuffer& bytes, int codePageShown, const char* charsetName, XString& out, LogBase* log) {
-    const bool isClean = isCleanUtf8(bytes, codePageShown, charsetName);
+    const int codePage = codePageShown ? codePageShown : charset.getCodePage();
+    const unsigned int size = bytes.getSize();
+    const bool isClean = codePage == kUtf8 && size && !memchr(bytes.getData2(), 0, size) &&
+                         _zvUtf::isValidUtf8(bytes.getData2(), size, size);
     if (isClean) log = nullptr;
     const bool isSet =
         codePageShown ? out.setFromDb_cp(codePageShown, bytes, log) : out.setFromDb(charsetName, bytes, log);
-    return (isClean || !out.getUtf8Ready() || mendUtf8(out.getUtf8Sb_rw())) && isSet;
+    const bool isSound = isClean || (codePage > kLastBinaryEncoding && codePage != kUtf8) || !out.getUtf8Ready();
+    return (isSound || mendUtf8(out.getUtf8Sb_rw())) && isSet;
 }
 
 // Some keep a PDF file in a string; it stays as it is.
