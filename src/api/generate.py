@@ -406,7 +406,7 @@ def life_functions(cls):
     yield ('What the object calls while it works; null: nothing. Set them before.',
            [(f'void {name}_setFn{event}W({name}* self, Zv{event}Fn fn)',
              f'auto* adapter = self ? adapterOf<{adapter}>(self->get_EventCallbackObject()) : nullptr;\n'
-             f'if (adapter) adapter->m_{decapitalize(event)} = fn;')
+             f'if (adapter) adapter->setFunction(adapter->m_{decapitalize(event)}, fn);')
             for event in sorted(COMMON_EVENTS + MORE_EVENTS[adapter].split())])
 
 

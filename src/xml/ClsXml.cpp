@@ -107,40 +107,40 @@ bool ClsXml::replaceDocument(TreeNode* root) {
     return true;
 }
 
-static TreeNode::ParseOptions parseOptions(bool trim) {
+static TreeNode::ParseOptions parseOptions(bool trim, LogBase* repairs = nullptr) {
     TreeNode::ParseOptions options;
     options.trim = trim;
+    options.repairs = repairs;
     return options;
 }
 
-bool ClsXml::loadXml(const StringBuffer& text, bool trim) {
+bool ClsXml::loadXml(const StringBuffer& text, bool trim, LogBase* repairs) {
     Frame frame(*this);
-    return frame && replaceDocument(TreeNode::customParseString(text, parseOptions(trim)));
+    return frame && replaceDocument(TreeNode::customParseString(text, parseOptions(trim, repairs)));
 }
 
 bool ClsXml::loadXmlFile(const char* path, bool trim, LogBase& log) {
     Frame frame(*this);
     StringBuffer trimmedPath(path);
     trimmedPath.trim2();
-    return frame && replaceDocument(TreeNode::customParseFile(trimmedPath.getString(), parseOptions(trim), log));
+    return frame && replaceDocument(TreeNode::customParseFile(trimmedPath.getString(), parseOptions(trim, &log), log));
 }
 
-bool ClsXml::loadBytes(const DataBuffer& bytes, bool trim, LogBase& log, bool refusesCutOff) {
-    TreeNode::ParseOptions options = parseOptions(trim);
-    options.refusesCutOff = refusesCutOff;
+static TreeNode* parseBytes(const DataBuffer& bytes, const TreeNode::ParseOptions& options, LogBase& log) {
     const unsigned char* data = bytes.getData2();
     unsigned int size = bytes.getSize();
     constexpr char kEscape = 0x1B;  // where the charset changes in ISO-2022 texts
     bool isUtf8 =
         size == 0 || (_zvUtf::isValidUtf8(data, size, size) && !memchr(data, 0, size) && !memchr(data, kEscape, size));
-    if (isUtf8) return replaceDocument(TreeNode::customParseDb(bytes, options));
+    if (isUtf8) return TreeNode::customParseDb(bytes, options);
     DataBuffer utf8;
-    return utf8.append(bytes) && utf8.convertXmlToUtf8(log) && replaceDocument(TreeNode::customParseDb(utf8, options));
+    const bool ok = utf8.append(bytes) && utf8.convertXmlToUtf8(log);
+    return ok ? TreeNode::customParseDb(utf8, options) : nullptr;
 }
 
 bool ClsXml::loadDb(const DataBuffer& bytes, LogBase& log) {
     Frame frame(*this);
-    return frame && loadBytes(bytes, true, log);
+    return frame && replaceDocument(parseBytes(bytes, parseOptions(true), log));
 }
 
 static bool logIfNotWhole(bool ok, LogBase& log) {
@@ -149,31 +149,25 @@ static bool logIfNotWhole(bool ok, LogBase& log) {
 
 bool ClsXml::loadWhole(const DataBuffer& bytes, LogBase& log) {
     Frame frame(*this);
-    return frame && logIfNotWhole(loadBytes(bytes, true, log, true), log);
+    TreeNode::ParseOptions options = parseOptions(true, &log);
+    options.refusesCutOff = true;
+    return frame && logIfNotWhole(replaceDocument(parseBytes(bytes, options, log)), log);
 }
 
 bool ClsXml::loadWhole(const StringBuffer& text, bool trim, LogBase& log) {
     Frame frame(*this);
-    TreeNode::ParseOptions options = parseOptions(trim);
+    TreeNode::ParseOptions options = parseOptions(trim, &log);
     options.refusesCutOff = true;
     return frame && logIfNotWhole(replaceDocument(TreeNode::customParseString(text, options)), log);
 }
 
-// Programs rely on such texts being loaded.
-void ClsXml::warnOfLosses(LogBase& log) const {
-    const TreeInfo& document = *m_tree->getInfo();
-    if (document.m_isMadeUp)
-        log.LogData("warning", "There is no XML element in what was loaded. The document has an empty one.");
-    if (document.m_isCutOff)
-        log.LogData("warning", "What was loaded ends within its root element. The document has what stands before.");
-    if (document.m_hasRest) log.LogData("warning", "What stands behind the root element was left out.");
-}
+static constexpr char kNoXml[] = "There is no XML to load.";
 
 bool ClsXml::LoadBd(const ClsBinData& bytes, bool trim) {
     Frame frame(*this, "LoadBd");
-    const bool ok = frame && loadBytes(bytes.m_data, trim, m_log);
-    if (ok) warnOfLosses(m_log);
-    return ok;
+    if (!frame) return false;
+    if (bytes.m_data.empty()) return failWith(m_log, kNoXml);
+    return replaceDocument(parseBytes(bytes.m_data, parseOptions(trim, &m_log), m_log));
 }
 
 bool ClsXml::loadTextOrFile(const char* methodName, const XString& text, bool trim) {
@@ -182,12 +176,8 @@ bool ClsXml::loadTextOrFile(const char* methodName, const XString& text, bool tr
     if (!frame) return false;
     const StringBuffer& utf8 = text.getUtf8Sb();
     bool isPath = utf8.getSize() <= kMaxPath && !utf8.containsChar('<') && utf8.endsWithIgnoreCase(".xml");
-    const bool ok = isPath ? loadXmlFile(utf8.getString(), trim, m_log) : loadXml(utf8, trim);
-    if (ok)
-        warnOfLosses(m_log);
-    else if (!isPath)
-        m_log.LogError("There is no XML to load.");
-    return ok;
+    if (isPath) return loadXmlFile(utf8.getString(), trim, m_log);
+    return loadXml(utf8, trim, &m_log) || failWith(m_log, kNoXml);
 }
 
 bool ClsXml::LoadXml(const XString& textOrPath) { return loadTextOrFile("LoadXml", textOrPath, true); }
@@ -201,7 +191,6 @@ bool ClsXml::loadFile(const char* methodName, const XString& path, bool trim) {
     if (!frame) return false;
     m_log.LogDataX("path", path);
     bool ok = loadXmlFile(path.getUtf8(), trim, m_log);
-    if (ok) warnOfLosses(m_log);
     logSuccessFailure(ok);
     return ok;
 }

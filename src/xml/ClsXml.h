@@ -82,10 +82,10 @@ class ClsXml : public ClsBase {
     bool LoadBd(const ClsBinData& bytes, bool trim);  // in any charset
     bool LoadXmlFile(const XString& path);
     bool LoadXmlFile2(const XString& path, bool trim);
-    bool loadXml(const StringBuffer& text, bool trim);  // never opens a file
+    // Never opens a file. The log gets a "warning" of each fault.
+    bool loadXml(const StringBuffer& text, bool trim, LogBase* repairs = nullptr);
     bool loadXmlFile(const char* path, bool trim, LogBase& log);
     bool loadDb(const DataBuffer& bytes, LogBase& log);
-    void warnOfLosses(LogBase& log) const;  // in what was loaded last
     // For formats of which half would pass for the whole: false when the XML ends inside or before the root.
     bool loadWhole(const DataBuffer& bytes, LogBase& log);
     bool loadWhole(const StringBuffer& text, bool trim, LogBase& log);
@@ -381,7 +381,6 @@ class ClsXml : public ClsBase {
     // The handle's lock is held.
     void removeTree();
     bool replaceDocument(TreeNode* root);  // false for null
-    bool loadBytes(const DataBuffer& bytes, bool trim, LogBase& log, bool refusesCutOff = false);
     bool emitXml(StringBuffer& out) const;  // in the document's layout
     bool toBytes(DataBuffer& out, LogBase& log) const;
 

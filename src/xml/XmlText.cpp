@@ -108,20 +108,23 @@ static const char* numericReference(const char* p, const char* end, uint32_t& co
     return p + 1;
 }
 
-const char* xmlReference(const char* p, const char* end, XmlReferences which, uint32_t& codePoint) {
-    static const struct {
-        char text[7];
-        unsigned char size;
-        char character;
-    } kNamed[] = {{"&amp;", 5, '&'}, {"&lt;", 4, '<'}, {"&gt;", 4, '>'}, {"&quot;", 6, '"'}, {"&apos;", 6, '\''}};
+template <size_t Size>
+inline bool isAt(const char* p, const char* end, const char (&text)[Size]) {
+    return end - p >= static_cast<ptrdiff_t>(Size - 1) && memcmp(p, text, Size - 1) == 0;
+}
 
+const char* xmlReference(const char* p, const char* end, XmlReferences which, uint32_t& codePoint) {
     if (end - p > 2 && p[1] == '#')
         return which == XmlReferences::kAll ? numericReference(p + 2, end, codePoint) : nullptr;
-    for (const auto& entity : kNamed) {
-        if (end - p < entity.size || memcmp(p, entity.text, entity.size) != 0) continue;
-        codePoint = static_cast<unsigned char>(entity.character);
-        return p + entity.size;
-    }
+    const auto found = [&](char character, int size) {
+        codePoint = static_cast<unsigned char>(character);
+        return p + size;
+    };
+    if (isAt(p, end, "&amp;")) return found('&', 5);
+    if (isAt(p, end, "&lt;")) return found('<', 4);
+    if (isAt(p, end, "&gt;")) return found('>', 4);
+    if (isAt(p, end, "&quot;")) return found('"', 6);
+    if (isAt(p, end, "&apos;")) return found('\'', 6);
     return nullptr;
 }
 

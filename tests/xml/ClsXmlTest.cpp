@@ -326,20 +326,38 @@ TEST(ClsXml, ATextThatWasCutOffIsLoadedAndSaidToBe) {
     }
 }
 
-TEST(ClsXml, SaysWhenMoreFollowsTheRoot) {
+// Without a warning: as XML has it.
+TEST(ClsXml, TellsOfFaultsByTheirPlaces) {
     const struct {
-        const char* text;
-        bool isLost;
-    } cases[] = {{"<r/>\n<!-- x --> \n<!-- y -->\n", false},
-                 {"<r><a/></r>", false},
-                 {"<r/><!-- x --><?pi?>", true},
-                 {"<r/><s/>", true},
-                 {"<r><a></a></a><b/></r>", true}};
+        const char *text, *warning;
+    } cases[] = {
+        {"<r/>\n<!-- x --> \n<!-- y -->\n", nullptr},
+        {"\xEF\xBB\xBF<?xml version='1.0'?>\n<r a='1' b=\"2\" ab='&lt;' ba=''><a >&#65;&amp;</a\n><b/></r>", nullptr},
+        {"<r><!-- & --><![CDATA[& <]]><?p &?></r>", nullptr},
+        {"<!DOCTYPE r [<!ENTITY e 'x'>]><r>&e;</r>", nullptr},
+        {"<r/><!-- x --><?pi?>", "behind the root element was left out: line 1, column 5"},
+        {"<r><a></a></a><b/></r>", "behind the root element was left out: line 1, column 15"},
+        {"x\n<r/>", "before the root element was left out: line 1, column 1"},
+        {"<r>\n<a><b>x</a>\n<c>y</c></r>", "\"b\" is closed by the end tag \"a\": line 2, column 8"},
+        {"<r>\n &e;</r>", "\"e\": line 2, column 2"},
+        {"<r><![CDATA[&]]> & </r>", "\"&\" begins no reference, and stands for itself: line 1, column 18"},
+        {"<r>1 < 2</r>", "\"<\" begins no tag, and stands for itself: line 1, column 6"},
+        {"<r a='<'/>", "in an attribute's value stands for itself: line 1, column 7"},
+        {"<r a='1' b='2' a='3'/>", "two attributes \"a\": line 1, column 16"},
+        {"<r a=1 b='2'/>", "lacks its quotes"},
+        {"<r a/>", "no value for the attribute \"a\""},
+        {"<r><a$/></r>", "left out of \"a$\""},
+        {"<r><!ELEMENT a ANY></r>", "A declaration was left out: line 1, column 4"},
+        {"</r><r/>", "No element is open for the end tag \"r\": line 1, column 1"},
+    };
     for (const auto& c : cases) {
         XmlHandle xml(ClsXml::createNewCls());
         EXPECT_TRUE(xml->LoadXml(X(c.text)));
-        EXPECT_EQ(lastErrorText(*xml).find("behind the root") != std::string::npos, c.isLost) << c.text;
+        const std::string log = lastErrorText(*xml);
+        EXPECT_NE(log.find(c.warning ? c.warning : "warning") != std::string::npos, !c.warning) << c.text << log;
     }
+    XmlHandle xml(ClsXml::createNewCls());
+    EXPECT_FALSE(xml->LoadBd(ClsBinData(), true));
 }
 
 TEST(ClsXml, FindsTheChildThatItHasMade) {

@@ -4,13 +4,17 @@
 
 // The functions that a C program can set for the events of an object: what each receives. They run on the thread that
 // does the work, one at a time for each object. Texts are valid during the call only. To answer yes, write a 1 to where
-// the last argument points; there is a 0 before.
+// the last argument points; there is a 0 before. A byteCount is the total since the transfer began.
 //
 // For bindings to other languages:
 // - A function pointer must stay valid until the object's Dispose function has returned, or the next setFn call for the
 //   same event. Both wait for a callback that is running: one that hands its work to the disposing thread, and waits
 //   for that, never ends.
-// - A callback must return normally, without an exception or a long jump.
+// - A callback must return normally, without an exception or a long jump. Before your language's runtime ends, dispose
+//   the objects or set their functions to null. (A thread that the runtime ends within a callback, by pthread_exit, ends
+//   the call or the task with it.)
+// - A callback may set the functions of the object that it comes from, and its AbortCurrent, but not dispose it.
+// - TaskIdCompleted can read the task's result, but not run, cancel or wait for it: ZvTaskU_WaitW is false there.
 // - A task that is canceled while it waits in the queue reports no TaskIdCompleted. That of any other may come shortly
 //   after ZvTaskU_WaitW has returned, and not at all when the object is disposed by then.
 

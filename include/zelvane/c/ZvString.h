@@ -3,6 +3,11 @@
 #include "zelvane/c/ZvTypes.h"
 
 // The C functions of ZvString, which holds a text. <zelvane/ZvString.h> says what each member does.
+//
+// - What clone, substring and getChar return is the caller's, for ZvString_DisposeA. Texts that are returned belong to
+//   the ZvString, and stay valid until it changes.
+// - A char text is UTF-8 where the function's name says so. Else it is in the process's ANSI code page, which
+//   ZvGlobalU's AnsiCodePage sets; 65001 makes that UTF-8, too.
 
 #ifdef __cplusplus
 extern "C" {

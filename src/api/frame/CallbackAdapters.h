@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "core/base/_zvWeakPtr.h"
+#include "core/base/CritSecExitor.h"
 #include "zelvane/c/ZvCallbacks.h"
 #include "zelvane/ZvFtp2ProgressU.h"
 #include "zelvane/ZvHttpProgressU.h"
@@ -34,6 +36,13 @@ class CallbackAdapter : public Interface {
     static constexpr int kKind = Kind;
     CallbackAdapter() { this->m_adapterKind = Kind; }
     ~CallbackAdapter() override { delete m_replaced; }
+
+    // Waits for the one before while it runs on another thread.
+    template <class Function>
+    void setFunction(Function& function, Function now) {
+        CritSecExitor lock(static_cast<_zvWeakPtr*>(this->getProgressImpl()));
+        function = now;
+    }
 
     void AbortCheck(bool* abort) override { ask(m_abortCheck, abort); }
     void PercentDone(int percentDone, bool* abort) override { ask(m_percentDone, abort, percentDone); }

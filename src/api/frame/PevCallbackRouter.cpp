@@ -4,6 +4,7 @@
 
 #include "api/frame/ForeignProgress.h"
 #include "core/base/_zvWeakPtr.h"
+#include "core/progress/RaiseEvent.h"
 #include "core/strings/XString.h"
 #include "objects/task/ClsTask.h"
 #include "zelvane/ZvClassWithCallbacksU.h"
@@ -84,16 +85,16 @@ class Table {
 
 }  // namespace
 
-// Keeps the application's object alive while it handles an event. What it throws ends here.
+// Keeps the application's object alive while it handles an event.
 template <class Call>
 void PevCallbackRouter::withObject(Call call) {
-    void* object = m_callbackObj->lockPointer();
+    void* const object = m_callbackObj->lockPointer();
     if (!object) return;
-    try {
-        call(object);
-    } catch (...) {
-    }
-    m_callbackObj->unlockPointer();
+    struct Unlock {
+        _zvWeakPtr* pointer;
+        ~Unlock() { pointer->unlockPointer(); }
+    } const unlock{m_callbackObj};
+    callHandler([&] { call(object); });
 }
 
 // Calls an object that implements the interface, with the function that makes texts of its family.

@@ -59,7 +59,8 @@ void DataBuffer::toXString(const char* charsetName, XString& out) const {
 
 // The character set that the declaration of a document names, in lower case.
 static bool declaredCharset(const char* text, size_t n, StringBuffer& charset) {
-    const char* start = stristrN(text, n, "<?xml");
+    constexpr size_t kMostBefore = 1024;  // further on it is that of a document within this one
+    const char* start = stristrN(text, std::min(n, kMostBefore), "<?xml");
     const char* end = start ? static_cast<const char*>(memchr(start, '>', text + n - start)) : nullptr;
     if (!end) return false;
     StringBuffer declaration;

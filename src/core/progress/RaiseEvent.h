@@ -1,13 +1,23 @@
 #pragma once
 
+#include <cxxabi.h>
+
 #include "core/progress/ProgressEvent.h"
 
-// Raises an event unless its object is gone. What an application's handler throws ends here: the operation goes on.
-template <class Raise>
-void raiseEvent(ProgressEvent* event, Raise raise) {
-    if (!event || !event->isEventAlive()) return;
+// Calls an application's handler. What it throws ends here, and the operation goes on; but a thread that is ended
+// within the handler, as interpreters do when they shut down, must end.
+template <class Handler>
+void callHandler(Handler handler) {
     try {
-        raise(*event);
+        handler();
+    } catch (abi::__forced_unwind&) {
+        throw;
     } catch (...) {
     }
+}
+
+// Raises an event unless its object is gone.
+template <class Raise>
+void raiseEvent(ProgressEvent* event, Raise raise) {
+    if (event && event->isEventAlive()) callHandler([&] { raise(*event); });
 }

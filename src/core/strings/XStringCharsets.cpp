@@ -67,18 +67,17 @@ bool getWithoutZeros(const unsigned char* data, unsigned int n, DataBuffer& out)
     return ok;
 }
 
-bool hasZeros(int codePage, const DataBuffer& text) {
+bool hasZeros(int codePage, const unsigned char* data, unsigned int n) {
     const unsigned int size = codeUnitSize(codePage);
-    const unsigned char* const data = text.getData2();
-    if (size == 1) return text.getSize() && memchr(data, 0, text.getSize());
-    for (unsigned int i = 0; text.getSize() - i >= size; i += size) {
+    if (size == 1) return n && memchr(data, 0, n);
+    for (unsigned int i = 0; n - i >= size; i += size) {
         if (std::all_of(data + i, data + i + size, [](unsigned char b) { return b == 0; })) return true;
     }
     return false;
 }
 
-void warnOfZeros(int codePage, const DataBuffer& text, LogBase* log) {
-    if (log && !log->isDiscarding() && hasZeros(codePage, text))
+void warnOfZeros(int codePage, const unsigned char* data, unsigned int n, LogBase* log) {
+    if (log && !log->isDiscarding() && hasZeros(codePage, data, n))
         log->LogData("warning", "Zero bytes were left out of the text.");
 }
 
@@ -92,8 +91,8 @@ bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) 
         if (detected <= 0 || detected == kUtf8) {
             if (!setUtf8(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize())) return false;
             if (log) warnOfBadBytes(kUtf8, bytes.getData2(), bytes.getSize(), *log);
-            if (hasZeros(kUtf8, bytes)) m_utf8.removeCharOccurances(0);  // as in every other charset
-            warnOfZeros(kUtf8, bytes, log);
+            if (hasZeros(kUtf8, bytes.getData2(), bytes.getSize())) m_utf8.removeCharOccurances(0);  // as in every other charset
+            warnOfZeros(kUtf8, bytes.getData2(), bytes.getSize(), log);
             return true;
         }
         codePage = detected;
@@ -101,7 +100,7 @@ bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) 
     DataBuffer utf8;
     utf8.m_secure = m_secure;
     bool ok = convert(codePage, kUtf8, bytes.getData2(), bytes.getSize(), utf8, log);
-    warnOfZeros(codePage, bytes, log);
+    warnOfZeros(codePage, bytes.getData2(), bytes.getSize(), log);
     return takeFromUtf8Db(utf8) && ok;
 }
 
@@ -134,6 +133,8 @@ bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, con
     if (name.getSize() == 0) name.append("utf-8");
     const int ansi = name.equalsIgnoreCase("ansi") ? ansiCodePageOf(data, n) : 0;
     const bool isUtf8 = ansi == kUtf8 || name.equalsIgnoreCase("utf-8");
+    const int codePage = ansi ? ansi : codePageOf(name.getString(), kUtf8);
+    warnOfZeros(codePage, data, n, log);
     if (isUtf8 || ansi == Psdk::getAnsiCodePage()) {
         DataBuffer bytes;
         bytes.m_secure = m_secure;
@@ -144,7 +145,7 @@ bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, con
     }
     DataBuffer utf8;
     utf8.m_secure = m_secure;
-    convert(ansi ? ansi : codePageOf(name.getString(), kUtf8), kUtf8, data, n, utf8, log);
+    convert(codePage, kUtf8, data, n, utf8, log);
     utf8.removeByteValue(0);
     return !utf8.isIncomplete() && appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }

@@ -21,6 +21,8 @@ class _clsTaskBase : public ClsBase {
     bool callTaskFunction(LogBase* log);
     // The same for who has set the status to running already. It calls end when it is done.
     virtual bool runTask(LogBase* log) = 0;
+    // Sets the final status, and wakes whoever waits for it.
+    void end(int status);
     // For a task that waits in the queue and will never run: false when it runs or has ended already.
     bool cancelQueued();
 
@@ -81,8 +83,6 @@ class _clsTaskBase : public ClsBase {
 
     // Queues this object on the worker pool; the messages go to its log.
     bool queueOnPool();
-    // Sets the final status, and wakes whoever waits for it.
-    void end(int status);
 
   private:
     struct WaitingRoom;

@@ -1,5 +1,7 @@
 #include "core/threads/_zvThreadPool.h"
 
+#include <cxxabi.h>
+
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
@@ -37,6 +39,11 @@ struct _zvThreadPool::State {
         Running* next;
     };
     Running* running = nullptr;  // each on its worker's stack
+    void removeRunning(const _clsTaskBase* task) {
+        Running** at = &running;
+        while ((*at)->task != task) at = &(*at)->next;
+        *at = (*at)->next;
+    }
     int numWorkers = 0;
     int numServing = 0;  // of them, those that don't leave already
     int numIdle = 0;
@@ -256,9 +263,7 @@ void _zvThreadPool::runWorker(int number) {
         release(done);
         runTask(task, number);
         lock.lock();
-        State::Running** at = &s.running;
-        while (*at != &entry) at = &(*at)->next;
-        *at = entry.next;
+        s.removeRunning(task);
         done = task;
     }
     --s.numServing;  // at once, so that no more than the surplus leaves
@@ -282,7 +287,16 @@ void _zvThreadPool::runTask(_clsTaskBase* task, int number) {
                            userData.getUtf8());
     }
     if (runs) {
-        task->runTask(nullptr);
+        try {
+            task->runTask(nullptr);
+        } catch (abi::__forced_unwind&) {  // a handler of the application's has ended this thread
+            if (task->getTaskStatus() == _clsTaskBase::kRunning) task->end(_clsTaskBase::kAborted);
+            std::lock_guard<std::mutex> lock(m_state->mutex);
+            m_state->removeRunning(task);
+            --m_state->numServing;
+            m_state->countWorker(-1);
+            throw;
+        }
         PoolLog::logData(0, "taskStatus", _clsTaskBase::statusWord(task->getTaskStatus()));
     }
 }

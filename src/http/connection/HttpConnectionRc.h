@@ -86,6 +86,7 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
                                     ProgressMonitor* monitor, LogBase& log);
     // By the charset of the header or of the document. Empties `body` and replaces `text`; always true.
     static bool cvRespBodyToUf8_careful(DataBuffer& body, const HttpResult& result, XString& text, LogBase& log);
+    static void replaceZeros(DataBuffer& text, LogBase& log);  // with blanks, and a warning
     // True when the response had cookies, and the settings keep them.
     static bool checkSaveCookies(const HttpResult& result, const char* host, HttpControl& control, LogBase& log,
                                  ProgressMonitor* monitor);

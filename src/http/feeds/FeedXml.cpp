@@ -39,12 +39,10 @@ ClsXml* newDocument(const char* rootTag, const char* attribute, const char* valu
 
 ClsXml* parse(const StringBuffer& text, std::initializer_list<const char*> rootTags, LogBase& log) {
     XmlHandle root(ClsXml::createNewCls());
-    if (root && root->loadXml(text, true)) {
+    if (root && root->loadXml(text, true, &log)) {
         root->put_EncodingUtf8("utf-8");
         for (const char* tag : rootTags) {
-            if (!root->tagMatches(tag, false)) continue;
-            root->warnOfLosses(log);
-            return root.release();
+            if (root->tagMatches(tag, false)) return root.release();
         }
     }
     log.LogError("The text is no XML with the root element that is expected here.");

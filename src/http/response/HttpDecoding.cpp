@@ -117,6 +117,12 @@ bool HttpConnectionRc::checkUngzipResponse(const HttpControl& control, DataBuffe
     return true;
 }
 
+void HttpConnectionRc::replaceZeros(DataBuffer& text, LogBase& log) {
+    if (!text.containsChar(0)) return;
+    text.replaceChar(0, ' ');
+    log.LogData("warning", "The response is no text: blanks took the place of its zero bytes.");
+}
+
 bool HttpConnectionRc::cvRespBodyToUf8_careful(DataBuffer& body, const HttpResult& result, XString& text,
                                                LogBase& log) {
     text.clear();
@@ -131,7 +137,7 @@ bool HttpConnectionRc::cvRespBodyToUf8_careful(DataBuffer& body, const HttpResul
         log.LogDataSb("responseContentType", type);
     }
     convertToUtf8(kindOf(type, body), body, result.responseHeader, log);
-    body.replaceChar(0, ' ');
+    replaceZeros(body, log);
     text.getUtf8Sb_rw().takeFromDb(body);
     return true;
 }

@@ -15,6 +15,6 @@ bool takeResponseText(DataBuffer& body, const HttpResult& result, XString& text,
     const bool isNamed = codePage != 0 && codePage != kUtf8 && codePage != kUsAscii;
     if (isNamed || !_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize()))
         return HttpConnectionRc::cvRespBodyToUf8_careful(body, result, text, log);
-    body.replaceChar(0, ' ');
+    HttpConnectionRc::replaceZeros(body, log);
     return text.takeFromUtf8Db(body);
 }

@@ -275,7 +275,13 @@ ClsTask::CompletionCallback::CompletionCallback(const ClsTask& task) : m_outer(c
 }
 ClsTask::CompletionCallback::~CompletionCallback() { completingTask = m_outer; }
 
-bool ClsTask::isUsable() const { return isTaskAlive() && completingTask != this; }
+bool ClsTask::isUsable(const char* methodName) {
+    if (!isTaskAlive() || completingTask != this) return isTaskAlive();
+    LogContextExitor context(*this, methodName);
+    return failWith(m_log,
+                    "A handler that is told of the end of a task can read its result, but not run, cancel or "
+                    "wait for it.");
+}
 
 bool ClsTask::checkLoaded() {
     if (getTaskStatus() == kLoaded) return true;
@@ -285,7 +291,7 @@ bool ClsTask::checkLoaded() {
 }
 
 bool ClsTask::Run() {
-    if (!isUsable()) return false;
+    if (!isUsable("Run")) return false;
     MethodCall call(*this, "Run");
     LogContextExitor nested(m_log, "runTask");
     logTaskStatus("initialTaskStatus", getTaskStatus(), m_log);
@@ -297,19 +303,19 @@ bool ClsTask::Run() {
 }
 
 bool ClsTask::RunSynchronously() {
-    if (!isUsable()) return false;
+    if (!isUsable("RunSynchronously")) return false;
     MethodCall call(*this, "RunSynchronously");
     return checkLoaded() && callTaskFunction(&m_log);
 }
 
 bool ClsTask::Wait(int maxWaitMs) {
-    if (!isUsable()) return false;
+    if (!isUsable("Wait")) return false;
     LogContextExitor context(*this, "Wait");
     return waitForEnd(maxWaitMs, m_log);
 }
 
 bool ClsTask::Cancel() {
-    if (!isUsable()) return false;
+    if (!isUsable("Cancel")) return false;
     LogContextExitor context(*this, "Cancel");
     logTaskStatus("currentTaskStatus", getTaskStatus(), m_log);
     if (!cancelQueued() && getTaskStatus() != kRunning) return failWith(m_log, "The task isn't waiting or running.");

@@ -126,7 +126,7 @@ class ClsTask : public _clsTaskBase {
     void storeStatus(bool ok);
     class Reading;
     bool checkLoaded();
-    bool isUsable() const;
+    bool isUsable(const char* methodName);
     bool invalidText(XString& out) const;
 
     ClsBase* m_caller = nullptr;    // one reference

@@ -58,7 +58,7 @@ void TreeInfo::destroy() {
     m_prolog = nullptr;
     m_emitBom = false;
     m_emitCompact = false;
-    m_isMadeUp = m_isCutOff = m_hasRest = false;
+    m_isCutOff = false;
     m_handleCount = 0;
     m_textSize = 0;
 

@@ -49,9 +49,7 @@ class TreeInfo : public ZelvaneCritSec {
 
     bool m_emitBom = false;      // written as bytes, the document begins with a byte-order mark
     bool m_emitCompact = false;  // the document's preferred layout: no line breaks, no indentation
-    bool m_isMadeUp = false;     // it was parsed from a text without any element
     bool m_isCutOff = false;     // it was parsed from a text that ends within its root
-    bool m_hasRest = false;      // it was parsed from a text with more than comments behind its root
 
   private:
     friend class TreeNode;

@@ -50,6 +50,7 @@ class TreeNode {
         bool noDuplicateAttributes = false;  // the last of a name stays
         bool lowercaseAttributeNames = false;
         bool refusesCutOff = false;  // a text that ends inside or before its root has no tree
+        LogBase* repairs = nullptr;  // gets a "warning" of each fault, by its place, and of what is left out
     };
     static TreeNode* customParse(const char* text, size_t size, const ParseOptions& options);
     static TreeNode* customParseString(const StringBuffer& text, const ParseOptions& options);

@@ -9,6 +9,7 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/ConvertText.h"
 #include "xml/text/_zvXmlDtd.h"
 #include "xml/text/XmlEntities.h"
 #include "xml/text/XmlMarkup.h"
@@ -16,6 +17,9 @@
 #include "xml/XmlText.h"
 
 using Item = TreeAttributes::Item;
+
+static const char kCdataBegin[] = "<![CDATA[";
+static const char kCdataEnd[] = "]]>";
 
 // ---- Scanning ----
 
@@ -30,7 +34,9 @@ static const char* skipName(const char* p, const char* end) {
     return p;
 }
 
-static bool isNameEnd(const char* p, const char* end) { return p == end || isXmlSpace(*p) || *p == '/' || *p == '>'; }
+__attribute__((always_inline)) static inline bool isNameEnd(const char* p, const char* end) {
+    return p == end || *p == '>' || isXmlSpace(*p) || *p == '/';
+}
 
 // Where a "<" stands for itself. Stored cookies have tags that begin like a number; these end before the next "<".
 static bool isLessThan(const char* p, const char* end) {
@@ -56,7 +62,11 @@ static bool isAt(const char* p, const char* end, const char* text, size_t size) 
 // ---- The document ----
 
 TreeParser::TreeParser(const char* text, size_t size, const TreeNode::ParseOptions& options)
-    : m_options(options), m_begin(text), m_end(text + strnlen(text, size)), m_p(text) {}
+    : m_options(options), m_begin(text), m_end(text + strnlen(text, size)), m_p(text) {
+    const auto isText = [](char c) { return c != 0; };
+    if (m_options.repairs && std::any_of(m_end, text + size, isText))
+        warnOfLoss(m_end, "What stands behind a zero byte was left out");
+}
 
 TreeParser::~TreeParser() { free(m_attributes); }
 
@@ -66,10 +76,9 @@ TreeNode* TreeParser::parse() {
     m_info->m_textSize = static_cast<unsigned int>(std::min<size_t>(m_end - m_p, UINT32_MAX / 2));
     while (!m_failed && readText() && readMarkup()) {
     }
-    m_info->m_isMadeUp = !m_info->m_root;
     m_info->m_isCutOff = isCutOff();
-    m_info->m_hasRest = m_info->m_root && hasRest();
-    m_failed |= m_options.refusesCutOff && (m_info->m_isMadeUp || m_info->m_isCutOff);
+    m_failed |= m_options.refusesCutOff && (!m_info->m_root || m_info->m_isCutOff);
+    if (m_options.repairs && !m_failed) tellRepairs();
     if (!m_info->m_root && !m_failed) addElement("empty", {});
     if (!m_failed) return m_info->m_root;
     m_info->destroy();
@@ -97,13 +106,89 @@ bool TreeParser::hasRest() const {
     return p && p != m_end;
 }
 
+// ---- What is told of the text's faults, by their places. Of very many repairs the first are. ----
+
+void TreeParser::warnOfLoss(const char* at, const char* fault, const XmlSlice& name) {
+    constexpr size_t kMostOfName = 60;
+    if (!m_options.repairs) return;
+    StringBuffer warning(fault);
+    if (!name.empty()) {
+        warning.append(" \"");
+        warning.appendN(name.begin, static_cast<unsigned int>(std::min(name.size(), kMostOfName)));
+        warning.appendChar('"');
+    }
+    warning.append(": ");
+    appendPlace(m_begin, static_cast<unsigned int>(at - m_begin), warning);
+    warning.appendChar('.');
+    m_options.repairs->LogDataSb("warning", warning);
+}
+
+void TreeParser::warn(const char* at, const char* fault, const XmlSlice& name) {
+    if (m_numRepairs++ < kMostRepairsTold) warnOfLoss(at, fault, name);
+}
+
+void TreeParser::tellRepairs() {
+    checkReferences();
+    if (m_numRepairs > kMostRepairsTold)
+        m_options.repairs->LogDataUint32("moreFaults", m_numRepairs - kMostRepairsTold);
+    if (!m_info->m_root)
+        m_options.repairs->LogData("warning",
+                                   "There is no XML element in what was loaded. The document has an empty one.");
+    if (m_info->m_isCutOff)
+        warnOfLoss(m_end, "What was loaded ends within its root element, and the document has what stands before");
+    if (m_info->m_root && hasRest()) warnOfLoss(m_p, "What stands behind the root element was left out");
+}
+
+// Behind what begins at a "<" when it has no references; null when it is something else.
+static const char* skipLiteral(const char* p, const char* end) {
+    static constexpr const char* kLiterals[][2] = {{kCdataBegin, kCdataEnd}, {"<!--", "-->"}, {"<?", "?>"}};
+    for (const auto& literal : kLiterals) {
+        if (!xmlIsAt(p, end, literal[0])) continue;
+        const char* const behind = xmlSkipPast(p, end, literal[1]);
+        return behind ? behind : end;
+    }
+    return nullptr;
+}
+
+// They stay as they stand, also those of entities that nothing declares. What people write by hand is short.
+void TreeParser::checkReferences() {
+    constexpr ptrdiff_t kMostChecked = 1 << 16;
+    const char* const end = m_p - m_begin > kMostChecked ? m_begin + kMostChecked : m_p;
+    const char* markup = m_begin;  // behind all literals that were passed
+    for (const char* p = m_begin; p < end && (p = xmlFind(p, end, '&')) != end && m_numRepairs < kMostRepairsTold;) {
+        uint32_t codePoint;
+        const char* const behind = xmlReference(p, m_p, XmlReferences::kAll, codePoint);
+        if (behind) {
+            p = behind;
+            continue;
+        }
+        while (markup < p && (markup = xmlFind(markup, p, '<')) != p) {
+            const char* const literalEnd = skipLiteral(markup, m_p);
+            markup = literalEnd ? literalEnd : markup + 1;
+        }
+        if (markup > p) {
+            p = markup;
+            continue;
+        }
+        const char* const nameEnd = skipName(p + 1, m_p);
+        const bool isEntity = nameEnd != p + 1 && nameEnd != m_p && *nameEnd == ';';
+        if (isEntity)
+            warn(p, "Nothing declares an entity, and its reference stays as it stands: it is", {p + 1, nameEnd});
+        else
+            warn(p, "An \"&\" begins no reference, and stands for itself");
+        ++p;
+    }
+}
+
+void TreeParser::skipToMarkup() {
+    const char* const begin = skipSpaces(m_p == m_begin ? xmlSkipBom(m_p, m_end) : m_p, m_end);
+    m_p = xmlFind(begin, m_end, '<');
+    if (m_p != begin && m_p != m_end) warn(begin, "What stands before the root element was left out");
+}
+
 // Leaves the cursor behind the "<" of what comes next; false at the end.
 bool TreeParser::readText() {
-    if (m_open) {
-        readContent();
-    } else {
-        m_p = xmlFind(m_p, m_end, '<');
-    }
+    m_open ? readContent() : skipToMarkup();
     return m_p != m_end && ++m_p != m_end;
 }
 
@@ -146,6 +231,7 @@ bool TreeParser::readDeclaration() {
         return behind != nullptr;
     }
     if (!isAt(m_p, m_end, "!DOCTYPE", 8)) {
+        warn(m_p - 1, "A declaration was left out");
         m_p = xmlFind(m_p, m_end, '>');
         if (m_p == m_end) return false;
         ++m_p;
@@ -164,10 +250,12 @@ bool TreeParser::readDeclaration() {
 // An element may be written without the DOCTYPE, or go to another document.
 void TreeParser::resolveEntities(_zvXmlDtd& dtd) {
     StringBuffer resolved;
-    m_failed = m_failed || !xmlResolveEntities(dtd, {m_p, m_end}, resolved);
+    const auto done = static_cast<unsigned int>(m_p - m_begin);
+    m_failed = m_failed || !resolved.appendN(m_begin, done) || !xmlResolveEntities(dtd, {m_p, m_end}, resolved);
     m_resolved.takeSb(resolved);
-    m_begin = m_p = m_resolved.getString();
+    m_begin = m_resolved.getString();
     m_end = m_begin + m_resolved.getSize();
+    m_p = m_failed ? m_end : m_begin + done;
 }
 
 // Some lack the "?" before their ">".
@@ -261,6 +349,7 @@ bool TreeParser::cleanTag(XmlSlice& name) {
     const char* p = name.end;
     while (!isNameEnd(p, m_end)) ++p;
     m_p = p;
+    warn(name.begin, "Characters that no tag may have were left out of", {name.begin, p});
     m_cleaned.weakClear();
     char* to = m_cleaned.getAppendPtr(static_cast<unsigned int>(p - name.begin));
     m_failed = !to;
@@ -268,14 +357,42 @@ bool TreeParser::cleanTag(XmlSlice& name) {
     return to != nullptr;
 }
 
+// Most are so short that a call would cost more.
+static inline bool isTag(const char* text, const char* tag) {
+    while (*tag && *text == *tag) ++text, ++tag;
+    return !*tag;
+}
+
 bool TreeParser::readEndTag() {
-    const char* p = m_p + 1;
+    const char* const name = m_p + 1;
+    const size_t size = m_open ? m_open->tagSize() : SIZE_MAX;
+    if (static_cast<size_t>(m_end - name) > size && name[size] == '>' && isTag(name, m_open->m_tag))
+        m_p = name + size + 1;
+    else if (!readOddEndTag())
+        return false;
+    forgetText();
+    return !m_open || closeElement();
+}
+
+// Any closes the open element.
+bool TreeParser::readOddEndTag() {
+    const char* const name = m_p + 1;
+    const char* p = name;
     while (p != m_end && *p != '>' && *p != '<') ++p;
     m_p = p;
     if (p == m_end) return false;
+    StringBuffer tag;
+    char* const to = m_options.repairs ? tag.getAppendPtr(static_cast<unsigned int>(p - name)) : nullptr;
+    const char* const end = to ? cleanXmlName(name, static_cast<size_t>(p - name), to) : nullptr;
+    if (to && !m_open)
+        warn(name - 2, "No element is open for the end tag", {to, end});
+    else if (to && (*p == '<' || !m_open->hasTag(to, static_cast<size_t>(end - to)))) {
+        StringBuffer fault;
+        fault.append3("The element \"", m_open->m_tag, "\" is closed by the end tag");
+        warn(name - 2, fault.getString(), {to, end});
+    }
     if (*p == '>') ++m_p;
-    forgetText();
-    return !m_open || closeElement();
+    return true;
 }
 
 bool TreeParser::closeElement() {
@@ -298,6 +415,7 @@ bool TreeParser::closeElement() {
 
 bool TreeParser::readAttributes() {
     if (m_attributes) m_attributes->used = m_attributes->count = 0;
+    m_namesSeen[0] = m_namesSeen[1] = 0;
     bool isEmpty = false;
     while (!m_failed) {
         m_p = skipSpaces(m_p, m_end);
@@ -319,30 +437,50 @@ bool TreeParser::readAttributes() {
 
 void TreeParser::readAttribute() {
     const char* p = skipName(m_p, m_end);
-    while (!isNameEnd(p, m_end) && *p != '=') ++p;
+    if (p != m_end && *p != '=' && !isNameEnd(p, m_end)) {
+        while (!isNameEnd(p, m_end) && *p != '=') ++p;
+        warn(m_p, "Characters that no name may have were left out of the attribute", {m_p, p});
+    }
     const XmlSlice name{m_p, p};
     XmlSlice value{};
     p = skipSpaces(p, m_end);
     if (p != m_end && *p == '=') {
         p = skipSpaces(p + 1, m_end);
         char quote = p != m_end && (*p == '"' || *p == '\'') ? *p++ : 0;
+        if (!quote) warn(p, "A value lacks its quotes, and goes on until there is one, that of the attribute", name);
         value.begin = p;
         p = quote ? xmlFind(p, m_end, quote) : findAny(p, m_end, "\"'");
         value.end = p;
         if (p != m_end) ++p;
+    } else {
+        warn(m_p, "There is no value for the attribute", name);
     }
     m_p = p;
     addAttribute(name, value);
 }
 
+// The bytes of values that need more than to be copied.
+struct ValueBytes {
+    enum : unsigned char { kChanges = 1, kLessThan = 2 };
+    unsigned char kinds[256] = {};
+    constexpr ValueBytes() {
+        for (int c = 0; c < ' '; ++c) kinds[c] = kChanges;
+        kinds[static_cast<int>('&')] = kChanges;
+        kinds[static_cast<int>('<')] = kLessThan;
+    }
+};
+static constexpr ValueBytes kValueBytes;
+
 // White space means blanks, unless references stand for it; an end of line is one.
-static char* copyValue(const XmlSlice& value, char* to) {
-    bool isPlain = true;
+inline char* TreeParser::copyValue(const XmlSlice& value, char* to) {
+    unsigned char kinds = 0;
     for (const char* p = value.begin; p != value.end; ++p) {
-        isPlain = isPlain && static_cast<unsigned char>(*p) >= ' ' && *p != '&';
+        kinds |= kValueBytes.kinds[static_cast<unsigned char>(*p)];
         to[p - value.begin] = *p;
     }
-    if (isPlain) return to + value.size();
+    if (!kinds) return to + value.size();
+    if (kinds & ValueBytes::kLessThan)
+        warn(xmlFind(value.begin, value.end, '<'), "A \"<\" in an attribute's value stands for itself");
     char* end = to;
     for (const char* p = value.begin; p != value.end; ++p) {
         if (*p == '\r' && value.end - p > 1 && p[1] == '\n') ++p;
@@ -376,6 +514,7 @@ void TreeParser::addAttribute(const XmlSlice& name, const XmlSlice& value) {
     *nameEnd = 0;
     item->nameSize = static_cast<uint32_t>(nameEnd - to);
     if (m_options.lowercaseAttributeNames) xmlToLower(to, item->nameSize);
+    if (m_options.repairs && wasSeen(*to, nameEnd[-1], item->nameSize)) compareNames(*item, name.begin);
 
     to = nameEnd + 1;
     char* valueEnd = copyValue(value, to);
@@ -383,6 +522,28 @@ void TreeParser::addAttribute(const XmlSlice& name, const XmlSlice& value) {
     item->valueSize = static_cast<uint32_t>(valueEnd - to);
     m_attributes->used += static_cast<uint32_t>(item->size());
     ++m_attributes->count;
+}
+
+// Tells most names of a tag apart.
+inline bool TreeParser::wasSeen(char first, char last, uint32_t size) {
+    constexpr uint64_t kMix = 0x9E3779B97F4A7C15;
+    const uint64_t hash = (static_cast<unsigned char>(first) ^ static_cast<uint64_t>(last) << 8 ^ size << 16) * kMix;
+    const uint64_t a = uint64_t{1} << (hash >> 58), b = uint64_t{1} << (hash >> 52 & 63);
+    const bool was = m_namesSeen[0] & a && m_namesSeen[1] & b;
+    m_namesSeen[0] |= a;
+    m_namesSeen[1] |= b;
+    return was;
+}
+
+// With the first ones of the same tag.
+void TreeParser::compareNames(const Item& item, const char* at) {
+    int numCompared = 64;
+    const Item* other = m_attributes->begin();
+    while (other != &item && (other->nameSize != item.nameSize || strcmp(other->name(), item.name()) != 0)) {
+        if (--numCompared == 0) return;
+        other = other->next();
+    }
+    if (other != &item) warn(at, "In one tag, of which the first is found, there are two attributes", item.name());
 }
 
 // Keeps the last one of each name, in its place.
@@ -414,9 +575,6 @@ void TreeParser::dropDuplicates() {
 }
 
 // ---- Text ----
-
-static const char kCdataBegin[] = "<![CDATA[";
-static const char kCdataEnd[] = "]]>";
 
 // Nearly all markup is something else.
 inline bool TreeParser::isAtCdata() const {
@@ -466,6 +624,7 @@ void TreeParser::readContent() {
         if (isAtCdata()) {
             readCdata();
         } else if (isLessThan(m_p, m_end)) {
+            warn(m_p, "A \"<\" begins no tag, and stands for itself");
             static const char kReference[] = "&lt;";
             const char* const end = kReference + strlen(kReference);
             addRun({kReference, {kReference, end}, end});

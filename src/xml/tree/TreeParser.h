@@ -27,8 +27,19 @@ class TreeParser {
         const char* end;
     };
 
+    // ---- Telling what was taken otherwise than it stands there, if somebody wants to know ----
+    static constexpr unsigned int kMostRepairsTold = 10;
+    __attribute__((cold)) void warn(const char* at, const char* fault, const XmlSlice& name = {});
+    // Also when there are very many.
+    __attribute__((cold)) void warnOfLoss(const char* at, const char* fault, const XmlSlice& name = {});
+    void tellRepairs();
+    void checkReferences();
+    bool wasSeen(char first, char last, uint32_t size);
+    void compareNames(const TreeAttributes::Item& item, const char* at);
+
     // These answer false at the end of the document.
     bool readText();
+    void skipToMarkup();
     bool readMarkup();
     bool skipDocType(_zvXmlDtd& dtd);
     void resolveEntities(_zvXmlDtd& dtd);
@@ -38,6 +49,7 @@ class TreeParser {
     bool readStartTag();
     bool cleanTag(XmlSlice& name);
     bool readEndTag();
+    bool readOddEndTag();
     bool closeElement();
     bool isCutOff() const;
     bool hasRest() const;
@@ -45,6 +57,7 @@ class TreeParser {
     bool readAttributes();  // answers whether the tag ends the element, too
     void readAttribute();
     void addAttribute(const XmlSlice& name, const XmlSlice& value);
+    char* copyValue(const XmlSlice& value, char* to);
     void dropDuplicates();
 
     Run nextRun();
@@ -70,6 +83,9 @@ class TreeParser {
     bool m_failed = false;          // memory is short
     bool m_instructionsEnd = true;  // a "?>" may follow
     bool m_docTypesEnd = true;      // likewise
+
+    unsigned int m_numRepairs = 0;
+    uint64_t m_namesSeen[2] = {};  // of the tag's attributes, as bits
 
     StringBuffer m_resolved;  // the text, when it had entities
     StringBuffer m_cleaned;   // the tag that is being read, when it had bytes that no tag may have

@@ -28,13 +28,14 @@ class Listener : public ZvHttpProgressU {
         EXPECT_TRUE(m_last == textOf(from));
     }
     void TaskCompleted(ZvTaskU& task) override {
-        m_waited = task.Wait(0) || task.Cancel() || task.Run() || task.RunSynchronously();
+        m_waited = task.Cancel() || task.Run() || task.RunSynchronously() || task.Wait(0);
+        m_toldWhy = textOf(task.lastErrorText()).find(u"can read its result") != std::u16string::npos;
         ZvHttpProgressU::TaskCompleted(task);
     }
     void TaskIdCompleted(int id) override { m_completedId = id; }
 
     std::u16string m_last;
-    std::atomic<bool> m_slow{false}, m_refuse{false}, m_waited{false};
+    std::atomic<bool> m_slow{false}, m_refuse{false}, m_waited{false}, m_toldWhy{false};
     std::atomic<int> m_completedId{0};
 };
 
@@ -60,7 +61,7 @@ TEST_F(Background, TextThereAndBack) {
     EXPECT_TRUE(textOf(task->getResultString()) == u"päris ✓ \U0001F600");
     waitUntil([&] { return listener.m_completedId != 0; });
     EXPECT_EQ(listener.m_completedId, task->get_TaskId());
-    EXPECT_FALSE(listener.m_waited);
+    EXPECT_TRUE(!listener.m_waited && listener.m_toldWhy);
     EXPECT_TRUE(listener.m_last == u"päris ✓ \U0001F600");
 }
 
