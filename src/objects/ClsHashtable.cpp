@@ -8,6 +8,7 @@
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/ClsStringTable.h"
@@ -53,6 +54,7 @@ bool ClsHashtable::AddQueryParams(const XString& query) {
         if (!params.sbAt(i)->separate('=', key, value)) key.setString(*params.sbAt(i));
         _zvUrlEncode::urlDecodeSb(key);
         _zvUrlEncode::urlDecodeSb(value);
+        if (!mendUtf8(key, &m_log) || !mendUtf8(value, &m_log)) return false;
         if (addStr(key.getString(), value.getString())) continue;
         m_log.LogError(value.getSize() ? "Failed to insert key with non-empty value"
                                        : "Failed to insert key with empty value");

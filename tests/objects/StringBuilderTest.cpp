@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
 #include <vector>
@@ -344,6 +345,24 @@ TEST(StringBuilder, AppendsBytes) {
         sb.Clear();
         EXPECT_EQ(sb.AppendBd(data, X("iso-8859-1"), c.offset, c.n), c.added != nullptr) << c.offset;
         EXPECT_EQ(textOf(sb), c.added ? c.added : "") << c.offset;
+    }
+}
+
+// Pieces may cut characters, and a PDF file stays one.
+TEST(StringBuilder, JoinsWhatWasCut) {
+    const std::string mixed = "aü–Ж€😀\xFC", pdf = "%PDF-1.7 \xFC\xFC\xFC%";
+    for (const std::string& text : {mixed, pdf}) {
+        ClsBinData data;
+        data.m_data.append(text.data(), static_cast<unsigned int>(text.size()));
+        for (const int size : {1, 2, 3, 6}) {
+            Sb sb;
+            // A piece that holds a whole mark of a PDF file comes first.
+            int at = text == pdf ? 8 : 0;
+            if (at) sb.AppendBd(data, X("utf-8"), 0, at);
+            for (const int all = static_cast<int>(text.size()); at < all; at += size)
+                ASSERT_TRUE(sb.AppendBd(data, X("utf-8"), at, std::min(size, all - at)));
+            EXPECT_EQ(textOf(sb), text == pdf ? pdf : "aü–Ж€😀ü") << size;
+        }
     }
 }
 

@@ -99,11 +99,8 @@ static bool toText(int codePage, const DataBuffer& in, XString& out, bool& exact
         encoder.put_EncodingModeInt(codePage);
         return encoder.encodeBinary(in, out, true, log);
     }
-    const char* text = reinterpret_cast<const char*>(in.getData2());
-    if (codePage == kUtf8) {
-        warnOfBadBytes(codePage, text, in.getSize(), log);
-        return out.appendUtf8N(text, in.getSize());
-    }
+    const unsigned char* const text = in.getData2();
+    if (codePage == kUtf8) return appendForeignUtf8(text, in.getSize(), out, &log);
     EncodingConvert converter;
     DataBuffer utf8;
     utf8.m_secure = in.m_secure;

@@ -215,5 +215,5 @@ bool _clsEncode::decodeString(const XString& text, const char* charset, bool app
     bytes.m_secure = text.getSecureX() || out.getSecureX();
     if (!decodeBinary(text, bytes, false, log)) return false;
     if (!append) out.clear();
-    return bytes.empty() || out.appendFromEncodingDb(bytes, charset && *charset ? charset : "utf-8");
+    return bytes.empty() || out.appendFromEncodingDb(bytes, charset && *charset ? charset : "utf-8", &log);
 }

@@ -70,7 +70,9 @@ bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* chars
         if (utf8.isIncomplete()) return false;
         bytes.takeData(utf8);
     } else {
-        warnOfBadBytes(codePage, bytes.getData2(), bytes.getSize(), log);
+        StringBuffer text;
+        if (!text.takeFromDb(bytes) || !mendUtf8(text, &log)) return false;
+        bytes.takeString(text);
     }
     bytes.removeByteValue(0);  // most who read the strings would take one for their end
 

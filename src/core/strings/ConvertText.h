@@ -3,6 +3,7 @@
 class DataBuffer;
 class LogBase;
 class StringBuffer;
+class XString;
 
 // Text from one code page to another, appended to out; without a log, faults stay silent. False when some of it
 // couldn't be converted: out then holds the rest. Unlike the converter beneath it, this one converts every text, also
@@ -12,8 +13,16 @@ bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned in
 
 // The converter's error action for that.
 int actionForBadBytes(int fromCodePage);
-// The same in place. A PDF file that somebody keeps in a string stays as it is.
-bool mendUtf8(StringBuffer& text);
+// The same in place; the log gets the warning of warnOfBadBytes. A PDF file that somebody keeps in a string stays as it
+// is.
+bool mendUtf8(StringBuffer& text, LogBase* log = nullptr);
+
+// What files, peers and the like give as UTF-8 enters a text through these, and so is the same in each of its forms.
+// The first appends, and joins a character that was cut between two pieces; the others replace out, and the second
+// takes the bytes over.
+bool appendForeignUtf8(const void* text, unsigned int n, XString& out, LogBase* log = nullptr);
+bool takeForeignUtf8(DataBuffer& bytes, XString& out, LogBase* log = nullptr);
+bool setForeignUtf8(const StringBuffer& text, XString& out);
 
 // To UTF-8, for text from outside: Windows writes letters of its own under the names of Latin-1, Latin-5 and EUC-KR,
 // where those have none. False also when it had to leave out a single byte.

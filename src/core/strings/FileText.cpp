@@ -1,29 +1,13 @@
 #include "core/strings/FileText.h"
 
-#include <cstring>
-
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
-#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
 
-// One look at a text that is UTF-8 tells that there is nothing to warn of or to mend. One that is converted comes out
-// as sound UTF-8; the numbers up to 99 stand for base64 and the like.
 bool textFromFile(const DataBuffer& bytes, int codePageShown, const char* charsetName, XString& out, LogBase* log) {
-    constexpr int kUtf8 = 65001, kLastBinaryEncoding = 99;
-    _zvCharset charset;
-    if (!codePageShown) charset.setByName(charsetName);
-    const int codePage = codePageShown ? codePageShown : charset.getCodePage();
-    const unsigned int size = bytes.getSize();
-    const bool isClean = codePage == kUtf8 && size && !memchr(bytes.getData2(), 0, size) &&
-                         _zvUtf::isValidUtf8(bytes.getData2(), size, size);
-    if (isClean) log = nullptr;
-    const bool isSet =
-        codePageShown ? out.setFromDb_cp(codePageShown, bytes, log) : out.setFromDb(charsetName, bytes, log);
-    const bool isSound = isClean || (codePage > kLastBinaryEncoding && codePage != kUtf8) || !out.getUtf8Ready();
-    return (isSound || mendUtf8(out.getUtf8Sb_rw())) && isSet;
+    return codePageShown ? out.setFromDb_cp(codePageShown, bytes, log) : out.setFromDb(charsetName, bytes, log);
 }
 
 // Some keep a PDF file in a string; it stays as it is.

@@ -4,6 +4,7 @@
 #include "core/codings/_clsEncode.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
+#include "core/strings/chars/AsciiText.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
@@ -90,8 +91,9 @@ bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) 
         int detected = bytes.detectObviousCodePage();
         if (detected <= 0 || detected == kUtf8) {
             if (!setUtf8(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize())) return false;
-            if (log) warnOfBadBytes(kUtf8, bytes.getData2(), bytes.getSize(), *log);
-            if (hasZeros(kUtf8, bytes.getData2(), bytes.getSize())) m_utf8.removeCharOccurances(0);  // as in every other charset
+            if (!mendUtf8(m_utf8, log)) return false;
+            if (!hasZeros(kUtf8, bytes.getData2(), bytes.getSize())) return true;
+            m_utf8.removeCharOccurances(0);  // as in every other charset
             warnOfZeros(kUtf8, bytes.getData2(), bytes.getSize(), log);
             return true;
         }
@@ -133,6 +135,7 @@ bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, con
     if (name.getSize() == 0) name.append("utf-8");
     const int ansi = name.equalsIgnoreCase("ansi") ? ansiCodePageOf(data, n) : 0;
     const bool isUtf8 = ansi == kUtf8 || name.equalsIgnoreCase("utf-8");
+    if (isUtf8 && asciiOnly(data, n)) return appendUtf8N(reinterpret_cast<const char*>(data), n);
     const int codePage = ansi ? ansi : codePageOf(name.getString(), kUtf8);
     warnOfZeros(codePage, data, n, log);
     if (isUtf8 || ansi == Psdk::getAnsiCodePage()) {
@@ -140,8 +143,7 @@ bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, con
         bytes.m_secure = m_secure;
         if (!getWithoutZeros(data, n, bytes)) return false;
         const auto* const text = reinterpret_cast<const char*>(bytes.getData2());
-        if (isUtf8 && log) warnOfBadBytes(kUtf8, data, n, *log);
-        return isUtf8 ? appendUtf8N(text, bytes.getSize()) : appendAnsiN(text, bytes.getSize());
+        return isUtf8 ? appendForeignUtf8(text, bytes.getSize(), *this, log) : appendAnsiN(text, bytes.getSize());
     }
     DataBuffer utf8;
     utf8.m_secure = m_secure;

@@ -5,6 +5,7 @@
 
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
+#include "core/strings/ConvertText.h"
 #include "ftp/object/ClsFtp2Call.h"
 
 // What the thread needs of the object, copied, since the application may change it meanwhile.
@@ -112,7 +113,7 @@ void ClsFtp2::get_AsyncLog(XString& out) const {
     StringBuffer text;
     m_asyncLog.getText(text);
     text.toCRLF();
-    out.setFromSbUtf8(text);
+    setForeignUtf8(text, out);
 }
 
 void ClsFtp2::dotNetDispose() {

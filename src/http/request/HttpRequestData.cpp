@@ -9,6 +9,7 @@
 #include "core/log/LogNull.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "core/strings/ConvertText.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
 #include "http/Pieces.h"
@@ -79,7 +80,10 @@ bool HttpRequestData::addRequestItem(HttpRequestItem* item) {
 
 void HttpRequestData::addWrittenParam(const StringBuffer& piece) {
     NameAndValue pair(piece);
-    for (StringBuffer* text : {&pair.name, &pair.value}) _zvUrlEncode::urlDecodeSb(*text);
+    for (StringBuffer* text : {&pair.name, &pair.value}) {
+        _zvUrlEncode::urlDecodeSb(*text);
+        mendUtf8(*text);
+    }
     addRequestParamUtf8(pair.name.getString(), pair.value.getString(), !pair.hasEquals);
     if (HttpRequestItem* const item = getHttpRequestItem(getNumParams() - 1)) item->written = piece;
 }

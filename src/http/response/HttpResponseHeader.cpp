@@ -7,6 +7,7 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/ConvertText.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "http/cookies/_zvCookie.h"
@@ -79,6 +80,7 @@ bool HttpResponseHeader::parse(const char* text, unsigned int length, LogBase& l
     const char* const lineEnd = static_cast<const char*>(memchr(text, '\n', length));
     m_statusLine.appendN(text, lineEnd ? static_cast<unsigned int>(lineEnd - text) : length);
     m_statusLine.chopAtFirstChar('\r');
+    mendUtf8(m_statusLine);
     if (!m_statusLine.beginsWith("HTTP"))
         return failWith(log, "Expected HTTP response start line to begin with \"HTTP\"");
     const char* code = m_statusLine.findFirstChar(' ');

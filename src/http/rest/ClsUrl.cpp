@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "http/HttpText.h"
 #include "net/url/ZelvaneUrl.h"
@@ -46,7 +47,7 @@ bool ClsUrl::ParseUrl(const XString& url) {
 
 void ClsUrl::copyPiece(const StringBuffer& piece, XString& out) const {
     CritSecExitor lock(this);
-    out.setFromSbUtf8(piece);
+    setForeignUtf8(piece, out);
 }
 
 void ClsUrl::get_HostType(XString& out) const {

@@ -222,7 +222,8 @@ bool Pop3::sendRawCommand(const XString& command, const char* charset, XString& 
     if (hasLines && !m_awaitsCredentials &&
         !(readListing(lines, params, log) && status.append(lines) && status.append(".\r\n")))
         return false;
-    return status.isValidUtf8() ? response.setFromSbUtf8(status) : response.setFromAnsi(status.getString());
+    response.clear();
+    return response.appendFromEncoding(status.getString(), "ansi");
 }
 
 // ---- Connecting ----

@@ -214,7 +214,7 @@ bool SmtpConnImpl::smtpRawCommand(const XString& command, const char* charset, b
     }
     SmtpResponse reply;
     return sendLines(line, shown, params, log) && readSmtpResponse(reply, params, log) &&
-           response.setFromSbUtf8(reply.lines);
+           response.appendFromEncoding(reply.lines.getString(), "ansi");
 }
 
 // ---- Closing ----

@@ -168,7 +168,7 @@ bool Socket2::receiveUntilMatch2(const XString& match, XString& out, const char*
     bool reachedEof = false;
     return rumReceiveUntilMatchDb(*this, reinterpret_cast<const char*>(matchBytes.getData2()), matchBytes.getSize(),
                                   nullptr, 0, received, kLineRead, timeoutMs, mostBytes, reachedEof, params, log) &&
-           out.appendFromEncodingDb(received, charset);
+           out.appendFromEncodingDb(received, charset, &log);
 }
 
 // ---- As a receiver and a source ----

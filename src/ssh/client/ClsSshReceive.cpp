@@ -305,7 +305,10 @@ bool ClsSsh::GetReceivedStderr(int channel, DataBuffer& out) {
 }
 
 bool ClsSsh::decode(SshBytes bytes, int codePage, XString& out) {
-    if (!SshMessage::decodeText(bytes, codePage, out)) return failWith(m_log, "Failed to convert the received text.");
+    DataBuffer text;
+    text.borrowData(bytes.data, bytes.size);
+    if (bytes.size && !dbToXStringLossy_cp(codePage, text, out, m_log))
+        return failWith(m_log, "Failed to convert the received text.");
     if (!m_stripColorCodes) return true;
     DataBuffer utf8;
     utf8.takeString(out.getUtf8Sb_rw());

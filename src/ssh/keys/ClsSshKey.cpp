@@ -7,6 +7,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
+#include "core/strings/ConvertText.h"
 #include "crypto/random/_zvPrngR250.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "publickey/curve25519/_zvSignEd25519.h"
@@ -22,7 +23,7 @@ ClsSshKey* ClsSshKey::createNewCls() { return new (std::nothrow) ClsSshKey; }
 
 void ClsSshKey::get_Comment(XString& out) const {
     CritSecExitor lock(this);
-    out.setFromSbUtf8(m_comment);
+    setForeignUtf8(m_comment, out);
 }
 
 void ClsSshKey::put_Comment(const XString& comment) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/strings/ConvertText.h"
 #include "ssh/sftp/ClsSFtpOperation.h"
 #include "ssh/sftp/SFtpServerTraits.h"
 
@@ -42,7 +43,7 @@ int ClsSFtp::get_LastStatusCode() const {
 
 void ClsSFtp::get_LastStatusMessage(XString& out) const {
     CritSecExitor lock(this);
-    out.setFromSbUtf8(m_channel.m_lastStatus.message);
+    setForeignUtf8(m_channel.m_lastStatus.message, out);
 }
 
 unsigned int ClsSFtp::get_XferByteCount() const {

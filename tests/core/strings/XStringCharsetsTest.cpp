@@ -215,9 +215,9 @@ TEST(XStringFiles, LoseNoLetter) {
     XString back;
     dir.write("text",
               "Gr\xFC\xDF"
-              "e");
+              "e\xC0\xAF");
     EXPECT_TRUE(back.readFile(path.c_str(), "utf-8", nullptr));
-    EXPECT_STREQ("Grüße", back.getUtf8());
+    EXPECT_STREQ("GrüßeÀ¯", back.getUtf8());
 
     XString half;
     half.setFromUtf16_xe(reinterpret_cast<const unsigned char*>(u"a\xD800"));

@@ -9,6 +9,14 @@ static bool hasAvx2() { return CpuFeatures::get().avx2; }
 #endif
 
 #ifdef __SSE2__
+bool asciitext::isLongPlain(const char* text, size_t n) {
+    size_t i = hasAvx2() ? passPlainAvx2(text, n) : 0;
+    for (; n - i >= kLong; i += kLongStep) {
+        if (!asciiOnly(text + i, kLongStep)) return false;
+    }
+    return asciiOnly(text + i, n - i);
+}
+
 bool asciitext::longToUnits16(const char* text, size_t n, void* out) {
     char* const units = static_cast<char*>(out);
     size_t i = hasAvx2() ? widenLongAvx2(text, n, out) : 0;

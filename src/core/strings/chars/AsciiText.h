@@ -74,6 +74,8 @@ inline bool narrowHalfStep(const void* units, size_t i, char* out) {
 // of a character beyond ASCII, or without AVX2.
 constexpr size_t kLong = 1024, kLongStep = 64;
 bool longToUnits16(const char* text, size_t n, void* out);  // all of it
+bool isLongPlain(const char* text, size_t n);
+size_t passPlainAvx2(const char* text, size_t n);
 size_t narrowLong(const void* units, size_t n, char* out);
 size_t widenLongAvx2(const char* text, size_t n, void* out);
 size_t narrowLongAvx2(const void* units, size_t n, char* out);
@@ -88,6 +90,7 @@ inline bool asciiOnly(const void* text, size_t n) {
     const auto* bytes = static_cast<const unsigned char*>(text);
 #ifdef __SSE2__
     if (n >= asciitext::kStep) {
+        if (n >= asciitext::kLong) return asciitext::isLongPlain(static_cast<const char*>(text), n);
         for (size_t i = 0; i + asciitext::kStep <= n; i += asciitext::kStep) {
             if (!asciitext::isPlain(asciitext::load(text, i))) return false;
         }

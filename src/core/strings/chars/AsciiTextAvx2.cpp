@@ -37,6 +37,18 @@ AVX2 inline bool hasZeroUnit(__m256i units) {
 
 }  // namespace
 
+// As signed bytes, all others are less than 1.
+AVX2 size_t asciitext::passPlainAvx2(const char* text, size_t n) {
+    constexpr size_t kLongest = 2 * kLongStep;
+    size_t i = 0;
+    for (; i + kLongest <= n; i += kLongest) {
+        const __m256i least = _mm256_min_epi8(_mm256_min_epi8(::load(text, i), ::load(text, i + 32)),
+                                              _mm256_min_epi8(::load(text, i + 64), ::load(text, i + 96)));
+        if (_mm256_movemask_epi8(_mm256_cmpgt_epi8(least, _mm256_setzero_si256())) != -1) break;
+    }
+    return i;
+}
+
 AVX2 size_t asciitext::widenLongAvx2(const char* text, size_t n, void* out) {
     size_t i = 0;
     for (; i + kLongStep <= n; i += kLongStep) {

@@ -520,8 +520,7 @@ bool Email2::getDeliveryStatusContent(XString& out, LogBase& log) {
     out.clear();
     const DataBuffer* status = findDeliveryStatus(3, log);
     if (!status) return false;
-    const StringBuffer text = stringOf(*status);
-    return text.isValidUtf8() ? out.appendSbUtf8(text) : out.appendAnsi(text.getString());
+    return out.appendFromEncodingDb(*status, "ansi", &log);
 }
 
 // Its blocks, about the message and about each recipient, become one.

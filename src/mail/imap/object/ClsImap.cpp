@@ -5,6 +5,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "core/strings/ConvertText.h"
 #include "mail/common/MailProviders.h"
 #include "mail/imap/object/ClsImapCall.h"
 #include "mime/header/MimeText.h"
@@ -104,14 +105,14 @@ void ClsImap::Call::explainLastResponse(const char* logName) {
 
 void ClsImap::getText(const StringBuffer& text, XString& out) const {
     CritSecExitor lock(this);
-    out.setFromSbUtf8(text);
+    setForeignUtf8(text, out);
 }
 
 void ClsImap::getText(const DataBuffer& text, XString& out) const {
     CritSecExitor lock(this);
     DataBuffer copy(text);
     copy.replaceChar(0, ' ');
-    out.takeFromUtf8Db(copy);
+    takeForeignUtf8(copy, out);
 }
 
 void ClsImap::putText(const XString& text, StringBuffer& field) {
@@ -129,7 +130,8 @@ void ClsImap::get_LastResponseCode(XString& out) const {
     CritSecExitor lock(this);
     const std::string_view text = viewOf(m_lastResponse);
     const size_t open = text.find('['), close = text.find(']', open);
-    out.setFromUtf8(close == text.npos ? "" : std::string(text.substr(open + 1, close - open - 1)).c_str());
+    out.clear();
+    if (close != text.npos) appendForeignUtf8(text.data() + open + 1, static_cast<unsigned int>(close - open - 1), out);
 }
 
 void ClsImap::ClearSessionLog() {

@@ -30,6 +30,7 @@ TEST(AsciiText, PlainTextIsToldFromOther) {
                     other[bad] = u'\u4E80';
                 }
                 ASSERT_EQ(units16ToAscii(other.data(), n, narrowed.data()), bad == n) << n;
+                ASSERT_EQ(asciiOnly(bytes.data(), n), bad == n) << n;
                 ASSERT_EQ(asciiToUnits16(bytes.data(), n, widened.data()), bad == n) << n;
                 ASSERT_TRUE(narrowed[n] == '#' && widened[n] == u'#') << n;
                 ASSERT_TRUE(bad < n || (narrowed == text + '#' && widened == units + u'#')) << n;
