@@ -189,7 +189,7 @@ TEST(SlowImapPeer, AMessageIsOnlyAMessageHoweverItIsFetched) {
         EXPECT_EQ(client.ask(&ClsImap::FetchAttachmentString, *email, 1, Text("iso-8859-1")), "grün");
         const TempDir dir;
         ASSERT_TRUE(client->FetchAttachment(*email, 0, Text(dir.path("")), nullptr));
-        EXPECT_EQ(TempDir::read(dir.path("aX.pdf")), "\0\1\2\xFF"s);
+        EXPECT_EQ(TempDir::read(dir.path("a X.pdf")), "\0\1\2\xFF"s);
         EXPECT_FALSE(client->FetchAttachment(*email, 2, Text(dir.path("none")), nullptr));
 
         ASSERT_TRUE(client->SetMailFlag(*email, Text("Deleted"), 1, nullptr));
