@@ -144,7 +144,7 @@ static const char* skipLiteral(const char* p, const char* end) {
     static constexpr const char* kLiterals[][2] = {{kCdataBegin, kCdataEnd}, {"<!--", "-->"}, {"<?", "?>"}};
     for (const auto& literal : kLiterals) {
         if (!xmlIsAt(p, end, literal[0])) continue;
-        const char* const behind = xmlSkipPast(p, end, literal[1]);
+        const char* const behind = xmlSkipPast(p + strlen(literal[0]), end, literal[1]);
         return behind ? behind : end;
     }
     return nullptr;
