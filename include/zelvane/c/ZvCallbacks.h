@@ -4,7 +4,8 @@
 
 // The functions that a C program can set for the events of an object: what each receives. They run on the thread that
 // does the work, one at a time for each object. Texts are valid during the call only. To answer yes, write a 1 to where
-// the last argument points; there is a 0 before. A byteCount is the total since the transfer began.
+// the last argument points; there is a 0 before. A byteCount is a running total, over HTTP that
+// of the connection, which may serve several requests.
 //
 // For bindings to other languages:
 // - A function pointer must stay valid until the object's Dispose function has returned, or the next setFn call for the
