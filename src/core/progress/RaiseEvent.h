@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cxxabi.h>
+#include <exception>
 
 #include "core/progress/ProgressEvent.h"
 
@@ -10,9 +10,8 @@ template <class Handler>
 void callHandler(Handler handler) {
     try {
         handler();
-    } catch (abi::__forced_unwind&) {
-        throw;
     } catch (...) {
+        if (!std::current_exception()) throw;  // the end of a thread is no exception of C++
     }
 }
 

@@ -1,7 +1,5 @@
 #include "core/threads/_zvThreadPool.h"
 
-#include <cxxabi.h>
-
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
@@ -224,8 +222,11 @@ void* _zvThreadPool::workerThread(void* argument) {
     const WorkerStart start = *static_cast<WorkerStart*>(argument);
     delete static_cast<WorkerStart*>(argument);
     poolOfWorker = start.pool;
+    const struct Reference {
+        _zvThreadPool* pool;
+        ~Reference() { pool->decRefCount(); }
+    } reference{start.pool};
     start.pool->runWorker(start.number);
-    start.pool->decRefCount();
     return nullptr;
 }
 
@@ -289,11 +290,14 @@ void _zvThreadPool::runTask(_clsTaskBase* task, int number) {
     if (runs) {
         try {
             task->runTask(nullptr);
-        } catch (abi::__forced_unwind&) {  // a handler of the application's has ended this thread
+        } catch (...) {  // a handler of the application's has ended this thread
             if (task->getTaskStatus() == _clsTaskBase::kRunning) task->end(_clsTaskBase::kAborted);
-            std::lock_guard<std::mutex> lock(m_state->mutex);
+            std::unique_lock<std::mutex> lock(m_state->mutex);
             m_state->removeRunning(task);
             --m_state->numServing;
+            lock.unlock();
+            task->decRefCount();
+            lock.lock();
             m_state->countWorker(-1);
             throw;
         }
