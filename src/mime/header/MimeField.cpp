@@ -62,7 +62,7 @@ void MimeField::cleanName() {
 void MimeField::cleanValue() {
     if (strcspn(m_value.getString(), "\r\n") < m_value.getSize()) {  // which stops at a zero byte too
         StringBuffer line;
-        appendOneLine(line, textOf(m_value));
+        appendOneLine(line, textOf(m_value), m_allowEncoding);  // credentials for HTTP go on behind a line end
         m_value.setString(line);
     }
     if (isBlank(m_value.charAt(0)) || isBlank(m_value.lastChar())) m_value.trim();

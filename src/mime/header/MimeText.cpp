@@ -139,13 +139,13 @@ void appendQuoted(StringBuffer& out, Text content) {
     out.appendChar('"');
 }
 
-void appendOneLine(StringBuffer& out, Text text) {
+void appendOneLine(StringBuffer& out, Text text, bool hasWords) {
     const unsigned int start = out.getSize();
     bool partsWords = false;
     for (char c : text) {
         if (c == 0) continue;
         if (isLineEnd(c)) {
-            partsWords = out.getSize() > start && !isBlank(out.lastChar());
+            partsWords = hasWords && out.getSize() > start && !isBlank(out.lastChar());
             continue;
         }
         if (partsWords && !isBlank(c)) out.appendChar(' ');

@@ -128,8 +128,8 @@ bool captureAttrValue(Text raw, StringBuffer& value);
 void appendQuoted(StringBuffer& out, Text content);
 // For a field's value, which will lose its line ends: one between a backslash and a quote has to go first.
 void appendQuotedLine(StringBuffer& out, Text content);
-// Without CR, LF and zero bytes. A line end between two words becomes a blank.
-void appendOneLine(StringBuffer& out, Text text);
+// Without CR, LF and zero bytes. A line end between two words becomes a blank, unless they are no words.
+void appendOneLine(StringBuffer& out, Text text, bool hasWords = true);
 
 // For names of files, which line ends and zero bytes would cut short or disguise.
 void dropControlBytes(StringBuffer& text);

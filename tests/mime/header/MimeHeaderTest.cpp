@@ -241,6 +241,13 @@ TEST(MimeHeader, HttpValuesStayAsTheyAre) {
     EXPECT_EQ(Header(line, true).text(), line);
 }
 
+TEST(MimeHeader, ALineEndPartsTheWordsOfATextButNotCredentials) {
+    Header mail, request("", true);
+    mail.addMimeField("Subject", "one\r\ntwo", false, mail.log);
+    request.addMimeField("Authorization", "Basic dXNl\r\ncjpw\n", false, request.log);
+    EXPECT_EQ(mail.value("subject") + "|" + request.value("authorization"), "one two|Basic dXNlcjpw");
+}
+
 TEST(MimeHeader, HttpRequestsHaveTheOrderOfBrowsers) {
     Header header("X: 1\nDNT: 1\nContent-Type: t\nExpect: e\nCookie: c\nReferer: r\nAccept: a\nContent-Disposition:",
                   true);
