@@ -42,8 +42,9 @@ static const char* findBadByte(const char* p, const char* end) {
 
 // Halves of surrogate pairs belong to it here.
 static bool isSoundUtf8(const void* text, unsigned int n) {
+    constexpr unsigned int kLong = 64;  // from here on a look at all of it is quicker
     const auto* const p = static_cast<const char*>(text);
-    return asciiOnly(p, n) || _zvUtf::isWellFormedUtf8(static_cast<const unsigned char*>(text), n) ||
+    return (n >= kLong && (asciiOnly(p, n) || _zvUtf::isWellFormedUtf8(static_cast<const unsigned char*>(text), n))) ||
            findBadByte(p, p + n) == p + n;
 }
 

@@ -123,6 +123,8 @@ bool XString::appendFromEncoding(const char* text, const char* charsetName) {
 }
 
 bool XString::appendFromEncodingDb(const DataBuffer& bytes, const char* charsetName, LogBase* log) {
+    if (!charsetName || !strchr(charsetName, '"'))
+        return appendFromEncodingN(bytes.getData2(), bytes.getSize(), charsetName, log);
     StringBuffer name(charsetName);
     name.removeCharOccurances('"');
     return appendFromEncodingN(bytes.getData2(), bytes.getSize(), name.getString(), log);
@@ -136,15 +138,16 @@ bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, con
     const int ansi = name.equalsIgnoreCase("ansi") ? ansiCodePageOf(data, n) : 0;
     const bool isUtf8 = ansi == kUtf8 || name.equalsIgnoreCase("utf-8");
     if (isUtf8 && asciiOnly(data, n)) return appendUtf8N(reinterpret_cast<const char*>(data), n);
-    const int codePage = ansi ? ansi : codePageOf(name.getString(), kUtf8);
-    warnOfZeros(codePage, data, n, log);
     if (isUtf8 || ansi == Psdk::getAnsiCodePage()) {
         DataBuffer bytes;
         bytes.m_secure = m_secure;
         if (!getWithoutZeros(data, n, bytes)) return false;
+        if (bytes.getSize() < n) warnOfZeros(kUtf8, data, n, log);
         const auto* const text = reinterpret_cast<const char*>(bytes.getData2());
         return isUtf8 ? appendForeignUtf8(text, bytes.getSize(), *this, log) : appendAnsiN(text, bytes.getSize());
     }
+    const int codePage = ansi ? ansi : codePageOf(name.getString(), kUtf8);
+    warnOfZeros(codePage, data, n, log);
     DataBuffer utf8;
     utf8.m_secure = m_secure;
     convert(codePage, kUtf8, data, n, utf8, log);
