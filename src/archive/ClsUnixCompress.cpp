@@ -20,6 +20,7 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
 // A step that decompresses is given its complaint about bad data; one that compresses has none.
@@ -123,7 +124,6 @@ bool ClsUnixCompress::Call::toMemory(DataBuffer& out, const char* complaint) {
 }
 
 bool ClsUnixCompress::Call::toText(const XString& charset, XString& out, const char* complaint) {
-    constexpr int kUtf8 = 65001;
     m_log.LogDataX("charset", charset);
     DataBuffer data, text;
     if (!toMemory(data, complaint)) return false;

@@ -7,6 +7,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "core/time/ZelvaneSysTime.h"
 
@@ -17,7 +18,6 @@ Asn1* Asn1::newAsnString(unsigned int tag, const char* text) {
 }
 
 static bool convertFromUtf8(const char* utf8, int codePage, DataBuffer& out) {
-    constexpr int kUtf8 = 65001;
     EncodingConvert converter;
     converter.m_copyPdf = false;
     LogNull log;

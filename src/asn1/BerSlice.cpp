@@ -10,6 +10,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
@@ -182,7 +183,6 @@ static bool appendWithoutZeros(const unsigned char* text, unsigned int n, String
 }
 
 static bool appendWideText(int codePage, const unsigned char* text, unsigned int n, StringBuffer& out) {
-    constexpr int kUtf8 = 65001;
     EncodingConvert converter;
     converter.m_copyPdf = false;
     LogNull log;

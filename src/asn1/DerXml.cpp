@@ -11,6 +11,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "xml/tree/TreeNode.h"
 
@@ -109,7 +110,7 @@ bool Der::xmlStrToDer(const StringBuffer& xml, DataBuffer& out, LogBase& log) {
 }
 
 bool Der::getBmpString(const TreeNode& element, StringBuffer& out) {
-    constexpr int kUtf16BigEndian = 1201, kUtf8 = 65001;
+    constexpr int kUtf16BigEndian = 1201;
     out.clear();
     const char* tag = element.attributeValue("tag");
     if (strcmp(element.getTag(), "universal") != 0 || !tag || strcmp(tag, "30") != 0) return false;

@@ -8,6 +8,7 @@
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/_zvIoParams.h"
+#include "core/text/CodePages.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 
@@ -98,7 +99,6 @@ bool ClsCompression::textToBytes(Step step, const XString& text, DataBuffer& out
 }
 
 bool ClsCompression::bytesToText(Step step, const DataBuffer& bytes, XString& out) {
-    constexpr int kUtf8 = 65001;
     if (!m_charset.isKnown(m_log)) return false;
     if (m_charset.getCodePage() == 0) m_charset.setByCodePage(kUtf8);
     const bool last = step == kWhole || step == kEnd;

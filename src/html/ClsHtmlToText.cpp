@@ -6,6 +6,7 @@
 
 #include "core/base/MethodCall.h"
 #include "core/platform/Psdk.h"
+#include "core/text/CodePages.h"
 #include "html/_zvHtmlHelp.h"
 #include "html/_zvHtmlParse.h"
 #include "html/HtmlCharacters.h"
@@ -146,7 +147,6 @@ void Renderer::writeTarget(const TreeNode& link, unsigned int start) {
 bool render(const StringBuffer& html, Renderer& renderer, LogBase& log) {
     LogContextExitor outer(log, "xmlToText");
     LogContextExitor inner(log, "recursiveToText");
-    constexpr int kUtf8 = 65001;
     _zvHtmlParse parser;
     parser.undropTagType("br");
     parser.undropTagType("center");

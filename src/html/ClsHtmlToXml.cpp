@@ -9,13 +9,14 @@
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "html/_zvHtmlHelp.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "xml/tree/TreeNode.h"
 #include "xml/XmlCharset.h"
 
-static constexpr int kUtf8 = 65001, kUtf16Le = 1200;
+static constexpr int kUtf16Le = 1200;
 static constexpr int kUndeclared = 20127;  // what is UTF-8 is read so, and the rest as Windows-1252
 
 ClsHtmlToXml* ClsHtmlToXml::createNewCls() { return new (std::nothrow) ClsHtmlToXml; }

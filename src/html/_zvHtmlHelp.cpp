@@ -7,10 +7,10 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/CodePages.h"
 
 namespace {
 
-constexpr int kUtf8 = 65001;
 constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
 constexpr uint32_t kLastCodePoint = 0x10FFFF;
 

@@ -6,10 +6,8 @@
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
-#include "core/text/CodeUnitSize.h"
+#include "core/text/CodePages.h"
 #include "html/_zvHtmlHelp.h"
-
-static constexpr int kUtf8 = 65001;
 
 // Whether no tags that are read byte by byte can be in it.
 static bool isWrong(const StringBuffer& charset) {

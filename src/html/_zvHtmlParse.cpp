@@ -7,6 +7,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
+#include "core/text/CodePages.h"
 #include "html/HtmlCharacters.h"
 #include "html/HtmlNesting.h"
 #include "xml/tree/TreeNode.h"
@@ -231,7 +232,6 @@ bool _zvHtmlParse::Run::addText(const char* end, bool isBehindBlanks) {
 }
 
 TreeNode* _zvHtmlParse::parse(const char* html, int codePage, TreeStream::Reader* reader, LogBase& log) const {
-    constexpr int kUtf8 = 65001;
     LogContextExitor context(log, "parseHtml");
     if (!html) html = "";
     unsigned int size = zvStrLen(html);

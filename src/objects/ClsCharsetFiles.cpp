@@ -8,7 +8,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
-#include "core/text/CodeUnitSize.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "core/text/WholeCharacters.h"
 #include "objects/ClsCharset.h"

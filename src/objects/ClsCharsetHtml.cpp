@@ -5,10 +5,9 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
+#include "core/text/CodePages.h"
 #include "html/_zvHtmlHelp.h"
 #include "objects/ClsCharset.h"
-
-static constexpr int kUtf8 = 65001;
 
 // ---- The declared charset ----
 

@@ -13,9 +13,8 @@
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/AnsiText.h"
+#include "core/text/CodePages.h"
 #include "objects/ClsStringArray.h"
-
-static constexpr int kUtf8 = 65001;
 
 // ---- Text in ----
 

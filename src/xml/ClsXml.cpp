@@ -9,6 +9,7 @@
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "xml/ClsXmlCall.h"
@@ -237,7 +238,6 @@ bool ClsXml::GetXmlSb(ClsStringBuilder& out) {
 
 // Encodings such as base64 have code pages too, and hold no text.
 static bool isCharset(const char* name) {
-    constexpr int kUtf8 = 65001;
     const int codePage = CharsetNaming::GetCodePage_p(name);
     DataBuffer converted;
     return codePage && convertText(kUtf8, codePage, "<", 1, converted);

@@ -11,11 +11,10 @@
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
 namespace {
-
-constexpr int kUtf8 = 65001;
 
 const unsigned char* bytesOf(const char* text) { return reinterpret_cast<const unsigned char*>(text); }
 

@@ -6,10 +6,10 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "crypto/random/ZelvaneRand.h"
 
-static constexpr int kUtf8 = 65001;
 static constexpr int kWide = (sizeof(wchar_t) == 2 ? 1200 : 12000) + !zvIsLittleEndian();
 static constexpr char kTerminator[4] = {};  // of text in any charset
 

@@ -7,6 +7,7 @@
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/AnsiText.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
 // Sets the charset by a name that may begin with "bom:". True when the name asks for a byte-order mark.
@@ -92,7 +93,7 @@ bool ClsBase::prepInputString2(const XString& charsetName, const XString& in, Da
 }
 
 static bool toText(int codePage, const DataBuffer& in, XString& out, bool& exact, LogBase& log) {
-    static constexpr int kLastBinaryEncoding = 99, kUtf8 = 65001;
+    static constexpr int kLastBinaryEncoding = 99;
     exact = true;
     if (codePage >= 1 && codePage <= kLastBinaryEncoding) {
         _clsEncode encoder;

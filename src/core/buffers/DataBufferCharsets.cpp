@@ -10,9 +10,9 @@
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
-static constexpr int kUtf8 = 65001;
 static constexpr int kUtf16le = 1200, kUtf16be = 1201;
 static constexpr int kUtf16xe = zvIsLittleEndian() ? kUtf16le : kUtf16be;
 

@@ -9,6 +9,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 
 // Base64 in lines of 76 characters, with the carriage return of each inner line break as an entity of XML.
 static bool encodeWithEntities(const void* p, unsigned int n, const char* entity, StringBuffer& out) {
@@ -138,7 +139,6 @@ bool DataBuffer::appendEncoded(const char* text, const char* encodingName, LogBa
 }
 
 bool DataBuffer::appendEncodedById(const char* text, int id) {
-    constexpr int kUtf8 = 65001;
     if (!text || !*text) return true;
     LogNull log;
     switch (id) {

@@ -14,9 +14,9 @@
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "core/text/WholeCharacters.h"
 
-static constexpr int kUtf8 = 65001;
 static constexpr int kUtf7 = 65000;
 static constexpr int kUtf16 = 1200;
 static constexpr int kUtf16BigEndian = 1201;

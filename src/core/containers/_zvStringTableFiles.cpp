@@ -13,9 +13,7 @@
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/AnsiText.h"
-#include "core/text/CodeUnitSize.h"
-
-static constexpr int kUtf8 = 65001;
+#include "core/text/CodePages.h"
 
 static bool isAnsi(const char* charset) { return !charset || !*charset || zvStrICmp(charset, "ansi") == 0; }
 

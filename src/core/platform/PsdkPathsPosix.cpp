@@ -16,9 +16,8 @@
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "core/text/CodePages.h"
 #include "core/text/NameBytes.h"
-
-static constexpr int kUtf8 = 65001;
 
 bool tryPathForms(const char* path, const std::function<bool(const char*)>& call, StringBuffer* foundPath,
                   int* foundCodePage) {

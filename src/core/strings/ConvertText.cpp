@@ -13,9 +13,8 @@
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
-
-static constexpr int kUtf8 = 65001;
 
 // ---- Bytes that are no UTF-8 ----
 

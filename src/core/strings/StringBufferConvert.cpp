@@ -3,10 +3,10 @@
 #include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 
 namespace {
 
-constexpr int kUtf8 = 65001;
 constexpr int kUtf16le = 1200;
 constexpr int kUsAscii = 20127;
 constexpr int kDos = 437;

@@ -8,10 +8,9 @@
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 
 namespace {
-
-constexpr int kUtf8 = 65001;
 
 constexpr char kShiftIn[] = "\x1B$B";   // to JIS X 0208
 constexpr char kShiftOut[] = "\x1B(B";  // back to ASCII

@@ -8,11 +8,11 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 #include "core/text/kernels/UtfKernels.h"
 
 namespace {
 
-constexpr int kUtf8 = 65001;
 constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
 constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
 

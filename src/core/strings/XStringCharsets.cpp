@@ -10,12 +10,11 @@
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/AnsiText.h"
-#include "core/text/CodeUnitSize.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
 namespace {
 
-constexpr int kUtf8 = 65001;
 constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
 constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
 constexpr int kEbcdic = 37;

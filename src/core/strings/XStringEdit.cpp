@@ -8,10 +8,10 @@
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CaseMapping.h"
+#include "core/text/CodePages.h"
 
 namespace {
 
-constexpr int kUtf8 = 65001;
 constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
 constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
 

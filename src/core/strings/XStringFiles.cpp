@@ -5,7 +5,7 @@
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
-#include "core/text/CodeUnitSize.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
 namespace {

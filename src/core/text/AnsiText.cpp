@@ -7,9 +7,10 @@
 #include "core/strings/chars/AsciiText.h"
 #include "core/strings/chars/Utf8Char.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
-static constexpr int kUtf8 = 65001, kWestern = 1252;
+static constexpr int kWestern = 1252;
 
 static bool hasOnlyInvalidUtf8BeyondAscii(const char* p, const char* end) {
     bool found = false;

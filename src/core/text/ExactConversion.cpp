@@ -4,10 +4,11 @@
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
 bool appendExactlyIn(const char* charset, const StringBuffer& utf8, StringBuffer& out) {
-    constexpr int kUtf8 = 65001, kFirstRealCodePage = 100;  // those below stand for encodings such as base64
+    constexpr int kFirstRealCodePage = 100;  // those below stand for encodings such as base64
     _zvCharset named;
     if (!named.setByName(charset) || named.getCodePage() < kFirstRealCodePage) return false;
     LogNull quiet;

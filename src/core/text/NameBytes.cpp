@@ -7,12 +7,13 @@
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "core/text/ExactConversion.h"
 
 namespace {
 
-constexpr int kWestern = 1252, kUtf8 = 65001;
+constexpr int kWestern = 1252;
 constexpr unsigned int kEscapeSize = 3;
 
 const unsigned char* bytesOf(const StringBuffer& text) {

@@ -2,8 +2,8 @@
 
 #include <cstring>
 
+#include "core/text/CodePages.h"
 #include "core/text/CodePageTables.h"
-#include "core/text/CodeUnitSize.h"
 #include "core/text/HashConvert.h"
 #include "core/text/LongCodes.h"
 

@@ -7,7 +7,7 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "core/strings/FileText.h"
 #include "core/text/_zvCharset.h"
-#include "core/text/CodeUnitSize.h"
+#include "core/text/CodePages.h"
 #include "ftp/engine/FtpDownloadTarget.h"
 #include "ftp/object/ClsFtp2Call.h"
 #include "objects/ClsBinData.h"

@@ -7,6 +7,7 @@
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "http/client/ClsHttp.h"
 #include "http/client/ClsHttpResponse.h"
 #include "http/client/Temporarily.h"
@@ -43,7 +44,6 @@ bool ClsHttp::callEngine(ProgressEvent* progress, LogBase& log, const std::funct
 
 // By the rules for pages, unless nothing is named; or it is UTF-8, and the body is that.
 void ClsHttp::decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out) {
-    constexpr int kUtf8 = 65001;
     StringBuffer charset;
     result.responseHeader.getCharset(charset);
     out.clear();

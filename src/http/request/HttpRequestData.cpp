@@ -11,12 +11,11 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "http/Pieces.h"
 #include "mime/header/MimeText.h"
 #include "xml/ClsXml.h"
-
-static constexpr int kUtf8 = 65001;
 
 void HttpRequestData::copyFrom(const HttpRequestData& other) {
     if (&other == this) return;

@@ -6,12 +6,11 @@
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "http/HttpText.h"
 #include "http/request/HttpRequestData.h"
 
 namespace {
-
-constexpr int kUtf8 = 65001;
 
 int codePageOfNames(const StringBuffer& charset) {
     const int codePage = charset.getSize() > 0 ? CharsetNaming::GetCodePage_p(charset.getString()) : 0;

@@ -6,6 +6,7 @@
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "crypto/hash/_zvHash.h"
 #include "http/HttpText.h"
 #include "http/Pieces.h"
@@ -13,8 +14,6 @@
 #include "net/url/UrlObject.h"
 #include "net/url/ZelvaneUrl.h"
 #include "xml/ClsXml.h"
-
-static constexpr int kUtf8 = 65001;
 
 _zvHttpRequest::_zvHttpRequest() {
     mimeHeader.m_control.m_httpHeader = true;

@@ -7,6 +7,7 @@
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "html/_zvHtmlHelp.h"
 #include "http/connection/HttpConnectionRc.h"
@@ -16,7 +17,7 @@
 
 namespace {
 
-constexpr int kUtf8 = 65001, kUsAscii = 20127;
+constexpr int kUsAscii = 20127;
 
 enum class BodyKind { kOther, kHtml, kXml };
 

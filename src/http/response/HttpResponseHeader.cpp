@@ -8,6 +8,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
+#include "core/text/CodePages.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "http/cookies/_zvCookie.h"
@@ -15,8 +16,6 @@
 #include "net/proxy/LoginChallenges.h"
 
 namespace {
-
-constexpr int kUtf8 = 65001;
 
 // The items of all fields of the name, trimmed.
 template <typename Visit>

@@ -1,6 +1,7 @@
 // Making and sending the REST object's requests.
 #include "core/log/FailWith.h"
 #include "core/streams/OutputDataBuffer.h"
+#include "core/text/CodePages.h"
 #include "http/connection/HttpConnectionRc.h"
 #include "http/connection/PercentPause.h"
 #include "http/EventCall.h"
@@ -109,7 +110,6 @@ bool ClsRest::addProxyLogin(StringBuffer& header, SocketParams& params, LogBase&
 }
 
 bool ClsRest::writeHeader(RestRequest& request, StringBuffer& header, SocketParams& params, LogBase& log) {
-    constexpr int kUtf8 = 65001;
     StringBuffer lines;
     request.fields.emitSpecificMimeHeader("Host", lines, kUtf8, log);
     request.fields.removeMimeField("Host", true);

@@ -2,11 +2,12 @@
 
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "http/connection/HttpConnectionRc.h"
 #include "http/response/HttpResult.h"
 
 bool takeResponseText(DataBuffer& body, const HttpResult& result, XString& text, LogBase& log) {
-    constexpr int kUtf8 = 65001, kUsAscii = 20127;
+    constexpr int kUsAscii = 20127;
     text.clear();
     if (body.empty()) return true;
     StringBuffer charset;

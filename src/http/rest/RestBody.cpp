@@ -6,6 +6,7 @@
 #include "core/log/LogNull.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "mime/header/MimeHeader.h"
 #include "objects/stream/ClsStream.h"
@@ -60,7 +61,6 @@ bool RestBody::lend(const void* data, unsigned int n) {
 }
 
 bool RestBody::appendText(const XString& text, const MimeHeader& fields, LogBase& log) {
-    constexpr int kUtf8 = 65001;
     StringBuffer charset;
     fields.getSubFieldUtf8("Content-Type", "charset", charset);
     const int codePage = charset.getSize() > 0 ? CharsetNaming::GetCodePage(charset) : kUtf8;

@@ -6,6 +6,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "core/text/CodePages.h"
 #include "core/text/WholeCharacters.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/ZelvaneRand.h"
@@ -218,7 +219,6 @@ bool ClsWebSocket::SendPong(ProgressEvent* event) {
 }
 
 bool ClsWebSocket::sendClose(int status, const char* reason, SocketParams& params, LogBase& log) {
-    constexpr int kUtf8 = 65001;
     if (m_closeSent) return failWith(log, "Already sent the Close frame.");
     DataBuffer payload;
     if (status != WebSocketFrame::kNoStatus) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 #include "core/text/WholeCharacters.h"
 #include "crypto/random/ZelvaneRand.h"
 
@@ -91,7 +92,6 @@ WebSocketFrameReader::Outcome WebSocketFrameReader::peek() {
 }
 
 WebSocketFrameReader::Outcome WebSocketFrameReader::checkText(WebSocketFrame& frame) {
-    constexpr int kUtf8 = 65001;
     frame.carriedIn.takeData(m_carried);
     DataBuffer joined;
     if (!frame.carriedIn.empty() && !(joined.append(frame.carriedIn) && joined.append(frame.payload)))

@@ -4,11 +4,11 @@
 
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/CodePages.h"
 
 // What the sources of this folder share.
 
 constexpr char kWhiteSpace[] = " \t\r\n";
-constexpr int kUtf8CodePage = 65001;
 
 inline bool beginsNoCase(const char* text, const char* prefix) { return zvStrNICmp(text, prefix, strlen(prefix)) == 0; }
 inline bool isHttpUrl(const char* url) { return beginsNoCase(url, "http:") || beginsNoCase(url, "https:"); }

@@ -36,7 +36,7 @@ void getDeclaredCharset(const StringBuffer& html, _zvCharset& out) {
 void declareUtf8(MhtmlContext& document, LogBase& log) {
     _zvHtmlHelp::removeCharsetMetaTag(document.html);
     _zvHtmlHelp::addCharsetMetaTag(document.html, "utf-8", log);
-    document.charset.setByCodePage(kUtf8CodePage);
+    document.charset.setByCodePage(kUtf8);
 }
 
 // As the MIME entity does it, so that writing undoes it.
@@ -83,7 +83,7 @@ void writeDebugFile(const XString& path, const StringBuffer& html) {
 // written as it declares.
 void MhtmlConversion::decodeDocument(DataBuffer& bytes, const StringBuffer& servedAs, const _zvCharset& otherwise,
                                      MhtmlContext& document) {
-    int source = bytes.beginsWith("\xEF\xBB\xBF", 3) ? kUtf8CodePage
+    int source = bytes.beginsWith("\xEF\xBB\xBF", 3) ? kUtf8
                  : bytes.beginsWith("\xFF\xFE", 2)   ? 1200
                  : bytes.beginsWith("\xFE\xFF", 2)   ? 1201
                                                      : codePageNamed(servedAs);
@@ -102,7 +102,7 @@ void MhtmlConversion::decodeDocument(DataBuffer& bytes, const StringBuffer& serv
         m_log.LogDataLong("ConvertFromCodePage", source);
         m_log.LogDataLong("ConvertToCodePage", declared);
     }
-    if (source == 0 || source == kUtf8CodePage) return;
+    if (source == 0 || source == kUtf8) return;
     bytes.takeString(document.html);
     convertToUtf8(bytes, source, m_log);
     takeAsText(bytes, document.html);

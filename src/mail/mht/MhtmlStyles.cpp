@@ -117,8 +117,7 @@ bool MhtmlConversion::fetchSheet(Sheet& sheet, StringBuffer& text) {
     fetched.bytes.replaceChar(0, ' ');
     text.takeFromDb(fetched.bytes);
     const int codePage = sheet.document.charset.getCodePage();
-    if (codePage != 0 && !text.isValidUtf8())
-        text.convertEncoding(codePage == kUtf8CodePage ? 1252 : codePage, kUtf8CodePage, m_log);
+    if (codePage != 0 && !text.isValidUtf8()) text.convertEncoding(codePage == kUtf8 ? 1252 : codePage, kUtf8, m_log);
     removeStyleTags(text);
     return true;
 }

@@ -103,8 +103,8 @@ bool convertWhole(StringBuffer& utf8, int codePage) {
     LogNull quiet;
     DataBuffer converted, back;
     const auto* const bytes = reinterpret_cast<const unsigned char*>(utf8.getString());
-    EncodingConvert().EncConvert(kUtf8CodePage, codePage, bytes, utf8.getSize(), converted, quiet);
-    EncodingConvert().EncConvert(codePage, kUtf8CodePage, converted.getData2(), converted.getSize(), back, quiet);
+    EncodingConvert().EncConvert(kUtf8, codePage, bytes, utf8.getSize(), converted, quiet);
+    EncodingConvert().EncConvert(codePage, kUtf8, converted.getData2(), converted.getSize(), back, quiet);
     return back.equals2(bytes, utf8.getSize()) && utf8.takeFromDb(converted);
 }
 
@@ -116,7 +116,7 @@ void convertToDeclaredCharset(StringBuffer& html, bool wasLabelled, LogBase& log
     _zvHtmlHelp::getCharset(html, name);
     log.LogDataSb("htmlCharset", name);
     const int codePage = name.getSize() > 0 ? CharsetNaming::GetCodePage(name) : 0;
-    if (codePage == kUtf8CodePage) return;
+    if (codePage == kUtf8) return;
     if (codePage >= 100 && codePage != kUtf7 && !isWideCodePage(codePage)) {
         log.LogDataLong("toCodePage", codePage);
         log.LogInfo("Converting from utf-8 to toCodePage...");

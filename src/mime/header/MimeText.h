@@ -5,6 +5,7 @@
 #include "core/platform/Portable.h"
 #include "core/strings/CompactText.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/CodePages.h"
 
 class DataBuffer;
 
@@ -15,7 +16,6 @@ namespace mimetext {
 using Text = std::string_view;
 constexpr size_t npos = Text::npos;
 
-constexpr int kUtf8 = 65001;
 constexpr int kUtf7 = 65000;
 constexpr int kUtf16 = 1200;
 constexpr int kUtf16BigEndian = 1201;

@@ -10,11 +10,9 @@
 #include "core/progress/ProgressMonitor.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/AnsiText.h"
-#include "core/text/CodeUnitSize.h"
+#include "core/text/CodePages.h"
 #include "core/text/WholeCharacters.h"
 #include "net/tcp/ZelvaneSocket.h"
-
-static constexpr int kUtf8 = 65001;
 
 // ---- The buffer ----
 

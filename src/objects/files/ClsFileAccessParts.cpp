@@ -10,7 +10,7 @@
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
-#include "core/text/CodeUnitSize.h"
+#include "core/text/CodePages.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/files/ClsFileAccess.h"
 

@@ -7,6 +7,7 @@
 #include "core/base/MethodCall.h"
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/CodePages.h"
 #include "core/threads/_clsTaskBase.h"
 #include "objects/stream/StreamCall.h"
 
@@ -82,7 +83,6 @@ void ClsStream::get_StringCharset(XString& out) const {
 }
 
 void ClsStream::put_StringCharset(const XString& name) {
-    constexpr int kUtf8 = 65001;
     CritSecExitor lock(this);
     m_stringCharset.copyFromX(name);
     _zvCharset charset;

@@ -3,6 +3,7 @@
 
 #include "core/codings/_clsEncode.h"
 #include "core/files/FileSys.h"
+#include "core/text/CodePages.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/stream/OutputStream.h"
@@ -134,7 +135,6 @@ bool ClsStream::WriteByte(int value, ProgressEvent* progress) {
 }
 
 bool ClsStream::writeText(const XString& text, Call& call) {
-    constexpr int kUtf8 = 65001;
     if (!knowsCharset(call.log)) return false;
     if (m_codePage == kUtf8 && !m_stringBom)
         return appWriteBytes(text.getUtf8(), text.getSizeUtf8(), call.params, call.log);

@@ -5,7 +5,7 @@
 
 #include "core/codings/BinaryEncoding.h"
 #include "core/log/LogNull.h"
-#include "core/text/CodeUnitSize.h"
+#include "core/text/CodePages.h"
 
 bool ClsCrypt2::run(const char* method, Operation operation, const From& from, const To& to, ProgressEvent* event) {
     MethodCall call(*this, method);

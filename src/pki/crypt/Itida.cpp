@@ -6,11 +6,11 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "json/_zvJsonDoc.h"
 
 static void toUtf8(const DataBuffer& in, DataBuffer& out, LogBase& log) {
-    constexpr int kUtf8 = 65001;
     const int codePage = in.detectObviousCodePage();
     if (codePage <= 0 || codePage == kUtf8) return out.copy(in);
     log.LogInfo("Converting to utf-8...");

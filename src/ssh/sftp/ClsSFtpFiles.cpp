@@ -295,7 +295,7 @@ static unsigned int wholeText(const DataBuffer& bytes, const XString& charset) {
     const bool isAnsi = charset.isEmpty() || charset.equalsIgnoreCaseUsAscii("ansi");
     const unsigned char* const text = bytes.getData2();
     const unsigned int size = bytes.getSize();
-    const int codePage = isAnsi ? SshMessage::kUtf8 : SshMessage::codePageOf(charset.getUtf8());
+    const int codePage = isAnsi ? kUtf8 : SshMessage::codePageOf(charset.getUtf8());
     const unsigned int whole = wholeCharacters(text, size, codePage);
     return isAnsi && !_zvUtf::isWellFormedUtf8(text, whole) ? size : whole;
 }

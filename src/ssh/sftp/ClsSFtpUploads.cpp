@@ -228,7 +228,7 @@ bool ClsSFtp::UploadSb(const ClsStringBuilder& text, const XString& remotePath, 
         return call.ends(false);
     }
     DataBuffer bytes;
-    if (charset.getCodePage() == SshMessage::kUtf8 && !emitBom) {
+    if (charset.getCodePage() == kUtf8 && !emitBom) {
         bytes.borrowData(text.m_str.getUtf8(), text.m_str.getSizeUtf8());
     } else if (!xstringToDb_cp(charset.getCodePage(), emitBom, text.m_str, bytes, call.log)) {
         call.log.LogDataX("charset", charsetName);

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/text/CodePages.h"
 
 // Bytes that somebody else keeps.
 struct SshBytes {
@@ -70,7 +71,6 @@ class SshMessage {
     static void pack_string(const char* text, DataBuffer& out);
     static void pack_sb(const StringBuffer& text, DataBuffer& out);
     // ---- Texts in the peer's charset ----
-    static constexpr int kUtf8 = 65001;
     static int codePageOf(const char* charset);  // UTF-8 when the name is empty or unknown
     // Both append. The first is false when the charset lacks a character, the second only when memory is short.
     static bool encodeText(const XString& text, int codePage, DataBuffer& out);

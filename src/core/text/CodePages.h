@@ -1,5 +1,7 @@
 #pragma once
 
+constexpr int kUtf8 = 65001;
+
 // Bytes in a unit of a code page's text: 2 in UTF-16, 4 in UTF-32, 1 in all others. Only these can be searched byte by
 // byte for ASCII text.
 inline unsigned int codeUnitSize(int codePage) {
