@@ -233,6 +233,19 @@ TEST(Email, DomainsOfAddressesAreSentInAscii) {
     EXPECT_EQ(got(email, &E::GetToAddr, 0), "info@Bücher.münchen.test");
 }
 
+TEST(Email, RepliesMayGoToSeveral) {
+    const Ref<E> email = newEmail();
+    for (const auto& [text, kept] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"Jo <jo@x.test>, Büro <b@x.test>", "Jo <jo@x.test>, Büro <b@x.test>"},
+             {"a@x.test; b@x.test", "a@x.test, b@x.test"},
+             {"Doe, Jo <jo@x.test>", "\"Doe, Jo\" <jo@x.test>"},
+             {"", ""}}) {
+        email->put_ReplyTo(Text(text));
+        EXPECT_EQ(got(email, &E::get_ReplyTo), kept);
+        EXPECT_EQ(got(loaded(mimeOf(email)), &E::get_ReplyTo), kept);
+    }
+}
+
 TEST(Email, NoMergedValueAddsARecipientOrAPart) {
     const Ref<E> pattern =
         mail("To: USER@x.test, b@x.test|Reply-To: NAME <r@x.test>|Content-Type: multipart/mixed; boundary=B||--B|" +

@@ -120,16 +120,37 @@ void Email2::getFromNameUtf8(StringBuffer& out) const {
     out.append(name);
 }
 
+// Several only when each has an address: "Doe, Jo <jo@example.com>" is one.
+static void parseReplyTo(const char* text, ExtPtrArray& mailboxes) {
+    LogNull log;
+    mailboxes.m_ownsObjects = true;
+    if (text) _zvEmailAddress::parseAndLoadList(text, mailboxes, 0, log);
+    bool areAddresses = mailboxes.getSize() > 1;
+    for (int i = 0; i < mailboxes.getSize(); i++) {
+        addressAt(mailboxes, i).decodeFriendlyName(log);
+        const Text address = addressAt(mailboxes, i).m_address.getString();
+        areAddresses = areAddresses && contains(address, '@') && !hasControlByte(address);
+    }
+    if (areAddresses) return;
+    mailboxes.removeAllObjects();
+    std::unique_ptr<_zvEmailAddress> only(_zvEmailAddress::createNewObject());
+    if (only && parseMailbox(text, *only) && mailboxes.appendPtr(only.get())) only.release();
+}
+
 void Email2::setReplyToUtf8(const char* text) {
-    _zvEmailAddress mailbox;
-    replaceField("Reply-To",
-                 parseMailbox(text, mailbox) ? asFieldValue(mailbox, get_charset_codepage()).getString() : "");
+    ExtPtrArray mailboxes;
+    parseReplyTo(text, mailboxes);
+    replaceField("Reply-To", mailboxes.getSize() ? asFieldValue(mailboxes, get_charset_codepage()).getString() : "");
 }
 
 void Email2::getReplyToUtf8(StringBuffer& out) const {
     StringBuffer field;
-    _zvEmailAddress mailbox;
-    if (getHeaderFieldUtf8("Reply-To", field) && parseMailbox(field.getString(), mailbox)) appendReadable(mailbox, out);
+    ExtPtrArray mailboxes;
+    if (getHeaderFieldUtf8("Reply-To", field)) parseReplyTo(field.getString(), mailboxes);
+    for (int i = 0; i < mailboxes.getSize(); i++) {
+        if (i > 0) out.append(", ");
+        appendReadable(addressAt(mailboxes, i), out);
+    }
 }
 
 void Email2::getSmtpReversePathUtf8(StringBuffer& out, LogBase& log) const {
