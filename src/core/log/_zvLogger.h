@@ -44,7 +44,6 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
 
     void get_DebugLogFilePath(XString& out) const;
     void put_DebugLogFilePath(const XString& path);  // empty: none
-    bool hasDebugLogFile() const { return m_debugLogPath; }
 
     // The name that the outermost context gets from the next ClearLog on.
     void setRootName(const XString& name);

@@ -39,8 +39,6 @@ class MemoryData : public ZelvaneObject {
     void clearMemoryData();
     void reset();
 
-    unsigned int m_archiveId = 0;  // for the archive code, which tells its stores apart by it
-
   private:
     bool isCached(long long off, unsigned int n) const { return off == m_cachedOffset && n <= m_cachedLength; }
     void freeBlock();
