@@ -70,12 +70,10 @@ size_t findTextInHeader(Text header) {
 HeaderEnd findEndOfFields(Text text) {
     HeaderEnd end = findEmptyLine(text);
     if (end.kind == HeaderEnd::kNone) end.at = find(text, "\r\n\r");
-    if (end.at == npos && text.size() > kLongestHeader) return end;
-    const size_t stray = findTextInHeader(text.substr(0, end.at));
-    if (stray != npos) {
-        end.at = end.bodyAt = stray;
-    } else if (end.at != npos) {
+    if (end.at != npos) {
         end.bodyAt = skipEmptyLine(text, end.at);
+    } else if (text.size() <= kLongestHeader) {
+        end.at = end.bodyAt = findTextInHeader(text);
     }
     return end;
 }

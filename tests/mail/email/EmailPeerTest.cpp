@@ -88,7 +88,7 @@ table = [text(*row) for row in (
     ('utf-16', 'Grüße'), ('utf-16be', 'Grüße'), ('utf-32', 'Grüße'), ('hz-gb-2312', '汉字', 'hz'))] + [
     'Subject: patch|Content-Type: text/plain||--- a|+  int x;   |+|-- |' + 'x' * 90 + ' |',
     'Subject: s|Content-Type: text/html; charset=iso-8859-1|Content-Transfer-Encoding: quoted-printable||<p>Gr=FC=DFe',
-    'Subject: the empty line is missing|letter, part one||part: two|', 'letter alone', multi('mixed', 'Hi', pdf), 'Subject: s||' + 'word ' * 300 + '|',
+    'Subject: the empty line is missing|letter, part one|and two|', 'letter alone', multi('mixed', 'Hi', pdf), 'Subject: s||' + 'word ' * 300 + '|',
     'Content-Type: text/plain; format=flowed; delsp=yes||a |b| From x|', 'Content-Type: text||letter|', '|no type|',
     multi('mixed', signed, footer), signed, multi('mixed', html, footer), multi('mixed', forms, footer),
     multi('mixed', plain, pdf, html), multi('mixed', html, pdf, footer), multi('x-unknown', plain, pdf), pdf,

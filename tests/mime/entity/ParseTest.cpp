@@ -154,6 +154,9 @@ TEST(MimeParse, HeadersThatAreNotQuiteRight) {
     Entity entity(lines("From : a@x|Content-Disposition: attachment; filename=my report.pdf ; size=1||x"));
     EXPECT_EQ(entity.field("From"), "a@x");
     EXPECT_STREQ(entity.getMimeFilename(), "my report.pdf");
+    EXPECT_EQ(outlineOf(Entity(lines("Content-Type: a/b|Content-Disposition: attachment;|filename=\"r.pdf\"||%PDF"))),
+              "a/b[%PDF]");
+    EXPECT_EQ(outlineOf(Entity(lines("A: 1|no empty line,|but text"))), lines("[no empty line,|but text]"));
 }
 
 TEST(MimeParse, ABodyTellsTheCharsetOfRawHeaders) {
