@@ -275,6 +275,18 @@ TEST(HttpDownloadPeer, TwoVersionsAreNeverMixed) {
     }
 }
 
+TEST(HttpDownloadPeer, ChangesAndThenIsGone) {
+    ScriptedServer server(std::vector<ScriptedServer::Script>{
+        ScriptedServer::httpResponses({"HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 5\r\n\r\nabc"}),
+        ScriptedServer::httpResponses({response("206 Part", "ETag: \"2\"\r\nContent-Range: bytes 3-4/5\r\n", "de")}),
+        [](Conversation& c) { c.readHttpMessage(); }});
+    TempDir dir;
+    const string path = dir.path("f");
+    EXPECT_FALSE(TestClient().download(server.url(), path));
+    EXPECT_FALSE(TestClient().download(server.url(), path, HttpConnectionRc::kResumeFile));
+    EXPECT_EQ(server.connectionCount(), 3);
+}
+
 // Another object, or program, resumes; the server has an older file now, and doesn't look at If-Range.
 TEST(HttpDownloadPeer, AnotherObjectKnowsTheVersion) {
     const string former = "Last-Modified: Fri, 02 Jan 1998 00:00:00 GMT\r\n",

@@ -258,7 +258,7 @@ bool HttpConnectionRc::downloadTo(const UrlObject& url, int64_t resumePoint, Htt
                         .run();
     call.control.ResumePoint = 0;
     call.control.resumed = nullptr;
-    if (target.isOutdated) {
+    if (resumePoint > 0 && target.isOutdated) {
         call.log.LogInfo("The content has changed since its beginning was downloaded. Downloading the whole.");
         return downloadTo(url, 0, target, pool, call);
     }
