@@ -212,6 +212,9 @@ bool SystemCerts::buildCertChain(Certificate& start, bool includeRoot, bool skip
         visited.push_back(current);
         const bool isRoot = current->x509().isRoot(quiet);
         Certificate* issuer = isRoot ? nullptr : sysCertsFindIssuer(*current, log.m_verboseLogging ? log : quiet);
+        // A renewed authority has several certificates under its name, this one among them.
+        if (issuer && current->isIssuerSelf(quiet) && !current->x509().isSignedBy(issuer->x509(), quiet))
+            issuer = nullptr;
         if ((isRoot || issuer) && !skipSignatureCheck && !verifyLink(*current, issuer, log)) return false;
         if ((!isRoot || includeRoot) && !CertificateHolder::appendNewCertHolder(current, chain, log)) return false;
         reachedRoot = isRoot;

@@ -8,6 +8,7 @@
 #include "asn1/DistinguishedName.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "crypto/hash/_zvHash.h"
@@ -196,8 +197,10 @@ bool ZelvaneX509::isIssuerSelf(LogBase& log) const {
 
 bool ZelvaneX509::isRoot(LogBase& log) const {
     const BerSlice issuersKey = authorityKeyId(), ownKey = extension(X509Oids::kSubjectKeyId);
+    LogNull quiet(log);
     return isIssuerSelf(log) &&
-           (!issuersKey || !ownKey || issuersKey.contentEquals(ownKey.content(), ownKey.contentSize()));
+           (!issuersKey || !ownKey || issuersKey.contentEquals(ownKey.content(), ownKey.contentSize()) ||
+            isSignedBy(*this, quiet));  // `openssl x509 -signkey` keeps the former issuer's key id
 }
 
 bool ZelvaneX509::isIssuedBy(const ZelvaneX509& candidate, LogBase& log) const {

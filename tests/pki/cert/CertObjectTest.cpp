@@ -241,6 +241,29 @@ TEST(SlowCertPeer, DsaSignaturesAndEd25519Keys) {
     }
 }
 
+// The key ids in both name another key than their own, and no such certificate is at hand.
+TEST(CertPeer, AChainEndsAtASelfSignedCertificateOfAnyKeyId) {
+    TestCa& ca = authority();
+    CertOrder renewal;
+    renewal.subject = "/O=Test/CN=Renewed";
+    renewal.isCa = renewal.selfSigned = true;
+    const TestCert& old = ca.issue(renewal);
+    renewal.selfSigned = false;
+    renewal.issuer = &old;
+    const TestCert& link = ca.issue(renewal);
+    const std::string resigned = openssl("x509 -in " + link.certFile + " -signkey " + link.keyFile);
+    for (const auto& [pem, reachesRoot] :
+         {std::pair{link.pem(), false}, {resigned.substr(resigned.find("---")), true}}) {
+        ClsCert cert;
+        ASSERT_TRUE(cert.LoadPem(Text(pem)));
+        const Ref<ClsCertChain> chain(cert.GetCertChain());
+        ASSERT_TRUE(chain) << lastErrorText(cert);
+        EXPECT_EQ(chain->get_NumCerts(), 1);
+        EXPECT_EQ(chain->get_ReachesRoot(), reachesRoot);
+        EXPECT_EQ(cert.VerifySignature(), reachesRoot);
+    }
+}
+
 TEST(CertPeer, AVerdictIsNeverThatOfAnEarlierCertificate) {
     TestCa& ca = authority();
     ClsCert cert;
