@@ -61,7 +61,7 @@ _zvLogger::~_zvLogger() {
 _zvErrorLog* _zvLogger::tree() const {
     if (!m_tree) m_tree = new (std::nothrow) _zvErrorLog;
     if (!m_tree) return nullptr;
-    if (m_method.load(std::memory_order_relaxed)) writeMethod(m_method.exchange(0, std::memory_order_relaxed));
+    if (m_method.load(std::memory_order_relaxed)) writeMethod(m_method.exchange(0, std::memory_order_acquire));
     m_hasLargeTree.store(m_tree->isLarge(), std::memory_order_relaxed);
     return m_tree;
 }
@@ -76,7 +76,9 @@ void _zvLogger::writeMethod(uint64_t method) const {
     }
     if (method & kSucceeded) m_tree->LogInfo("Success.");
     if (method & kEnded) m_tree->CloseContext(false);
-    m_depth = method & kEnded ? 0 : 1;
+    const int numWaiting = static_cast<int>((method & kContexts) / kOneContext);
+    for (int i = 0; i < numWaiting; ++i) m_tree->OpenContext(m_waiting[i].load(std::memory_order_relaxed), false);
+    m_depth = method & kEnded ? 0 : 1 + numWaiting;
 }
 
 // One line: four blanks for each level, then the texts.
@@ -113,18 +115,6 @@ bool _zvLogger::LogData(const char* name, const char* value) {
     if (!tree()) return false;
     m_tree->LogData(dataName.text(), orNull(value));
     appendToDebugFile(m_depth, dataName.text(), ": ", orNull(value), "\r\n");
-    return true;
-}
-
-bool _zvLogger::EnterContext(const char* name, bool) {
-    if (m_nullLogging) return true;
-    if (!name) name = "";
-    ErrnoKeeper errnoKeeper;
-    CritSecExitor lock(this);
-    if (!tree()) return false;
-    m_tree->OpenContext(name, m_verboseLogging);
-    appendToDebugFile(m_depth, name, ":", "", "\n");
-    ++m_depth;
     return true;
 }
 
@@ -166,16 +156,45 @@ void _zvLogger::beginUnusual(const char* name, Header header) {
 }
 
 // Another thread may write the method into the tree at any moment; then the word is 0, and what follows are entries.
-inline bool _zvLogger::addToMethod(MethodFlag flag) {
-    uint64_t method = m_method.load(std::memory_order_relaxed);
-    if (!method || method & (kEnded | flag) || m_debugLogPath) return false;
-    if (!processHasOneThread())
-        return m_method.compare_exchange_strong(method, method | flag, std::memory_order_relaxed);
-    m_method.store(method | flag, std::memory_order_relaxed);
+inline bool _zvLogger::replaceMethod(uint64_t method, uint64_t by) {
+    if (!processHasOneThread()) return m_method.compare_exchange_strong(method, by, std::memory_order_release);
+    m_method.store(by, std::memory_order_relaxed);
     return true;
 }
 
+inline bool _zvLogger::addToMethod(MethodFlag flag) {
+    const uint64_t method = m_method.load(std::memory_order_relaxed);
+    if (!method || method & (kContexts | kEnded | flag) || m_debugLogPath) return false;
+    return replaceMethod(method, method | flag);
+}
+
+inline bool _zvLogger::openInMethod(const char* name) {
+    const uint64_t method = m_method.load(std::memory_order_relaxed);
+    const uint64_t contexts = method & kContexts;
+    if (!method || method & (kSucceeded | kEnded) || contexts == kContexts || m_verboseLogging || m_debugLogPath)
+        return false;
+    m_waiting[contexts / kOneContext].store(name, std::memory_order_relaxed);
+    return replaceMethod(method, method + kOneContext);
+}
+
+inline bool _zvLogger::closeInMethod() {
+    const uint64_t method = m_method.load(std::memory_order_relaxed);
+    return method & kContexts && replaceMethod(method, method - kOneContext);
+}
+
 bool _zvLogger::LogSuccess() { return m_nullLogging || addToMethod(kSucceeded) || LogBase::LogSuccess(); }
+
+bool _zvLogger::EnterContext(const char* name, bool) {
+    if (!name) name = "";
+    if (m_nullLogging || openInMethod(name)) return true;
+    ErrnoKeeper errnoKeeper;
+    CritSecExitor lock(this);
+    if (!tree()) return false;
+    m_tree->OpenContext(name, m_verboseLogging);
+    appendToDebugFile(m_depth, name, ":", "", "\n");
+    ++m_depth;
+    return true;
+}
 
 // At the end, where it is found.
 void _zvLogger::repeatCause() {
@@ -188,7 +207,7 @@ void _zvLogger::repeatCause() {
     LogData(cause.name, inOneLine(line.getString()).getString());
 }
 
-bool _zvLogger::LeaveContext() { return m_nullLogging || addToMethod(kEnded) || leaveWritten(); }
+bool _zvLogger::LeaveContext() { return m_nullLogging || closeInMethod() || addToMethod(kEnded) || leaveWritten(); }
 
 bool _zvLogger::leaveWritten() {
     CritSecExitor lock(this);

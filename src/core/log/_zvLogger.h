@@ -10,7 +10,8 @@ class _zvErrorLog;
 // to that file at once, opening and closing it for every line, so that the file is complete even if the process stops.
 //
 // Every operation takes the log's own lock and leaves errno as it was. But short calls are many, and most of them
-// begin, succeed and end without another entry: that much is kept in one word, which needs no lock.
+// begin, open and close a few contexts, succeed and end without another entry: that much is kept in one word and the
+// names, which need no lock.
 class _zvLogger : public LogBase, public ZelvaneCritSec {
   public:
     _zvLogger() = default;
@@ -25,7 +26,8 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     bool LogInfo(const char* text) override;
     bool LogXml(const char* xml) override;
     bool ClearLog() override;
-    // Timed exactly when verbose logging is on, whatever `timed` says.
+    // Timed exactly when verbose logging is on, whatever `timed` says. Inside a method that began by beginMethod, the
+    // name must live until the context is left.
     bool EnterContext(const char* name, bool timed) override;
     bool LeaveContext() override;
     // How a public method begins: ClearLog, EnterContext and the lines of ClsBase::logMethodHeader in one. They are
@@ -60,12 +62,20 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     void writeMethod(uint64_t method) const;
 
     // The method that isn't in the tree yet, and replaces what is there: the name's address above these flags.
-    // Addresses have bits to spare at their top. 0: there is none.
+    // Addresses have bits to spare at their top. 0: there is none. The contexts that are open in it wait, too, and
+    // leave no trace when they are left before an entry comes.
     enum MethodFlag : unsigned char { kBrief = kVersionOnly, kSucceeded = 2, kEnded = 4 };
-    static constexpr int kFlagBits = 3;
+    static constexpr int kFlagBits = 6;
+    static constexpr uint64_t kOneContext = 8;
+    static constexpr uint64_t kMaxWaiting = 7;
+    static constexpr uint64_t kContexts = kMaxWaiting * kOneContext;
     void repeatCause();
     void noteMethod(const char* name, Header header);
-    bool addToMethod(MethodFlag flag);  // false when that takes an entry
+    // Each is false when that takes an entry.
+    bool replaceMethod(uint64_t method, uint64_t by);
+    bool addToMethod(MethodFlag flag);
+    bool openInMethod(const char* name);
+    bool closeInMethod();
     // What the short ways of beginMethod and LeaveContext don't cover.
     void beginUnusual(const char* name, Header header);
     bool leaveWritten();
@@ -73,10 +83,11 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     void appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const;
 
     mutable std::atomic<uint64_t> m_method{0};
-    mutable _zvErrorLog* m_tree = nullptr;  // owned
-    XString* m_debugLogPath = nullptr;      // owned; null when no path is set
-    XString* m_rootName = nullptr;          // owned; null for "ZelvaneLog"
-    mutable int m_depth = 0;                // of nesting in the debug-log file
+    std::atomic<const char*> m_waiting[kMaxWaiting];  // the names of its open contexts
+    mutable _zvErrorLog* m_tree = nullptr;            // owned
+    XString* m_debugLogPath = nullptr;                // owned; null when no path is set
+    XString* m_rootName = nullptr;                    // owned; null for "ZelvaneLog"
+    mutable int m_depth = 0;                          // of nesting in the debug-log file
     mutable std::atomic<bool> m_hasLargeTree{false};
     std::atomic<uint16_t> m_progLang{0};  // of the method
 };

@@ -211,6 +211,13 @@ TEST(Logger, WritesAMethodWhenItIsRead) {
         log.EnterContext("empty", true);
         log.LeaveContext();
     };
+    const Step enter = [](_zvLogger& log) { log.EnterContext("outer", true); };
+    const Step enterDeep = [](_zvLogger& log) {
+        for (int i = 0; i < 9; ++i) log.EnterContext("deep", true);
+    };
+    const Step leaveDeep = [](_zvLogger& log) {
+        for (int i = 0; i < 9; ++i) log.LeaveContext();
+    };
     const Step clear = [](_zvLogger& log) { log.ClearLog(); };
     const Step becomeVerbose = [](_zvLogger& log) { log.m_verboseLogging = true; };
     const Step move = [](_zvLogger& log) {
@@ -227,6 +234,11 @@ TEST(Logger, WritesAMethodWhenItIsRead) {
         {begin, add, succeed, leave},
         {begin, succeed, addInside, leave, leave, add},
         {begin, enterEmpty, leave},
+        {begin, enter, enterEmpty, addInside, leave, succeed, leave},
+        {begin, enter, succeed, leave, enterEmpty, leave},
+        {begin, enterDeep, leaveDeep, enter, add, leave, succeed, leave},
+        {begin, enterDeep, add},
+        {begin, enter, clear, add},
         {begin, becomeVerbose, succeed, leave},
         {begin, succeed, leave, move},
         {begin, add, leave, move},
@@ -252,7 +264,10 @@ TEST(Logger, WritesAMethodWhenItIsRead) {
 TEST(Logger, IsReadWhileMethodsRun) {
     const auto run = [](_zvLogger& log, bool fails) {
         log.beginMethod(fails ? "Fails" : "Succeeds", _zvLogger::kVersionOnly);
-        fails ? log.LogError("bad") : log.LogSuccess();
+        log.EnterContext("step", true);
+        if (fails) log.LogError("bad");
+        log.LeaveContext();
+        if (!fails) log.LogSuccess();
         log.LeaveContext();
         return text(log);
     };
