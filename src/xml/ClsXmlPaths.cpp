@@ -5,7 +5,6 @@
 #include "core/strings/chars/CStrings.h"
 #include "objects/ClsStringBuilder.h"
 #include "xml/ClsXmlCall.h"
-#include "xml/text/XmlSlice.h"
 
 // ---- Walking along a tag path ----
 
@@ -48,13 +47,13 @@ class ClsXml::PathWalker {
     }
     bool moveToChild(TreeNode* child) { return moveTo(child, "No child with this tag."); }
 
-    // Whatever the index, one element is created when there is none.
-    TreeNode* childWithTag(const char* tag, int index) {
-        TreeNode* child = index == 0 ? m_node->getChild(tag) : m_node->getNthChildWithTag(index, tag);
-        if (child || !m_create) return child;
-        const bool isChanged = !XmlSlice(tag).isName() && !strchr(tag, ',');  // when it's created
-        if (index == 0 && isChanged) child = m_node->getChildAsCreated(tag);
-        return child ? child : TreeNode::createNode2(m_node, tag, "");
+    // Whatever the index, one element is created when there is none. Its tag loses blanks.
+    TreeNode* childWithTag(const char* text, int index) {
+        StringBuffer tag(text);
+        if (m_create) tag.removeCharOccurances(' ');
+        TreeNode* const child =
+            index == 0 ? m_node->getChild(tag.getString()) : m_node->getNthChildWithTag(index, tag.getString());
+        return child || !m_create ? child : TreeNode::createNode2(m_node, tag.getString(), "");
     }
 
     bool searchForTag(const char* tag) {
@@ -194,7 +193,7 @@ bool ClsXml::dereferenceTagPath(const char* path, PathEnd& out, LogBase& log) co
     return out.node != nullptr;
 }
 
-TreeNode* ClsXml::appendAtTagPath(const char* path, const char* content, LogBase& log, bool unlessThere) {
+TreeNode* ClsXml::appendAtTagPath(const char* path, const char* content, LogBase& log) {
     StringBuffer steps(path), tag;
     steps.trim2();
     steps.replaceCharAnsi(' ', '_');
@@ -204,9 +203,7 @@ TreeNode* ClsXml::appendAtTagPath(const char* path, const char* content, LogBase
     } else {
         tag.takeSb(steps);
     }
-    if (!parent) return nullptr;
-    TreeNode* found = unlessThere ? parent->getChildAsCreated(tag.getString()) : nullptr;
-    return found ? found : TreeNode::createNode2(parent, tag.getString(), content ? content : "");
+    return parent ? TreeNode::createNode2(parent, tag.getString(), content ? content : "") : nullptr;
 }
 
 // ---- Paths that say what to do at their end ----

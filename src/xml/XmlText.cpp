@@ -21,7 +21,7 @@ bool isXmlNameCharacter(uint32_t c, bool isFirst) {
     return !isFirst && (c == 0xB7 || (c >= 0x300 && c <= 0x36F) || c == 0x203F || c == 0x2040);
 }
 
-bool replaceXmlName(const char* name, StringBuffer& out) {
+bool replaceXmlName(const char* name, StringBuffer& out, char forBlank) {
     const char* end = name;
     while (static_cast<signed char>(*end) > 0 && isXmlNameByte(*end)) ++end;
     if (!*end && !needsXmlNamePrefix(*name)) return false;
@@ -30,6 +30,7 @@ bool replaceXmlName(const char* name, StringBuffer& out) {
     for (const char* p = name; p != end;) {
         const char* const at = p;
         const uint32_t c = nextUtf8Char(p, end);
+        if (c == ' ' && forBlank) out.appendChar(forBlank);
         if (c < 0x80 ? !isXmlNameByte(*at) : !isXmlNameCharacter(c, false)) continue;
         const bool mayBegin = c < 0x80 ? !needsXmlNamePrefix(*at) : isXmlNameCharacter(c, true);
         if (out.getSize() == 0 && !mayBegin) out.appendChar('A');

@@ -27,9 +27,10 @@ char* cleanXmlName(const char* p, size_t n, char* dst);  // dst may be p
 inline bool needsXmlNamePrefix(char c) { return (c >= '0' && c <= '9') || c == '-' || c == '.'; }
 // Whether a character beyond ASCII may stand in a name, or begin one.
 bool isXmlNameCharacter(uint32_t c, bool isFirst);
-// What a name becomes when other programs shall read it: without the characters that no name may have, and behind an
-// "A" if it couldn't begin so. Leaves one that they read as it is, and then answers false.
-bool replaceXmlName(const char* name, StringBuffer& out);
+// What a name becomes when other programs shall read it: without the characters that no name may have (or with another
+// one for each blank), and behind an "A" if it couldn't begin so. Leaves one that they read as it is, and then answers
+// false.
+bool replaceXmlName(const char* name, StringBuffer& out, char forBlank = 0);
 
 void xmlToLower(char* p, size_t n);  // ASCII letters only: the text is UTF-8
 

@@ -396,7 +396,8 @@ TEST(ClsXml, WritesWhatXmlAllows) {
         for (int i = 0; i < 2; ++i) xml->AddToAttribute(X(name), 1);
         EXPECT_EQ(xml->GetChildIntValue(X(name)) + xml->GetAttrValueInt(X(name)), 4) << name;
     }
-    for (const char* name : {"0D", "\u0301e", "\u540D"}) {
+    // What is removed has exactly the name.
+    for (const char* name : {"m\u00B2", "A 0D", "A0D", "A\u0301e", "\u540D"}) {
         xml->RemoveAttribute(X(name));
         xml->RemoveChild(X(name));
     }
@@ -411,12 +412,12 @@ TEST(ClsXml, WritesWhatXmlAllows) {
     EXPECT_EQ(xml->GetChildIntValue(words), 1);
     EXPECT_EQ(xml->GetChildIntValue(X("two w\u00F6rds[1]")), 2);
     EXPECT_EQ(xml->NumChildrenHavingTag(words), 2);
-    xml->UpdateChildContent(words, X("3"));
-    EXPECT_EQ(written(xml),
-              "<r twow\u00F6rds=\"1\"><two_w\u00F6rds>3</two_w\u00F6rds><two_w\u00F6rds>2</two_w\u00F6rds></r>");
+    for (const char* value : {"3", "4"}) xml->UpdateChildContent(words, X(value));
     xml->RemoveAttribute(words);
     xml->RemoveChild(words);
-    EXPECT_EQ(written(xml), "<r/>");
+    EXPECT_EQ(written(xml),
+              "<r twow\u00F6rds=\"1\"><two_w\u00F6rds>1</two_w\u00F6rds><two_w\u00F6rds>2</two_w\u00F6rds>"
+              "<twow\u00F6rds>4</twow\u00F6rds></r>");
 }
 
 // Each member that makes or names an element or an attribute.

@@ -123,8 +123,8 @@ bool TreeNode::addAttribute2(const char* name, unsigned int nameSize, const char
     setAttributeFlags(noDuplicates, lowercaseNames);
     StringBuffer cleaned, asWritten;
     if (!cleanAttributeName(name, nameSize, cleaned)) return false;
-    const bool isThere = m_attributes && m_attributes->find(cleaned.getString(), cleaned.getSize());
-    const bool isRenamed = !isThere && replaceXmlName(cleaned.getString(), asWritten);
+    const bool isRenamed = replaceXmlName(cleaned.getString(), asWritten) &&
+                           !(m_attributes && m_attributes->find(cleaned.getString(), cleaned.getSize()));
     return !asWritten.isIncomplete() && replaceAttribute(isRenamed ? asWritten : cleaned, value, size);
 }
 
@@ -174,10 +174,7 @@ bool TreeNode::copyAttributes(const TreeNode& other) {
 // ---- Removing ----
 
 bool TreeNode::removeAttribute(const char* name) {
-    if (!name || !m_attributes) return false;
-    StringBuffer asWritten;
-    return m_attributes->remove(name, strlen(name)) ||
-           (replaceXmlName(name, asWritten) && m_attributes->remove(asWritten.getString(), asWritten.getSize()));
+    return name && m_attributes && m_attributes->remove(name, strlen(name));
 }
 
 void TreeNode::removeAllAttributes() {
@@ -190,24 +187,28 @@ void TreeNode::removeAllAttributes() {
 
 int TreeNode::getNumAttributes() const { return m_attributes ? static_cast<int>(m_attributes->count) : 0; }
 
-const char* TreeNode::attributeValue(const char* name) const {
+// The first one of that name; when there is none, of the name that it was added with.
+const Item* TreeNode::findAttribute(const char* name) const {
     if (!name || !m_attributes) return nullptr;
-    const Item* item = m_attributes->find(name, strlen(name));
-    if (StringBuffer asWritten; !item && replaceXmlName(name, asWritten))
-        item = m_attributes->find(asWritten.getString(), asWritten.getSize());
+    const Item* const item = m_attributes->find(name, strlen(name));
+    StringBuffer asWritten;
+    return item || !replaceXmlName(name, asWritten) ? item
+                                                    : m_attributes->find(asWritten.getString(), asWritten.getSize());
+}
+
+const char* TreeNode::attributeValue(const char* name) const {
+    const Item* const item = findAttribute(name);
     return item ? item->value() : nullptr;
 }
 
 bool TreeNode::hasAttribute(const char* name) const { return attributeValue(name) != nullptr; }
 
 bool TreeNode::hasAttributeWithValue(const char* name, const char* value) const {
-    if (!name || !m_attributes) return false;
-    if (!value) value = "";
-    for (const Item* item = m_attributes->begin(); item != m_attributes->end(); item = item->next()) {
-        if (strcmp(item->name(), name) == 0 && strcmp(item->value(), value) == 0) return true;
+    const Item* const first = findAttribute(name);
+    for (const Item* item = first; item && item != m_attributes->end(); item = item->next()) {
+        if (item->isNamed(first->name(), first->nameSize) && strcmp(item->value(), value ? value : "") == 0) return true;
     }
-    StringBuffer asWritten;
-    return replaceXmlName(name, asWritten) && hasAttributeWithValue(asWritten.getString(), value);
+    return false;
 }
 
 bool TreeNode::hasMatchingAttribute(const char* name, bool caseSensitive, const char* pattern) const {

@@ -139,9 +139,9 @@ class TreeNode {
     int getMyIndex() const;                          // 0 for a root
     bool isPredecessor(const TreeNode* node) const;  // an ancestor of it
 
-    // ---- Finding a child: the first that fits ----
+    // ---- Finding a child: the first that fits. When none has a tag as it is given, the one counts that it becomes when
+    // an application creates an element: "A_b" for "*,A b!". ----
     TreeNode* getChild(const char* tag) const;
-    TreeNode* getChildAsCreated(const char* tag) const;  // the one that createNode2 would make
     TreeNode* getChild(const char* tag, const StringPair& attribute) const;
     TreeNode* getChildWithAttr(const char* tag, const char* name, const char* pattern) const;
     bool hasChildWithTag(const char* tag) const { return getChild(tag) != nullptr; }
@@ -209,7 +209,7 @@ class TreeNode {
     bool insertChildTree(int index, TreeInfo* document);
     bool appendChildTree(TreeInfo* document);
     // These delete what no handle points into; the rest lives on in documents of its own.
-    bool removeChild(const char* tag);  // all with that tag
+    bool removeChild(const char* tag);  // all with exactly that tag
     bool removeChildWithContent(const char* content);
     bool removeChildByIndex(int index);
     bool removeAllChildren();
@@ -257,6 +257,7 @@ class TreeNode {
     friend class TreeWriter;
 
     TreeNode* findChild(const char* tag) const;
+    const char* tagOfChildren(const char* tag, StringBuffer& asCreated) const;
 
     // Flags
     static constexpr uint8_t kCdata = 1;
@@ -298,6 +299,7 @@ class TreeNode {
     bool replaceAttribute(const StringBuffer& name, const char* value, unsigned int size);
     bool addAttribute(const StringBuffer& name, const char* value, size_t size);
     TreeAttributes::Item* appendAttribute(size_t nameSize, size_t valueSize);
+    const TreeAttributes::Item* findAttribute(const char* name) const;
 
     // The document's lookups learn of these. A null `next` means the end.
     void link(TreeNode* parent, TreeNode* next);

@@ -1,5 +1,4 @@
 #include "core/strings/StringPair.h"
-#include "xml/text/XmlSlice.h"
 #include "xml/tree/TreeIndex.h"
 #include "xml/tree/TreeNode.h"
 #include "xml/XmlText.h"
@@ -33,19 +32,11 @@ int TreeNode::getMyIndex() const {
 // ---- By tag ----
 
 TreeNode* TreeNode::getChild(const char* tag) const {
-    if (!tag) return nullptr;
-    TreeNode* found = findChild(tag);
-    StringBuffer asWritten;
-    if (found || !replaceXmlName(tag, asWritten)) return found;
-    // Some of those who create elements write "_" for a blank.
-    if (strchr(tag, ' ')) {
-        StringBuffer joined(tag);
-        joined.trim2();
-        joined.replaceCharAnsi(' ', '_');
-        found = getChild(joined.getString());
-        if (found) return found;
-    }
-    return asWritten.isIncomplete() ? nullptr : findChild(asWritten.getString());
+    TreeNode* const found = tag ? findChild(tag) : nullptr;
+    if (found || !tag) return found;
+    if (const char* comma = strchr(tag, ',')) return getChild(comma + 1);
+    StringBuffer asCreated;
+    return replaceXmlName(tag, asCreated, '_') ? findChild(asCreated.getString()) : nullptr;
 }
 
 TreeNode* TreeNode::findChild(const char* tag) const {
@@ -58,17 +49,6 @@ TreeNode* TreeNode::findChild(const char* tag) const {
         if (TreeIndex* lookup = info()->index()) return lookup->tags().first(this, tag);
     }
     return nullptr;
-}
-
-TreeNode* TreeNode::getChildAsCreated(const char* tag) const {
-    const char* comma = strchr(tag, ',');
-    if (comma) tag = comma + 1;
-    StringBuffer cleaned;
-    const size_t size = strlen(tag);
-    char* to = cleaned.getAppendPtr(static_cast<unsigned int>(size));
-    if (!to) return nullptr;
-    cleaned.addToSize(static_cast<unsigned int>(cleanXmlName(tag, size, to) - to));
-    return getChild(cleaned.getString());
 }
 
 TreeNode* TreeNode::getChild(const char* tag, const StringPair& attribute) const {
@@ -87,14 +67,15 @@ TreeNode* TreeNode::getChildWithAttr(const char* tag, const char* name, const ch
     return nullptr;
 }
 
-// Of a name that no tag can be: the tag of the child that was created with it.
-static const char* tagOfChildren(const TreeNode& parent, const char* tag) {
-    const TreeNode* const child = !tag || XmlSlice(tag).isName() ? nullptr : parent.getChild(tag);
-    return child && !TreeNode::hasAnyPrefix(tag) ? child->getTag() : tag;
+// As getChild finds them.
+const char* TreeNode::tagOfChildren(const char* tag, StringBuffer& asCreated) const {
+    const bool isOther = tag && replaceXmlName(tag, asCreated, '_') && !findChild(tag);
+    return isOther ? asCreated.getString() : tag;
 }
 
 int TreeNode::numChildrenHavingTag(const char* tag) const {
-    tag = tagOfChildren(*this, tag);
+    StringBuffer asCreated;
+    tag = tagOfChildren(tag, asCreated);
     // Loops ask for it in every round.
     TreeIndex* lookup = tag && m_numChildren > TreeIndex::kMinNumber ? info()->index() : nullptr;
     if (const int known = lookup ? lookup->count(this, tag) : -1; known >= 0) return known;
@@ -107,7 +88,8 @@ int TreeNode::numChildrenHavingTag(const char* tag) const {
 
 TreeNode* TreeNode::getNthChildWithTag(int n, const char* tag) const {
     if (n < 0 || !tag || static_cast<uint32_t>(n) >= m_numChildren) return nullptr;
-    tag = tagOfChildren(*this, tag);
+    StringBuffer asCreated;
+    tag = tagOfChildren(tag, asCreated);
     if (TreeIndex* lookup = m_numChildren > TreeIndex::kMinNumber ? info()->index() : nullptr) {
         return lookup->child(this, tag, static_cast<uint32_t>(n));
     }

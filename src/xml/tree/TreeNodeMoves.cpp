@@ -71,8 +71,7 @@ bool TreeNode::removeAndDrop() {
 }
 
 bool TreeNode::removeChild(const char* tag) {
-    TreeNode* child = getChild(tag);
-    if (child && !child->tagMatches(tag, false)) return removeChild(StringBuffer(child->getTag()).getString());
+    TreeNode* child = tag ? findChild(tag) : nullptr;
     TreeIndex* lookup = child && m_numChildren >= TreeTags::kManyChildren ? info()->index() : nullptr;
     int64_t left = lookup ? lookup->tags().count(this, tag) : -1;
     while (child) {
