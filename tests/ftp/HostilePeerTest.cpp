@@ -478,20 +478,17 @@ TEST(FtpHostilePeer, ATreeGoesOnBehindWhatIsRefused) {
     }
 }
 
-// Some servers keep the former file until they have the new one.
-TEST(FtpHostilePeer, AfterAFailureOnlyAPartIsDeleted) {
+TEST(FtpHostilePeer, AFailedUploadDeletesNothing) {
     FakeServer server;
     server.onTransfer(
         "STOR", "150 go", [](Conversation& data) { data.readToEnd(); }, "552 full");
     server.on("MDTM", "213 20991231000000");
-    server.on("SIZE", [](Conversation& control, const std::string& name) {
-        control.send(name == "part" ? "213 2\r\n" : "213 4\r\n");
-    });
+    server.on("SIZE", "213 2");
     FtpClient client(server.port());
-    writeTree(client.local.dir(), {{"a/part", "new"}, {"b/former", "new"}});
+    writeTree(client.local.dir(), {{"f", "new"}});
     ASSERT_TRUE(client->Connect(nullptr));
-    for (const char* dir : {"a", "b"}) EXPECT_FALSE(client->PutTree(x(client.local.path(dir)), nullptr));
-    EXPECT_TRUE(client.sent("DELE part") && !client.sent("DELE former")) << client.log();
+    EXPECT_FALSE(client->PutTree(x(client.local.dir()), nullptr));
+    EXPECT_TRUE(client.sent("STOR f") && !client.sent("DELE")) << client.log();
 }
 
 TEST(FtpHostilePeer, ATreeTellsWhatTheServerLeavesOpen) {

@@ -48,7 +48,6 @@ struct FtpUpload {
 
     // ---- The outcome ----
     int finalCode = 0;
-    bool hasBegun = false;      // so that the server has given up what it had under that name
     bool sourceFailed = false;  // the local file couldn't be read, or not whole
     bool peerReset = false;     // another try may do better
     int64_t storedSize = -1;    // as the server says; the next upload that appends goes on from there

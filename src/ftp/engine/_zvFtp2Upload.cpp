@@ -159,7 +159,7 @@ bool _zvFtp2::setupResumeUpload(const char* remotePath, int64_t size, int64_t& o
 bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int64_t size, const FtpIo& io) {
     LogContextExitor context(io.log, "uploadFromDataSource", io.showsSteps());
     upload.finalCode = 0;
-    upload.peerReset = upload.sourceFailed = upload.hasBegun = false;
+    upload.peerReset = upload.sourceFailed = false;
     if (!checkConnected(io.log)) return false;
     StringBuffer path(upload.remotePath);
     path.trimTrailingCRLFs();
@@ -182,12 +182,11 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
     const int64_t before = m_sent.bytes;
     FtpDataConnection data;
     if (!beginUpload(upload.append || offset >= 0 ? "APPE" : "STOR", upload, data, io)) return false;
-    upload.hasBegun = data.latestReply().code < 300;
     bool sent = false, endIsDoubtful = false, answered;
     {
         Meter meter(*this, m_sent, std::max<int64_t>(offset, 0), size, uncounted.wasCounted(), io);
         meter.crc = checked;
-        if (upload.hasBegun) sent = sendAndClose(upload, data, source, meter, endIsDoubtful, io);
+        if (data.latestReply().code < 300) sent = sendAndClose(upload, data, source, meter, endIsDoubtful, io);
         if (!sent) data.reset();
         io.tell("PutFile", "Reading final reply.");
         const MutedLog muted(io.log, upload.sourceFailed);  // the server knows only that something is amiss

@@ -12,7 +12,6 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
-#include "core/platform/Psdk.h"
 #include "core/streams/EnclosedOutput.h"
 #include "core/time/ZelvaneSysTime.h"
 
@@ -70,28 +69,6 @@ void FtpWalk::reportCompletion() const {
     if (m_io.monitor()) m_io.monitor()->consumeRemaining(m_log);
 }
 
-template <typename Step>
-void FtpWalk::tidyUp(Step step) {
-    constexpr int kAfterAbortMs = 3000;
-    std::optional<Temporarily<int, std::atomic<int>>> brief;
-    if (m_io.isAborted()) brief.emplace(m_ftp.m_idleTimeoutMs, kAfterAbortMs);
-    SocketParams unwatched(nullptr);
-    LogNull quiet;
-    step(FtpIo{m_io.options, unwatched, quiet, true});
-}
-
-// With its fresh time, the part of a file would pass for a good one in the next run. But some servers keep the former
-// file until they have the new one: that is older, or longer than what was sent.
-void FtpWalk::deletePart(const char* remoteName, int64_t numSent, int64_t begunAt) {
-    constexpr int kClockErrorSeconds = 600;
-    tidyUp([&](const FtpIo& io) {
-        ZelvaneSysTime utc;
-        if (m_ftp.sizeCmd(remoteName, io) <= numSent && m_ftp.getMdtm(remoteName, utc, io) &&
-            utc.toUnixTime_gmt64() > begunAt - kClockErrorSeconds)
-            m_ftp.deleteFileUtf8(remoteName, io);
-    });
-}
-
 // The others may fare better.
 static bool concernsOneFile(const FtpUpload& upload) {
     const int code = upload.finalCode;
@@ -101,7 +78,6 @@ static bool concernsOneFile(const FtpUpload& upload) {
 FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteName) {
     constexpr unsigned int kRetryAfterMs = 200;
     const int64_t before = m_ftp.m_sent.bytes;
-    const int64_t begunAt = Psdk::getCurrentUnixTime();
     FtpUpload upload{remoteName};
     bool ok = m_ftp.uploadFromLocalFile(upload, localPath, m_io);
     if (!ok && upload.peerReset && m_io.pause(kRetryAfterMs) && m_ftp.isConnected(m_log)) {
@@ -113,7 +89,6 @@ FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteNa
         tellDone(m_event, &ProgressEvent::pevFtpEndUpload, localPath, m_ftp.m_sent.bytes - before);
         return kDone;
     }
-    if (upload.hasBegun) deletePart(remoteName, m_ftp.m_sent.bytes - before, begunAt);
     passOver("Failed to upload file", localPath);
     return concernsOneFile(upload) ? kRefused : kFailed;
 }
@@ -140,9 +115,15 @@ FtpWalk::Outcome FtpWalk::enterSubdirectory(const char* name, StringBuffer& pare
     return kDone;
 }
 
+// Also after an abort, of which neither these parameters nor this log know.
 void FtpWalk::returnToStart() {
+    constexpr int kAfterAbortMs = 3000;
     if (m_startDir.getSize() == 0) return;
-    tidyUp([&](const FtpIo& io) { m_ftp.changeWorkingDirUtf8(m_startDir.getString(), io, _zvFtp2::kExactly); });
+    std::optional<Temporarily<int, std::atomic<int>>> brief;
+    if (m_io.isAborted()) brief.emplace(m_ftp.m_idleTimeoutMs, kAfterAbortMs);
+    SocketParams unwatched(nullptr);
+    LogNull quiet;
+    m_ftp.changeWorkingDirUtf8(m_startDir.getString(), {m_io.options, unwatched, quiet, true}, _zvFtp2::kExactly);
 }
 
 // ---- Times ----

@@ -100,9 +100,6 @@ class FtpWalk {
     // asks for that.
     Outcome enterSubdirectory(const char* name, StringBuffer& parent, int level, bool* throughLink = nullptr);
     void returnToStart();
-    template <typename Step>
-    void tidyUp(Step step);  // after a failure, also after an abort, of which what the step gets doesn't know
-    void deletePart(const char* remoteName, int64_t numSent, int64_t begunAt);
     bool deleteDir(const StringBuffer& prefix, int level, bool& isEmpty);
     bool deleteSubdirectory(const char* name, const StringBuffer& path, int level, bool& isGone);
     Outcome uploadFile(const char* localPath, const char* remoteName);
