@@ -346,7 +346,15 @@ TEST(FtpPeer, TreesStayInStepWhateverTheListingLacks) {
         EXPECT_TRUE(client->SyncRemoteTree(x(local), 5, nullptr) && synced() == "a") << synced();
         EXPECT_TRUE(client->SyncRemoteTree(x(local), 5, nullptr) && synced().empty()) << synced();
         EXPECT_EQ(TempDir::read(server.served("a")), "price 300");
-        EXPECT_TRUE(client->DeleteTree(nullptr) && readTree(server.served()).empty());
+        // What isn't listed isn't deleted.
+        writeTree(server.served(), {{"sub/.hidden", "5"}, {"sub/b", "6"}});
+        EXPECT_FALSE(client->DeleteTree(nullptr));
+        EXPECT_EQ(readTree(server.served()), (Tree{{".htaccess", "1"},
+                                                   {".config/", ""},
+                                                   {".config/x", "2"},
+                                                   {"sub/", ""},
+                                                   {"sub/.hidden", "5"}}));
+        fs::remove_all(server.served("sub"));
     }
     setenv("TZ", "UTC", 1);
     tzset();

@@ -197,7 +197,7 @@ bool FtpWalk::deleteTree() {
 bool FtpWalk::deleteDir(const StringBuffer& prefix, int level, bool& isEmpty) {
     FtpListing listing;
     isEmpty = false;
-    if (!m_ftp.takeWholeDir(listing, m_io)) return passOverDir(prefix, level);
+    if (!m_ftp.takeDirListing("*", listing, m_io)) return passOverDir(prefix, level);
     isEmpty = true;
     for (const bool directories : {false, true}) {
         for (int i = 0; i < listing.size(); ++i) {
