@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <set>
 
 #include "codec/deflate/ZelvaneDeflate.h"
 #include "core/log/LogNull.h"
@@ -184,22 +185,14 @@ TEST(FtpHostilePeer, PatternsWorkWithoutTheServer) {
     EXPECT_EQ(client->GetDirCount(nullptr), 1);
 }
 
-// What an application has changed shows as soon as it asks for the number of entries again, but for one that is still
-// going through them.
-TEST(FtpHostilePeer, OwnChangesShowAndIndexesStay) {
+TEST(FtpHostilePeer, IndexesStayWhileFilesAreDeleted) {
     FakeServer server;
-    std::map<std::string, std::string> files;
+    std::set<std::string> files;
     server.on("LIST", [&](Conversation& control, const std::string&) {
         std::string lines;
-        for (const auto& [name, content] : files)
-            lines += "-rw-r--r-- 1 a b " + std::to_string(content.size()) + " Jan 1 2020 " + name + "\r\n";
+        for (const std::string& name : files) lines += "-rw-r--r-- 1 a b 1 Jan 1 2020 " + name + "\r\n";
         control.send("150 here\r\n");
         server.playData(FakeServer::sends(lines));
-        control.send("226 done\r\n");
-    });
-    server.on("STOR", [&](Conversation& control, const std::string& name) {
-        control.send("150 go on\r\n");
-        server.playData([&](Conversation& data) { files[name] = data.readToEnd(); });
         control.send("226 done\r\n");
     });
     server.on("DELE", [&](Conversation& control, const std::string& name) {
@@ -207,45 +200,18 @@ TEST(FtpHostilePeer, OwnChangesShowAndIndexesStay) {
     });
     FtpClient client(server.port());
     ASSERT_TRUE(client->Connect(nullptr));
-    const auto nameAt = [&client](int index) {
-        XString name;
-        return client->GetFilename(index, name, nullptr) ? std::string(name.getUtf8()) : "(none)";
-    };
-    const auto deleteAt = [&](int index) {
-        const std::string name = nameAt(index);
-        EXPECT_EQ(client->GetSizeByName64(x(name), nullptr), 1) << name;
-        EXPECT_TRUE(client->DeleteRemoteFile(x(name), nullptr)) << name;
-    };
-    EXPECT_EQ(client->GetDirCount(nullptr), 0);
-    for (const char* name : {"a", "b", "c", "d"}) EXPECT_TRUE(client.put(name, "1"));
-    EXPECT_TRUE(client->GetDirCount(nullptr) == 4 && client->get_NumFilesAndDirs() == 4 && nameAt(3) == "d");
-    EXPECT_TRUE(client.put("b", "4444") && client->GetSizeByName64(x("b"), nullptr) == 4);
-    EXPECT_TRUE(client->GetDirCount(nullptr) == 4 && client->GetSize64(1, nullptr) == 4);
-
-    const std::function<void()> loops[] = {
-        [&] {
-            for (int i = 0, n = client->GetDirCount(nullptr); i < n; ++i) deleteAt(i);
-        },
-        [&] {
-            for (int i = 0; i < client->GetDirCount(nullptr); ++i) deleteAt(i);
-        },
-        [&] {
-            for (int i = 0; i < client->get_NumFilesAndDirs(); ++i) deleteAt(i);
-        },
-        [&] {
-            for (int i = client->GetDirCount(nullptr); i-- > 0;) deleteAt(i);
-        },
-        [&] {
-            for (int most = 9; most-- > 0 && client->GetDirCount(nullptr) > 0;) deleteAt(0);
-        },
-    };
-    for (const auto& deleteAll : loops) {
-        SCOPED_TRACE(&deleteAll - loops);
-        for (const char* name : {"a", "b", "c"}) EXPECT_TRUE(client.put(name, "1"));
-        files.erase("d");
-        deleteAll();
-        EXPECT_TRUE(files.empty());
-        EXPECT_EQ(client->GetDirCount(nullptr), 0);
+    const std::vector<int> orders[] = {{0, 1, 2, 3, 4, 5, 6, 7}, {1, 3, 5}, {7, 2, 4}};
+    for (const std::vector<int>& order : orders) {
+        files = {"a", "b", "c", "d", "e", "f", "g", "h"};
+        std::set<std::string> left = files;
+        client->ClearDirCache();
+        for (const int index : order) {
+            XString name;
+            EXPECT_TRUE(client->GetDirCount(nullptr) == 8 && client->get_NumFilesAndDirs() == 8);
+            ASSERT_TRUE(client->GetFilename(index, name, nullptr) && client->DeleteRemoteFile(name, nullptr));
+            left.erase(std::string(1, static_cast<char>('a' + index)));
+        }
+        EXPECT_EQ(files, left);
     }
 }
 

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <iterator>
 
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
@@ -86,14 +85,6 @@ void _zvFtp2::logSession(const char* text) {
 
 // ---- Sending ----
 
-// Of what the application writes itself, nothing is known.
-static bool mayChangeFiles(const char* command) {
-    constexpr const char* kCommands[] = {"STOR", "APPE", "DELE", "MKD", "RMD", "RNTO", "MFMT", "MDTM ", "SITE"};
-    return !*command || std::any_of(std::begin(kCommands), std::end(kCommands), [command](const char* known) {
-        return strncmp(command, known, strlen(known)) == 0;
-    });
-}
-
 bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const FtpIo& io) {
     LogContextExitor context(io.log, "sendCommand", io.showsSteps());
     StringBuffer line, given, bytes, shown;
@@ -126,7 +117,6 @@ bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const F
     shown.append(" ****\r\n");
     line.append("\r\n");
     logSession(isSecret ? shown.getString() : line.getString());
-    if (mayChangeFiles(command)) m_filesChanged = true;
     if (!sendLine(bytes, io)) return failWith(io.log, "Failed to send command on FTP control connection.");
     io.tell("FtpCmdSent", isSecret ? shown.getString() : bytes.getString());
     return true;

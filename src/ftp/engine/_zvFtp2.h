@@ -157,8 +157,8 @@ class _zvFtp2 : public FtpSettings {
     void testParse(const char* text, LogBase& log);
 
     FtpListing m_listing;
+    // Deletions and uploads leave it so: applications delete files while they go through the entries by index.
     std::atomic<bool> m_dirCacheFresh{false};
-    std::atomic<bool> m_filesChanged{false};  // by our own commands, since the last listing
 
     // ---- What the application sets and reads ----
 

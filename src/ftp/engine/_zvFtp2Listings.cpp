@@ -122,7 +122,7 @@ bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const 
                                FtpReply& reply, const FtpIo& io) {
     LogContextExitor context(io.log, "fetchDirListing2", io.showsSteps());
     const UncountedTraffic uncounted(io.monitor());
-    m_dirCacheFresh = m_filesChanged = false;
+    m_dirCacheFresh = false;
     m_listing.clear();
     m_listingDir.clear();
     StringBuffer text;

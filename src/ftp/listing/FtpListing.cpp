@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "core/strings/XString.h"
 #include "core/text/NameBytes.h"
@@ -63,7 +62,6 @@ void FtpListing::clear() {
     m_numHashed = 0;
     m_format = kUnix;
     m_charset.clear();
-    m_steps = {};
 }
 
 void FtpListing::take(FtpListing& other) {
@@ -71,16 +69,7 @@ void FtpListing::take(FtpListing& other) {
     m_records.takeData(other.m_records);
     m_texts.takeData(other.m_texts);
     m_format = other.m_format;
-    m_steps = other.m_steps;
     other.clear();
-}
-
-bool FtpListing::noteIndex(int index) {
-    const bool isCounted = std::exchange(m_steps.isCounted, false);
-    const int last = std::exchange(m_steps.lastIndex, index);
-    if (index != last)
-        m_steps.countsEachTime = isCounted && (index == 0 || (index == last + 1 && m_steps.countsEachTime));
-    return !isCounted || index > last;
 }
 
 static StringBuffer looselyWritten(const char* name) {

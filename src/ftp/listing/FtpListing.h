@@ -69,12 +69,6 @@ class FtpListing {
     void clear();
     void take(FtpListing& other);
 
-    // Applications delete files while they go through the entries, and some ask for the number of entries at each step.
-    // Their indexes must keep their meaning until they are through.
-    void noteCount() { m_steps.isCounted = true; }
-    bool noteIndex(int index);  // false when that begins anew
-    bool isGoneThrough() const { return m_steps.countsEachTime && m_steps.lastIndex < size() - 1; }
-
     Format m_format = kUnix;
 
   private:
@@ -91,11 +85,6 @@ class FtpListing {
     DataBuffer m_texts;
     _zvHashMap m_dirHash;  // catches up with the entries when somebody looks a name up
     int m_numHashed = 0;
-    struct {
-        int lastIndex = -1;
-        bool isCounted = false;       // since that index
-        bool countsEachTime = false;  // before each index from 0 on
-    } m_steps;
 };
 
 // Whether a name is "." or "..".

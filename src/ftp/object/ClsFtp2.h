@@ -303,8 +303,6 @@ class ClsFtp2 : public _clsTls {
         const XString* name = nullptr;  // in the place of the index
     };
 
-    class HeldListing;
-
     ClsFtp2();
     void copyText(const XString& from, XString& to) const;
     static void setNumber(int64_t number, XString& out);
@@ -325,9 +323,7 @@ class ClsFtp2 : public _clsTls {
     bool startInBackground(const char* method, Background* transfer);
     void runInBackground(Background& transfer);
 
-    bool checkDirCache(Call& call, int index = -1);
-    void prepareCount();  // which tells what our own commands have changed
-    int countEntries();
+    bool checkDirCache(Call& call);
     bool getEntryText(const char* method, int index, FtpListing::Field field, XString& out, ProgressEvent* event);
     int64_t getSize64(Call& call, int index);
     int64_t getSizeByName(Call& call, const XString& name);

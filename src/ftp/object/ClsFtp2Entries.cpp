@@ -1,7 +1,6 @@
 // Listings, and questions about their entries.
 
 #include <cstring>
-#include <optional>
 
 #include "core/log/LogNull.h"
 #include "core/time/_zvDateParser.h"
@@ -41,39 +40,9 @@ void ClsFtp2::TestParse(const char* listing) {
 
 // ---- Entries ----
 
-// Holds a listing that the application may still be going through, while a name is looked up in a new one.
-class ClsFtp2::HeldListing {
-    _zvFtp2& m_ftp;
-    const bool m_isHeld;
-    FtpListing m_listing;
-
-  public:
-    explicit HeldListing(_zvFtp2& ftp) : m_ftp(ftp), m_isHeld(ftp.m_dirCacheFresh && ftp.m_filesChanged) {
-        if (!m_isHeld) return;
-        m_listing.take(ftp.m_listing);
-        ftp.m_dirCacheFresh = false;
-    }
-    ~HeldListing() {
-        if (!m_isHeld) return;
-        m_ftp.m_listing.take(m_listing);
-        m_ftp.m_dirCacheFresh = m_ftp.m_filesChanged = true;
-    }
-};
-
-bool ClsFtp2::checkDirCache(Call& call, int index) {
-    if (index >= 0 && !m_asyncInProgress && !m_ftp.m_listing.noteIndex(index) && m_ftp.m_filesChanged)
-        m_ftp.m_dirCacheFresh = false;
+bool ClsFtp2::checkDirCache(Call& call) {
     if (m_ftp.m_dirCacheFresh && !(m_asyncInProgress && m_asyncMayList)) return true;
     return call.mayRun() && (m_ftp.checkDirCache(call.io) || failWith(call.log, "Failed to get directory contents"));
-}
-
-void ClsFtp2::prepareCount() {
-    if (!m_asyncInProgress && m_ftp.m_filesChanged && !m_ftp.m_listing.isGoneThrough()) m_ftp.m_dirCacheFresh = false;
-}
-
-int ClsFtp2::countEntries() {
-    m_ftp.m_listing.noteCount();
-    return m_ftp.m_listing.size();
 }
 
 int ClsFtp2::get_NumFilesAndDirs() {
@@ -85,14 +54,12 @@ int ClsFtp2::get_NumFilesAndDirs() {
     SocketParams params(nullptr);
     const Timeout idle(m_ftp.m_idleTimeoutMs, brief(m_ftp.m_idleTimeoutMs));
     const Timeout read(m_ftp.m_receiveTimeoutMs, brief(m_ftp.m_receiveTimeoutMs));
-    prepareCount();
-    return m_ftp.isConnected(quiet) && m_ftp.checkDirCache({*this, params, quiet}) ? countEntries() : -1;
+    return m_ftp.isConnected(quiet) && m_ftp.checkDirCache({*this, params, quiet}) ? m_ftp.m_listing.size() : -1;
 }
 
 int ClsFtp2::GetDirCount(ProgressEvent* event) {
     Call call(*this, "GetDirCount", event);
-    prepareCount();
-    const int count = checkDirCache(call) ? countEntries() : -1;
+    const int count = checkDirCache(call) ? m_ftp.m_listing.size() : -1;
     call.log.LogDataLong("N", count);
     call.finish(count >= 0);
     return count;
@@ -100,7 +67,7 @@ int ClsFtp2::GetDirCount(ProgressEvent* event) {
 
 bool ClsFtp2::getEntryText(const char* method, int index, FtpListing::Field field, XString& out, ProgressEvent* event) {
     Call call(*this, method, event);
-    const bool isListed = checkDirCache(call, index);
+    const bool isListed = checkDirCache(call);
     const char* const text = isListed ? m_ftp.m_listing.text(index, field) : nullptr;
     if (isListed && !text) notFoundAt(call.log, "entry", index);
     return call.finish(text != nullptr, text, out);
@@ -129,20 +96,20 @@ bool ClsFtp2::GetGroup(int index, XString& out, ProgressEvent* event) {
 bool ClsFtp2::GetIsDirectory(int index, ProgressEvent* event) {
     Call call(*this, "GetIsDirectory", event);
     const FtpListing& listing = m_ftp.m_listing;
-    if (!checkDirCache(call, index) || !listing.entry(index)) return false;
+    if (!checkDirCache(call) || !listing.entry(index)) return false;
     if (!listing.entry(index)->typeKnown && !(call.mayRun() && m_ftp.settleType(index, call.io))) return false;
     return listing.entry(index) && listing.entry(index)->isDirectory;
 }
 
 bool ClsFtp2::GetIsSymbolicLink(int index, ProgressEvent* event) {
     Call call(*this, "GetIsSymbolicLink", event);
-    return checkDirCache(call, index) && m_ftp.m_listing.entry(index) && m_ftp.m_listing.entry(index)->isSymlink;
+    return checkDirCache(call) && m_ftp.m_listing.entry(index) && m_ftp.m_listing.entry(index)->isSymlink;
 }
 
 // ---- Sizes ----
 
 int64_t ClsFtp2::getSize64(Call& call, int index) {
-    if (!checkDirCache(call, index)) return -1;
+    if (!checkDirCache(call)) return -1;
     const FtpEntry* const entry = m_ftp.m_listing.entry(index);
     return entry ? entry->size : 0;
 }
@@ -166,7 +133,6 @@ bool ClsFtp2::GetSizeStr(int index, XString& out, ProgressEvent* event) {
 
 int64_t ClsFtp2::getSize64ByName(const char* name, const FtpIo& io) {
     LogContextExitor context(io.log, "getSize64ByName");
-    const HeldListing held(m_ftp);
     FtpListing& listing = m_ftp.m_listing;
     const int index = m_ftp.m_dirCacheFresh ? listing.dirHashLookup(name) : -1;
     const FtpEntry* entry = listing.entry(index);
@@ -225,9 +191,7 @@ bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneFileTime& out) {
         utc.toFileTime_gmt(out);
         return call.finish(true);
     }
-    std::optional<HeldListing> held;
-    if (query.name && !m_asyncInProgress) held.emplace(m_ftp);
-    if (!checkDirCache(call, query.name ? -1 : query.index)) return call.finish(false);
+    if (!checkDirCache(call)) return call.finish(false);
     FtpListing& listing = m_ftp.m_listing;
     const FtpEntry* const entry =
         listing.entry(query.name ? listing.dirHashLookup(query.name->getUtf8()) : query.index);
