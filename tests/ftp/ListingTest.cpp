@@ -81,17 +81,42 @@ const struct Sample {
      "z|f|83853|2001-01-22|-rw-r--r--|ftp|group with  spaces\n"},
     {0,
      "-rw-r--r-- 1 a b 5 2019-03-20 14:05 long iso\n-rw-r--r-- 1 a b 5 2019-03-20 14:05:09.123456789 +0100 full iso\n"
-     "-rw-r--r-- 1 a b 5 03-16 14:05 iso\n-rw-r--r-- 1 a b 5 2001-03-20  old iso\n"
+     "-rw-r--r-- 1 a b 5 03-16 14:05 iso\n"
      "-rw-r--r-- 1 a b 5 20.03.2019 14:05 dots\n-rw-r--r-- 1 a b 5 8 Aug 2019 day first\n"
      "-rw-r--r-- 1 a b 5 3月  2 15:13 ja\n-rw-r--r-- 1 a b 5 11\xB7\xEE 20\xC6\xFC 2003\xC7\xAF euc\n"
      "-rw-r--r-- 1 a b 5 d\xE9\x63. 24 2019 fr\n-rw-r--r-- 1 a b 5 août 24 2019 fr\n"
      "-rw-r--r-- 1 a b 5 juil. 24 2019 fr\n-rw-r--r-- 1 a b 5 Ago 24 2019 es\n-rw-r--r-- 1 a b 5 xyz 24 2019 other\n",
      "long iso|f|5|2019-03-20 14:05|-rw-r--r--|a|b\nfull iso|f|5|2019-03-20 14:05|-rw-r--r--|a|b\n"
-     "iso|f|5|2024-03-16 14:05|-rw-r--r--|a|b\nold iso|f|5|2001-03-20|-rw-r--r--|a|b\n"
+     "iso|f|5|2024-03-16 14:05|-rw-r--r--|a|b\n"
      "dots|f|5|2019-03-20 14:05|-rw-r--r--|a|b\nday first|f|5|2019-08-08|-rw-r--r--|a|b\n"
      "ja|f|5|2024-03-02 15:13|-rw-r--r--|a|b\neuc|f|5|2003-11-20|-rw-r--r--|a|b\n"
      "fr|f|5|2019-12-24|-rw-r--r--|a|b\nfr|f|5|2019-08-24|-rw-r--r--|a|b\n"
      "fr|f|5|2019-07-24|-rw-r--r--|a|b\nes|f|5|2019-08-24|-rw-r--r--|a|b\nother|f|5|2019-01-24|-rw-r--r--|a|b\n"},
+    // The name has a date, too.
+    {0,
+     "-rw-r--r-- 1 a b 5 xyz 24 2019 2024-01-02 report.pdf\ndrwxr-xr-x 2 a b 5 xyz 24 14:05 2024-01-02\n"
+     "-rw-r--r-- 1 a 12 2019 xyz 24 2020 Mar 1 2021 x\n",
+     "2024-01-02 report.pdf|f|5|2019-01-24|-rw-r--r--|a|b\n2024-01-02|d|5|2024-01-24 14:05|drwxr-xr-x|a|b\n"
+     "Mar 1 2021 x|f|2019|2020-01-24|-rw-r--r--|a|12\n"},
+    // What "ls" writes in German, Finnish, Hungarian, Italian and Korean
+    {0,
+     "-rw-r--r-- 1 a b 5  2. Jan 2023  a\n-rw-r--r-- 1 a b 5 16. M\xC3\xA4r 14:05 b\ndrwxr-xr-x 2 a b 5 20. Dez 2022  "
+     "c d\n",
+     "a|f|5|2023-01-02|-rw-r--r--|a|b\nb|f|5|2024-03-16 14:05|-rw-r--r--|a|b\nc d|d|5|2022-12-20|drwxr-xr-x|a|b\n"},
+    {0,
+     "-rw-r--r-- 1 a b 5  2. 1.  2023 a\n-rw-r--r-- 1 1000 1000 5 20.12.  2022 b\n-rw-r--r-- 1 a b 5  2. 3. 14:05 c\n",
+     "a|f|5|2023-01-02|-rw-r--r--|a|b\nb|f|5|2022-12-20|-rw-r--r--|1000|1000\nc|f|5|2024-03-02 14:05|-rw-r--r--|a|b\n"},
+    {0,
+     "-rw-r--r-- 1 a b 5 2023 jan  2 a\n-rw-r--r-- 1 1000 1000 2019 febr  2 14.05 b\n-rw-r--r-- 1 a b 5  2 gen 14.05 "
+     "c\n"
+     "-rw-r--r-- 1 a b 5 2023\xEB\x85\x84  1\xEC\x9B\x94  2\xEC\x9D\xBC d\n",
+     "a|f|5|2023-01-02|-rw-r--r--|a|b\nb|f|2019|2024-02-02 14:05|-rw-r--r--|1000|1000\n"
+     "c|f|5|2024-01-02 14:05|-rw-r--r--|a|b\nd|f|5|2023-01-02|-rw-r--r--|a|b\n"},
+    // Only what is behind every year is no part of the names.
+    {0, "-rw-r--r-- 1 a b 5 2001-03-20  a\n-rw-r--r-- 1 a b 5 03-16 14:05  b\n",
+     "a|f|5|2001-03-20|-rw-r--r--|a|b\n b|f|5|2024-03-16 14:05|-rw-r--r--|a|b\n"},
+    {0, "-rw-r--r-- 1 a b 5 Mar  1  2001  a\n-rw-r--r-- 1 a b 5 Mar  1  2001 b\n",
+     " a|f|5|2001-03-01|-rw-r--r--|a|b\nb|f|5|2001-03-01|-rw-r--r--|a|b\n"},
     {0, "No such file or directory\r\n", ""},
     {1, "", ""},
     {1,

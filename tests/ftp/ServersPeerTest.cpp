@@ -487,7 +487,7 @@ TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
         fs::create_directory(client.local.path("tree"));
         fs::rename(client.local.path("f"), client.local.path("tree/f"));
         client->put_AutoGetSizeForProgress(true);
-        EXPECT_FALSE(client->SyncRemoteTree(x(client.local.path("tree")), 1, &listener));
+        EXPECT_FALSE(client->SyncRemoteTree(x(client.local.path("tree")), 0, &listener));
         EXPECT_TRUE(client.sent("STOR f") && !client.sent("DELE")) << client.log();
         for (const char* name : {"small", "large"}) EXPECT_FALSE(client->GetFile(x(name), x("/dev/full"), nullptr));
         EXPECT_FALSE(client.log().find("cause: The server has answered") != std::string::npos) << client.log();

@@ -13,9 +13,9 @@ namespace {
 
 bool isAscii(char c) { return !(c & '\x80'); }
 
-// Of a number as the Far East marks what it counts: "3月", in whichever charset.
+// Of a number as the Far East marks what it counts, "3月" in whichever charset, or as Europe does, "3.".
 bool isMarkedNumber(Text text, size_t digits) {
-    return text.size() > digits && isDigit(text[digits - 1]) && !isAscii(text[digits]);
+    return text.size() > digits && isDigit(text[digits - 1]) && (!isAscii(text[digits]) || text.substr(digits) == ".");
 }
 
 // In English, German, Dutch, Danish, Norwegian, Swedish, French, Spanish, Portuguese and Italian; 0 for other words.
@@ -57,8 +57,11 @@ bool isDay(Text text) {
 
 bool isTimeOfDay(Text text) { return !text.empty() && isDigit(text[0]) && has(text, ":"); }
 
+bool isTimeWithDot(Text text) { return text.size() == 5 && text[2] == '.' && isDigit(text[1]) && isDigit(text[4]); }
+
 bool isTimeOrYear(Text text) {
-    return isTimeOfDay(text) || (numberIn(text) > 999 && (text.size() == 4 || isMarkedNumber(text, 4)));
+    return isTimeOfDay(text) || isTimeWithDot(text) ||
+           (numberIn(text) > 999 && (text.size() == 4 || isMarkedNumber(text, 4)));
 }
 
 bool isDateOf(Text text, char separator) {
@@ -71,22 +74,17 @@ class UnixLine {
   public:
     explicit UnixLine(Text line) : m_line(line), m_fields(fieldsOf(line)) {}
 
-    // False when there is none.
+    // The first one behind a number, which is the size: the name may have another. False when there is none.
     bool findDate(const Parse& parse) {
-        // The first column may be missing, and the month may be in another language.
-        for (const bool anyMonth : {false, true})
-            for (const size_t first : {3, 2})
-                for (m_date = first; m_date < m_fields.size(); ++m_date)
-                    if (isDigit(m_fields[m_date - 1][0]) && (readNumbers(parse) || readWords(parse, anyMonth)))
-                        return true;
+        for (const size_t first : {3, 2})  // a column may be missing
+            for (m_date = first; m_date < m_fields.size(); ++m_date)
+                if (isDigit(m_fields[m_date - 1][0]) && (readNumbers(parse) || readWords(parse))) return true;
         return false;
     }
 
     Text name() const {
         const Text last = m_fields[m_behind - 1];
-        const size_t start = positionOf(last) + last.size() + 1;
-        // "ls" fills up a date that has no time.
-        return from(m_line, start + (isDateOf(last, '-') && begins(from(m_line, start), " ")));
+        return from(m_line, positionOf(last) + last.size() + 1);
     }
     int64_t size() const { return numberIn(m_fields[m_date - 1]); }
     void readOwners(Text& owner, Text& group) const {
@@ -109,12 +107,14 @@ class UnixLine {
     size_t positionOf(Text field) const { return static_cast<size_t>(field.data() - m_line.data()); }
     Text field(size_t index) const { return index < m_fields.size() ? m_fields[index] : Text(); }
 
-    // "2019-03-20", perhaps with "14:05" or "14:05:09.123 +0100"; "03-20 14:05"; "20.03.2019"; "03/20/2019".
+    // "2019-03-20", perhaps with "14:05" or "14:05:09.123 +0100"; "03-20 14:05"; "20.03.2019"; "03/20/2019"; and
+    // "20.12. 14:05" or "20.12. 2019".
     bool readNumbers(const Parse& parse) {
         const Text date = field(m_date), next = field(m_date + 1);
         m_behind = m_date + 1;
         time = Time();
-        if (date.size() == 5 && isTimeOfDay(next) && scan(date, "2-2", {&time.month, &time.day})) {
+        if ((date.size() == 5 && isTimeOfDay(next) && scan(date, "2-2", {&time.month, &time.day})) ||
+            (ends(date, ".") && isTimeOrYear(next) && scan(date, "2.2.", {&time.day, &time.month}))) {
             ++m_behind;
             time = parse.unixTime(time.month, time.day, next);
             return true;
@@ -132,15 +132,19 @@ class UnixLine {
         if (has(next, ".") && zone.size() == 5 && (zone[0] == '+' || zone[0] == '-') && isDigit(zone[1])) ++m_behind;
         return true;
     }
-    // "Mar 20 14:05", "20 Mar 2019", "3月 20日 2019年"
-    bool readWords(const Parse& parse, bool anyMonth) {
+    // "Mar 20 14:05", "20. Mar 2019", "3月 20日 2019年", "2019 mar 20"
+    bool readWords(const Parse& parse) {
         m_behind = m_date + 3;
-        const Text first = field(m_date), second = field(m_date + 1), timeOrYear = field(m_date + 2);
+        // With another time or year behind the day, a leading one is the size.
+        const bool yearFirst = isTimeOrYear(field(m_date)) && !isTimeOrYear(field(m_date + 3));
+        const Text first = field(m_date + yearFirst), second = field(m_date + yearFirst + 1);
+        std::string timeOrYear(field(yearFirst ? m_date : m_date + 2));
         if (second.empty() || !isTimeOrYear(timeOrYear)) return false;
-        const bool dayFirst = isDay(first) && !isDay(second);
+        if (isTimeWithDot(timeOrYear)) timeOrYear[2] = ':';
+        const bool dayFirst = isDay(first) && (!isDay(second) || ends(first, "."));
         const Text month = dayFirst ? second : first, day = dayFirst ? first : second;
         const int known = monthOf(month);
-        if (!isDay(day) || (known == 0 && !(anyMonth && !isDigit(month[0])))) return false;
+        if (!isDay(day) || (known == 0 && isDigit(month[0]))) return false;  // it may be in another language
         time = parse.unixTime(known ? known : monthStrToNum(month), static_cast<int>(numberIn(day)), timeOrYear);
         return true;
     }
@@ -150,28 +154,46 @@ class UnixLine {
     size_t m_date = 0, m_behind = 0;  // the index of its first field, and that of the one behind its last
 };
 
+struct UnixEntry {
+    FtpEntry entry;
+    FtpListing::Texts texts;
+    Time time;
+};
+
+bool readEntry(Text text, const Parse& parse, UnixEntry& out) {
+    if (trimmed(text).size() <= kLongestShortLine) return false;
+    text.remove_prefix(text.find_first_not_of(" \t\r"));
+    UnixLine line(text);
+    if (!line.findDate(parse)) return false;
+    auto& [entry, texts, time] = out;
+    entry.isDirectory = text[0] == 'd';
+    entry.isSymlink = text[0] == 'l';
+    if (text[0] != 'c' && text[0] != 'b') entry.size = line.size();
+    line.readOwners(texts.owner, texts.group);
+    texts.name = line.name();
+    if (entry.isSymlink) texts.name = texts.name.substr(0, texts.name.find(" -> "));
+    texts.permType = "unix";
+    if (text[0] == '-' || text[0] == 'd') texts.permissions = text.substr(0, 10);
+    time = line.time;
+    return !texts.name.empty();
+}
+
 }  // namespace
 
 void populateFromUnix(Parse& parse) {
+    std::vector<UnixEntry> found;
     for (Text text : parse.lines) {
         while (ends(text, "\r")) text.remove_suffix(1);
         parse.trace("dirLine", text);
-        if (trimmed(text).size() <= kLongestShortLine) continue;
-        text.remove_prefix(text.find_first_not_of(" \t\r"));
-        UnixLine line(text);
-        if (!line.findDate(parse)) continue;
-
-        FtpEntry entry;
-        FtpListing::Texts texts;
-        entry.isDirectory = text[0] == 'd';
-        entry.isSymlink = text[0] == 'l';
-        if (text[0] != 'c' && text[0] != 'b') entry.size = line.size();
-        line.readOwners(texts.owner, texts.group);
-        texts.name = line.name();
-        if (entry.isSymlink) texts.name = texts.name.substr(0, texts.name.find(" -> "));
-        texts.permType = "unix";
-        if (text[0] == '-' || text[0] == 'd') texts.permissions = text.substr(0, 10);
-        if (!texts.name.empty() && !parse.isLeftOut(texts.name)) parse.add(entry, texts, line.time);
+        if (UnixEntry entry; readEntry(text, parse, entry)) found.push_back(entry);
+    }
+    // Many fill up a date that has no time. A blank that each name behind one has isn't part of the names.
+    const bool isFilledUp = std::all_of(found.begin(), found.end(), [](const UnixEntry& e) {
+        return e.time.timeOfDayKnown || begins(e.texts.name, " ");
+    });
+    for (auto& [entry, texts, time] : found) {
+        if (isFilledUp && !time.timeOfDayKnown) texts.name.remove_prefix(1);
+        if (!texts.name.empty() && !parse.isLeftOut(texts.name)) parse.add(entry, texts, time);
     }
 }
 
