@@ -83,7 +83,7 @@ TEST(SlowFtpPeer, ResumesCompressesAndChecks) {
         EXPECT_EQ(client->get_AsyncBytesSent64(), 400000);
         EXPECT_EQ(client.sent("XCRC half"), isProftpd);
         client->put_RestartNext(true);
-        EXPECT_TRUE(client.put("half", whole));  // it is there
+        EXPECT_FALSE(client.put("half", whole));  // nothing is left to send
         client->put_RestartNext(true);
         EXPECT_FALSE(client.put("half", whole.substr(1)));
         client->put_RestartNext(true);

@@ -50,7 +50,6 @@ struct FtpUpload {
     int finalCode = 0;
     bool sourceFailed = false;  // the local file couldn't be read, or not whole
     bool peerReset = false;     // another try may do better
-    int64_t storedSize = -1;    // as the server says; the next upload that appends goes on from there
 };
 
 // How far the transfers in one direction have come. Any thread may read the numbers.
@@ -255,8 +254,8 @@ class _zvFtp2 : public FtpSettings {
     bool uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int64_t size, const FtpIo& io);
     bool beginUpload(const char* command, FtpUpload& upload, FtpDataConnection& data, const FtpIo& io);
     bool sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSource& source, Meter& meter,
-                      bool& endIsDoubtful, const FtpIo& io);
-    bool isStored(FtpUpload& upload, int64_t expected, FtpDataConnection& data, bool isDoubtful, const FtpIo& io);
+                      bool& endedEarly, const FtpIo& io);
+    bool isStored(const FtpUpload& upload, int64_t size, FtpDataConnection& data, bool endedEarly, const FtpIo& io);
     bool sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& meter, const FtpIo& io);
     bool xcrc(const char* path, unsigned int localCrc, const FtpIo& io);
 

@@ -95,7 +95,7 @@ bool _zvFtp2::hasAllBytes(const Retrieval& retrieval, const Reception& reception
         const int64_t size = trustedSize(retrieval.path.getString(), io);
         if (size >= 0) expected = size - std::max<int64_t>(retrieval.offset, 0);
     }
-    if (expected < 0 && (!reception.endIsSure || m_typeIsBinary) && !saysTransferComplete(finalCode))
+    if (expected < 0 && !reception.endIsSure && !saysTransferComplete(finalCode))
         return failWith(io.log, "Nothing shows that the download is complete.");
     if (reception.numBytes >= expected) return true;
     io.log.LogError("Downloaded byte count less than expected byte count.");

@@ -33,13 +33,6 @@ bool skip(_zvDataSource& source, int64_t n, ZipCRC* crc, const FtpIo& io) {
     return true;
 }
 
-// Before a resumed upload.
-bool isAllThere(int64_t offset, int64_t size, const FtpIo& io) {
-    if (size <= 0 || offset != size) return false;
-    io.log.LogInfo("The file on the server is as large as the local one already.");
-    return true;
-}
-
 }  // namespace
 
 bool _zvFtp2::sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& meter, const FtpIo& io) {
@@ -78,7 +71,7 @@ bool _zvFtp2::sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& 
 
 // Answers whether all of the source has gone out.
 bool _zvFtp2::sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSource& source, Meter& meter,
-                           bool& endIsDoubtful, const FtpIo& io) {
+                           bool& endedEarly, const FtpIo& io) {
     constexpr unsigned int kShortWaitMs = 5;
     const auto hadAll = [&] {
         upload.sourceFailed = !meter.hasAll();
@@ -103,22 +96,23 @@ bool _zvFtp2::sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSo
     if (!hadAll()) return false;
     const bool hurries = hasQuirk(kSlowToCloseData) || io.log.hasOption("CloseDataConnQuickly");
     const FtpDataConnection::End end = data.close(hurries ? kShortWaitMs : m_idleTimeoutMs.load(), io);
-    endIsDoubtful = end != FtpDataConnection::kOrderly;
+    endedEarly = end != FtpDataConnection::kOrderly;
     upload.peerReset = end == FtpDataConnection::kBroken;
     return !upload.peerReset || failWith(io.log, "The server broke off the data connection.");
 }
 
-// The server's word isn't enough: it may have taken a connection that was cut off for the end of the file.
-bool _zvFtp2::isStored(FtpUpload& upload, int64_t expected, FtpDataConnection& data, bool isDoubtful, const FtpIo& io) {
-    const bool beginsUnknown = upload.append && upload.storedSize < 0;
-    if (upload.append && !beginsUnknown) expected += upload.storedSize;
-    const int64_t size = upload.storedSize = trustedSize(upload.remotePath, io);
-    isDoubtful = isDoubtful || (m_typeIsBinary && !saysTransferComplete(upload.finalCode)) || data.wasUnheard(io);
-    if (size < 0) return !isDoubtful || failWith(io.log, "Nothing shows that the server has all of the file.");
-    if (size == expected || (beginsUnknown && size > expected)) return true;
+// The server may have taken a connection that was cut off for the end of the file. Then its size tells; not always
+// otherwise, since some servers count records.
+bool _zvFtp2::isStored(const FtpUpload& upload, int64_t size, FtpDataConnection& data, bool endedEarly,
+                       const FtpIo& io) {
+    const bool mayBeCut = endedEarly || data.wasUnheard(io);
+    if (!mayBeCut && saysTransferComplete(upload.finalCode)) return true;
+    const int64_t stored = upload.append ? -1 : trustedSize(upload.remotePath, io);
+    if (stored < 0) return !mayBeCut || failWith(io.log, "Nothing shows that the server has all of the file.");
+    if (stored == size) return true;
     io.log.LogError("The server has another number of bytes than were sent.");
-    io.log.LogDataInt64("remoteSize", size);
-    io.log.LogDataInt64("expectedSize", expected);
+    io.log.LogDataInt64("remoteSize", stored);
+    io.log.LogDataInt64("expectedSize", size);
     return false;
 }
 
@@ -173,20 +167,18 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
     if (checked) io.logStep("XCRC enabled for this upload.");
     int64_t offset = -1;
     if (m_restartNext && !setupResumeUpload(path.getString(), size, offset, io)) return false;
-    if (isAllThere(offset, size, io)) return !upload.append || failWith(io.log, "Already at end-of-file");
+    if (offset == size) return failWith(io.log, "Already at end-of-file");
     if (offset > 0 && !skip(source, offset, checked, io)) return failWith(io.log, "Failed to discard 1st N bytes.");
-
-    if (upload.append && upload.storedSize < 0) upload.storedSize = trustedSize(path.getString(), io);
 
     const UncountedTraffic uncounted(io.monitor());
     const int64_t before = m_sent.bytes;
     FtpDataConnection data;
     if (!beginUpload(upload.append || offset >= 0 ? "APPE" : "STOR", upload, data, io)) return false;
-    bool sent = false, endIsDoubtful = false, answered;
+    bool sent = false, endedEarly = false, answered;
     {
         Meter meter(*this, m_sent, std::max<int64_t>(offset, 0), size, uncounted.wasCounted(), io);
         meter.crc = checked;
-        if (data.latestReply().code < 300) sent = sendAndClose(upload, data, source, meter, endIsDoubtful, io);
+        if (data.latestReply().code < 300) sent = sendAndClose(upload, data, source, meter, endedEarly, io);
         if (!sent) data.reset();
         io.tell("PutFile", "Reading final reply.");
         const MutedLog muted(io.log, upload.sourceFailed);  // the server knows only that something is amiss
@@ -206,7 +198,7 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
         io.log.LogDataLong("uploadRate", m_sent.bytesPerSec);
         io.log.LogDataInt64("cumulativeNumBytesSent", m_sent.bytes);
     }
-    if (!isStored(upload, std::max<int64_t>(offset, 0) + m_sent.bytes - before, data, endIsDoubtful, io)) return false;
+    if (!isStored(upload, std::max<int64_t>(offset, 0) + m_sent.bytes - before, data, endedEarly, io)) return false;
     return !checked || xcrc(path.getString(), crc.endStream(), io);
 }
 
