@@ -32,7 +32,7 @@ struct FtpDownload {
     const char* remotePath;
     FtpDownloadTarget& target;
     bool resetsProgress = true;  // the percentage is this file's, and not that of many
-    int64_t sizeHint = -1;       // for the percentage, where the server announces no size; or kAskServer
+    int64_t sizeHint = -1;       // as a listing has it, where the server announces no size; or kAskServer
     int mostAttempts = 6;        // while the server says that its address is in use
     static constexpr int64_t kAskServer = -2;
 
@@ -253,8 +253,8 @@ class _zvFtp2 : public FtpSettings {
     bool hasAllBytes(const Retrieval& retrieval, const Reception& reception, int finalCode, const FtpIo& io);
     bool uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int64_t size, const FtpIo& io);
     bool beginUpload(const char* command, FtpUpload& upload, FtpDataConnection& data, const FtpIo& io);
-    bool sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSource& source, Meter& meter,
-                      bool& endedEarly, const FtpIo& io);
+    bool sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSource& source, Meter& meter, bool& endedEarly,
+                      const FtpIo& io);
     bool isStored(const FtpUpload& upload, int64_t size, FtpDataConnection& data, bool endedEarly, const FtpIo& io);
     bool sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& meter, const FtpIo& io);
     bool xcrc(const char* path, unsigned int localCrc, const FtpIo& io);

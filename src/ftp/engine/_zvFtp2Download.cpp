@@ -91,6 +91,7 @@ bool _zvFtp2::staysEmpty(FtpDataConnection& data, const FtpIo& io) {
 
 bool _zvFtp2::hasAllBytes(const Retrieval& retrieval, const Reception& reception, int finalCode, const FtpIo& io) {
     int64_t expected = retrieval.expected;
+    if (expected < 0 && reception.numBytes == retrieval.download.sizeHint) return true;
     if (expected < 0 && !retrieval.hasAskedSize) {
         const int64_t size = trustedSize(retrieval.path.getString(), io);
         if (size >= 0) expected = size - std::max<int64_t>(retrieval.offset, 0);
@@ -152,7 +153,8 @@ bool _zvFtp2::receiveFile(Retrieval& retrieval, FtpDataConnection& data, _zvOutp
 bool _zvFtp2::beginRetrieval(Retrieval& retrieval, FtpDataConnection& data, const FtpIo& io) {
     if (!ensureCorrectMode(io)) return false;
     // Most servers tell the size with each file. Then nobody has to ask for it.
-    if (!retrieval.hasAskedSize && (!m_tellsSizes || retrieval.download.sizeHint == FtpDownload::kAskServer)) {
+    const int64_t hint = retrieval.download.sizeHint;
+    if (!retrieval.hasAskedSize && (hint == FtpDownload::kAskServer || (hint < 0 && !m_tellsSizes))) {
         retrieval.size = trustedSize(retrieval.path.getString(), io);
         retrieval.hasAskedSize = true;
     }

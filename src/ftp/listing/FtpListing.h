@@ -17,6 +17,9 @@ struct FtpEntry {
     bool isDirectory = false;
     bool isSymlink = false;
     bool typeKnown = true;  // false where only trying to enter it tells whether it is a directory
+
+    // As MLSD lists it. Others have the server's clock, and some count the size in blocks.
+    bool isExact() const { return hasTime && !lastModified.m_unknownZone; }
 };
 
 // The entries of one directory listing, in the server's order. Texts are UTF-8, and stay valid until the listing

@@ -128,61 +128,35 @@ void FtpWalk::returnToStart() {
 
 // ---- Times ----
 
-constexpr int64_t kMinute = 60, kHour = 60 * kMinute, kDay = 24 * kHour;
-constexpr int64_t kMostZoneError = 26 * kHour;
-
 bool FtpWalk::askForTime(const char* name, const FtpEntry& entry, int64_t& time) {
     const MutedLog muted(m_log, true);
     ZelvaneSysTime utc;
-    if (!entry.lastModified.m_unknownZone || !m_ftp.m_supportsMdtm || !m_ftp.getMdtm(name, utc, m_io)) return false;
+    if (entry.isExact() || !m_ftp.m_supportsMdtm || !m_ftp.getMdtm(name, utc, m_io)) return false;
     time = utc.toUnixTime_gmt64();
     return true;
 }
 
-// What is listed, put right by what one file of each day has shown.
-int64_t FtpWalk::listedTime(const char* name, const FtpEntry& entry) {
-    constexpr int64_t kZoneStep = 15 * kMinute;
-    const ZelvaneFileTime& time = entry.lastModified;
-    const int64_t listed = time.toUnixTime64();
-    if (!time.m_unknownZone) return listed;
-    auto known = m_zoneErrors.find(listed / kDay);
-    if (int64_t exact; known == m_zoneErrors.end() && time.m_timeOfDayKnown && !entry.isDirectory) {
-        if (askForTime(name, entry, exact) && std::abs(exact - listed) < kMostZoneError) {
-            const int64_t behind = exact - listed + kMostZoneError, rest = behind % kZoneStep;
-            // Otherwise it has changed since.
-            if (rest < kMinute) {
-                m_lastZoneError = behind - rest - kMostZoneError;
-                m_knowsZone = true;
-            }
-        }
-        known = m_zoneErrors.emplace(listed / kDay, m_lastZoneError).first;
-    }
-    return listed + (known == m_zoneErrors.end() ? m_lastZoneError : known->second);
-}
-
-void FtpWalk::warnOfZone(const char* name) {
-    if (std::exchange(m_hasWarnedOfZone, true)) return;
-    StringBuffer warning(
-        "This server doesn't tell in which zone its times are, so a newer file may have been left out: ");
-    warning.append2(name, ". The modes that compare sizes find more.");
-    m_log.LogDataSb("warning", warning);
+bool FtpWalk::timeBeside(int64_t other, const char* name, const FtpEntry& entry, int64_t& time) {
+    constexpr int64_t kHour = 3600, kMostZoneError = 26 * kHour, kWithoutTimeOfDay = kMostZoneError + 24 * kHour;
+    time = entry.lastModified.toUnixTime64();
+    if (entry.isExact() ||
+        std::abs(time - other) > (entry.lastModified.m_timeOfDayKnown ? kMostZoneError : kWithoutTimeOfDay) ||
+        askForTime(name, entry, time))
+        return true;
+    if (!std::exchange(m_hasWarnedOfZone, true))
+        m_log.LogData("warning",
+                      "This server doesn't tell in which zone its times are, so newer files may be missing. The modes "
+                      "that compare sizes find more.");
+    return false;
 }
 
 bool FtpWalk::isNewer(Side side, const char* name, const FtpEntry& entry, const FileStatus& local) {
-    const ZelvaneFileTime& time = entry.lastModified;
-    const int64_t here = local.modified;
+    constexpr int64_t kMinute = 60, kDay = 24 * 60 * kMinute;
     if (!entry.hasTime) return side == kHere;
-    const int64_t first = listedTime(name, entry);
-    const int64_t behind = first + (!time.m_timeOfDayKnown ? kDay : !time.m_secondsKnown ? kMinute : 1);
-    const bool seemsNewer = side == kHere ? here >= behind : here < first;
-    // A file that came here an hour later has what was changed within the same minute.
-    const bool isInDoubt =
-        seemsNewer ? (side == kOnServer || !time.m_timeOfDayKnown) && std::abs(first - here) < kDay + kMostZoneError
-                   : here >= first && here < behind && time.m_timeOfDayKnown &&
-                         (side == kHere || local.created < behind + kHour);
-    if (int64_t exact; isInDoubt && askForTime(name, entry, exact)) return side == kHere ? here > exact : here < exact;
-    if (!seemsNewer && time.m_unknownZone && !m_knowsZone && std::abs(first - here) < kMostZoneError) warnOfZone(name);
-    return seemsNewer;
+    int64_t there;
+    const bool isExact = timeBeside(local.modified, name, entry, there);
+    if (side == kOnServer) return there > local.modified;
+    return local.modified >= there + (isExact ? 1 : entry.lastModified.m_timeOfDayKnown ? kMinute : kDay);
 }
 
 // ---- Deleting ----

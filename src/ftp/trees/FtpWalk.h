@@ -1,7 +1,5 @@
 #pragma once
 
-#include <unordered_map>
-
 #include "core/progress/ProgressEvent.h"
 #include "core/progress/RaiseEvent.h"
 #include "ftp/engine/_zvFtp2.h"
@@ -106,13 +104,13 @@ class FtpWalk {
     Outcome carryOut(const StringBuffer& planLine);
     bool listMatching(const char* pattern, FtpListing& files);
 
-    // Most listings have the time of the server's clock, and no seconds. Where that matters, the server is asked for
-    // the time of that file. Times are seconds since 1970.
+    // Most listings have the time of the server's clock, and no seconds. Times are seconds since 1970.
     enum Side { kHere, kOnServer };
     bool isNewer(Side side, const char* name, const FtpEntry& entry, const FileStatus& local);
-    int64_t listedTime(const char* name, const FtpEntry& entry);
+    // Gets a time to compare with another one: the listed one, or where they are near, the server's answer. Without
+    // that it is false.
+    bool timeBeside(int64_t other, const char* name, const FtpEntry& entry, int64_t& time);
     bool askForTime(const char* name, const FtpEntry& entry, int64_t& time);
-    void warnOfZone(const char* name);
 
     _zvFtp2& m_ftp;
     const FtpIo m_io;
@@ -122,7 +120,5 @@ class FtpWalk {
     StringBuffer& m_syncedFiles;
     StringBuffer m_startDir;  // on the server; empty until the walk may have left it
     bool m_isComplete = true;
-    std::unordered_map<int64_t, int64_t> m_zoneErrors;  // of listed times, by the day
-    int64_t m_lastZoneError = 0;
-    bool m_knowsZone = false, m_hasWarnedOfZone = false;
+    bool m_hasWarnedOfZone = false;
 };

@@ -241,7 +241,9 @@ bool FtpWalk::Downward::isWanted(const char* name, const StringBuffer& path, con
     } else if (m_mode == kDownNewer) {
         return w.decide(false, "Skipping because file does not exist locally.");
     }
-    return w.m_oldestDate == INT64_MIN || (entry.hasTime && w.listedTime(name, entry) >= w.m_oldestDate) ||
+    int64_t time = INT64_MIN;
+    if (w.m_oldestDate != INT64_MIN && entry.hasTime) w.timeBeside(w.m_oldestDate, name, entry, time);
+    return time >= w.m_oldestDate ||
            w.decide(false, "Skipping because remote file on server is too old according to SetOldestDate.");
 }
 
@@ -249,7 +251,7 @@ bool FtpWalk::Downward::getFile2(const char* name, const StringBuffer& path, con
     const StringBuffer local = localName(path);
     FtpEnclosedTarget target(m_root, local.getString());
     FtpDownload download{name, target};
-    if (w.m_sizesFirst) download.sizeHint = entry.size;
+    if (w.m_sizesFirst || entry.isExact()) download.sizeHint = entry.size;
     if (w.m_ftp.downloadToOutput(download, w.m_io)) {
         w.noteSynced(path.getString() + 1);
         keepTime(name, local, entry);
@@ -263,9 +265,9 @@ bool FtpWalk::Downward::getFile2(const char* name, const StringBuffer& path, con
 }
 
 void FtpWalk::Downward::keepTime(const char* name, const StringBuffer& local, const FtpEntry& entry) {
-    int64_t seconds;
+    int64_t seconds = entry.lastModified.toUnixTime64();
     if (!entry.hasTime) return;
-    if (entry.isDirectory || !w.askForTime(name, entry, seconds)) seconds = w.listedTime(name, entry);
+    if (!entry.isDirectory) w.askForTime(name, entry, seconds);
     ZelvaneFileTime time;
     time.fromUnixTime64(seconds);
     m_root.setFileTime(local.getString(), time, w.m_log);

@@ -125,6 +125,7 @@ int FtpWalk::getMatching(const char* pattern, const XString& localDir) {
                                      tree.nameFor(textOfLocalName(localName.getString()).getString()).getString());
             FtpDownload download{path.getString(), target};
             download.resetsProgress = false;
+            if (files.entry(i)->isExact()) download.sizeHint = files.entry(i)->size;
             if (!(ok = m_ftp.downloadToOutput(download, m_io))) passOver("Failed to download file", path.getString());
             if (ok) tellDone(m_event, &ProgressEvent::pevFtpEndDownload, path.getString(), download.bytesReceived);
             ++count;
