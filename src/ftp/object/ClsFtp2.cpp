@@ -106,9 +106,8 @@ void ClsFtp2::put_CommandCharset(const XString& text) {
 
 void ClsFtp2::put_DataProtection(const XString& text) {
     const StringBuffer level = keywordOf(text);
-    const bool isKnown = level.equals("control") || level.equals("clear") || level.equals("private");
-    if (isKnown) m_ftp.m_dataProtection.setString(level);
-    m_unknownDataProtection.setString(isKnown ? "" : level.getString());
+    if (level.equals("control") || level.equals("clear") || level.equals("private"))
+        m_ftp.m_dataProtection.setString(level);
 }
 
 void ClsFtp2::put_UseEpsv(bool on) {

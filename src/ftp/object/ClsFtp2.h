@@ -350,7 +350,6 @@ class ClsFtp2 : public _clsTls {
     ZelvaneSysTime m_oldestDate;  // not set while its day is 0
     StringBuffer m_syncedFiles;
     SharedText m_syncPreview;
-    SharedText m_unknownDataProtection;  // what DataProtection was last set to, if it means nothing
 
     // While the first is set, the engine belongs to the background thread. It is set only under the lock.
     std::atomic<bool> m_asyncInProgress{false};

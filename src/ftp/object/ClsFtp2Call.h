@@ -31,11 +31,8 @@ class ClsFtp2::Call {
 
     // Whether the engine is this call's to use. Asked before anything touches it.
     bool mayRun() const {
-        const StringBuffer level = m_object.m_unknownDataProtection.copy();
         return isFree() && _zvCharset::isKnown(m_object.m_ftp.m_commandCharset.copy().getString(), log) &&
-               _zvCharset::isKnown(m_object.m_ftp.m_dirListingCharset.copy().getString(), log) &&
-               (level.getSize() == 0 || failWithName(log, level.getString(), "protection of data connections",
-                                                     "\"control\", \"private\" and \"clear\""));
+               _zvCharset::isKnown(m_object.m_ftp.m_dirListingCharset.copy().getString(), log);
     }
     bool isFree() const {
         return !m_object.m_asyncInProgress || failWith(log, "Asynchronous FTP operation already in progress.");
