@@ -149,10 +149,9 @@ TEST(SlowFtpPeer, CommandsTextsAndTimes) {
     EXPECT_TRUE(client->GetLastModifiedTimeByName(x("u"), local, nullptr) && local.toUnixTime_gmt64() == 981173106);
     EXPECT_TRUE(client->GetXmlDirListing(x("*"), out, nullptr) && out.containsSubstringUtf8("<size>6</size>"));
     EXPECT_FALSE(client->GetFilename(1, out, nullptr));
-    // A file in there would pass for the one here, which a loop then deletes.
-    ASSERT_TRUE(client->CreateRemoteDir(x("dir"), nullptr) && client.put("dir/u", "inside"));
+    ASSERT_TRUE(client->CreateRemoteDir(x("dir"), nullptr) && client.put("dir/inside", "1"));
     client->put_ListPattern(x("dir"));
-    EXPECT_TRUE(client->GetDirCount(nullptr) == 1 && client->GetFilename(0, out, nullptr) && out.equalsUtf8("dir"));
+    EXPECT_TRUE(client->GetDirCount(nullptr) == 1 && client->GetFilename(0, out, nullptr) && out.equalsUtf8("inside"));
 
     ASSERT_TRUE(client.put("lines", "1\n2\n") && client->SetTypeAscii(nullptr));
     EXPECT_EQ(client.get("lines"), "1\r\n2\r\n");
@@ -223,8 +222,9 @@ TEST(FtpPeer, NamesThatTheCharsetLacksComeBackAsTheyWent) {
     ASSERT_TRUE(client->PutTree(x(up), nullptr) && client->DownloadTree(x(down), nullptr));
     EXPECT_EQ(readTree(down), tree);
     EXPECT_TRUE(client->SyncRemoteTree(x(up), 1, nullptr) && client.text(&ClsFtp2::get_SyncedFiles).empty());
-    EXPECT_FALSE(client->SyncLocalTree(x(down), 4, nullptr));  // it would download nothing
-    EXPECT_TRUE(client->SyncLocalTree(x(down + " "), 1, nullptr) && client.text(&ClsFtp2::get_SyncedFiles).empty());
+    fs::remove_all(down + "/é");
+    EXPECT_TRUE(client->SyncLocalTree(x(down), 4, nullptr) && !fs::exists(down + "/é"));
+    EXPECT_TRUE(client->SyncLocalTree(x(down + " "), 1, nullptr) && client.text(&ClsFtp2::get_SyncedFiles) == "é");
 
     server.serve("x\x81", "no character");
     XString listing;

@@ -140,7 +140,6 @@ class _zvFtp2 : public FtpSettings {
 
     bool fetchDirListing(const char* pattern, const FtpIo& io);
     bool checkDirCache(const FtpIo& io);  // fetches that of m_listPattern, unless the one that is held is fresh
-    bool listsPlainNames(const FtpListing& listing) const;  // so that they can be held against a pattern
     bool getDirectoryAsTextUtf8(const char* pattern, StringBuffer& text, const FtpIo& io);
     bool getDirectoryAsXml(const char* pattern, StringBuffer& xml, const FtpIo& io);
     bool nlstXml(const char* pattern, StringBuffer& xml, const FtpIo& io);

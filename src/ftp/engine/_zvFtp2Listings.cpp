@@ -177,33 +177,14 @@ bool _zvFtp2::listByPattern(const char* given, StringBuffer* textOnly, const Ftp
 
 bool _zvFtp2::fetchDirListing(const char* pattern, const FtpIo& io) { return listByPattern(pattern, nullptr, io); }
 
-static bool isOneName(const StringBuffer& pattern) {
-    return !isWholeListing(pattern.getString()) && !isDotName(pattern.getString()) && !pattern.beginsWith("-") &&
-           !pattern.containsAnyOf("/\\*?[{");
-}
-
 bool _zvFtp2::checkDirCache(const FtpIo& io) {
-    if (m_dirCacheFresh) return true;
-    const StringBuffer pattern = m_listPattern.copy();
-    if (!fetchDirListing(pattern.getString(), io)) return false;
-    if (!isOneName(pattern) || !listsPlainNames(m_listing) ||
-        (m_listing.size() == 1 && pattern.equals(m_listing.name(0))))
-        return true;
-    // Servers answer the name of a directory with what is in it. Its files would pass for those of the current one.
-    if (!(pattern.beginsWith(".") ? fetchWholeDir(io) : fetchDirListing("*", io))) return false;
-    m_listing.keepOnly(m_listing.dirHashLookup(pattern.getString()));
-    return m_dirCacheFresh = true;
-}
-
-bool _zvFtp2::listsPlainNames(const FtpListing& listing) const {
-    return listing.m_format == FtpListing::kUnix || listing.m_format == FtpListing::kType1 ||
-           (listing.m_format == FtpListing::kNlst && hasQuirk(kListsBareNames));
+    return m_dirCacheFresh || fetchDirListing(m_listPattern.copy().getString(), io);
 }
 
 // Whether a listing by this pattern is also one by m_listPattern.
 bool _zvFtp2::answersFor(const char* pattern) const {
     const StringBuffer own = m_listPattern.copy();
-    return (own.equals(pattern) && !isOneName(own)) || (isWholeListing(own.getString()) && isWholeListing(pattern));
+    return own.equals(pattern) || (isWholeListing(own.getString()) && isWholeListing(pattern));
 }
 
 bool _zvFtp2::getDirectoryAsTextUtf8(const char* pattern, StringBuffer& text, const FtpIo& io) {

@@ -47,14 +47,6 @@ void FtpListing::settleType(int index, bool isDirectory) {
     settled.typeKnown = true;
 }
 
-void FtpListing::keepOnly(int index) {
-    DataBuffer kept;
-    if (record(index)) kept.append(record(index), sizeof(Record));
-    m_records.takeData(kept);
-    m_dirHash.hashClear();
-    m_numHashed = 0;
-}
-
 void FtpListing::clear() {
     m_records.clearWithDeallocate();
     m_texts.clearWithDeallocate();

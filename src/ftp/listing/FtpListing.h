@@ -68,7 +68,6 @@ class FtpListing {
     void add(const FtpEntry& entry, const Texts& texts);
     bool isIncomplete() const { return m_records.isIncomplete() || m_texts.isIncomplete(); }  // memory was short
     void settleType(int index, bool isDirectory);
-    void keepOnly(int index);  // or nothing, for -1
     void clear();
     void take(FtpListing& other);
 

@@ -106,8 +106,6 @@ bool FtpWalk::syncLocalTree(const char* localRoot, int mode, bool recurse) {
     m_log.LogData("localDirPath", localRoot);
     m_log.LogDataLong("mode", mode);
     logPatterns();
-    if (mode == kDownNothing)
-        return failWith(m_log, "Not a valid mode. Here, files that are missing or of another size have mode 5.");
     return Downward(*this, localRoot, mode, recurse, nullptr).run();
 }
 

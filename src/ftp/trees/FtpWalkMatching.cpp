@@ -67,9 +67,10 @@ bool FtpWalk::listMatching(const char* pattern, FtpListing& files) {
     if (!m_ftp.takeDirListing(pattern, listing, m_io.aloud())) return false;
     XString wanted(lastPart(pattern));
     wanted.toLowerCase();
-    const bool tests =
-        !wanted.isEmpty() && !wanted.equalsUtf8("*.*") &&
-        (m_ftp.hasQuirk(kListsWithoutArgument) || (m_ftp.listsPlainNames(listing) && !strpbrk(wanted.getUtf8(), "[{")));
+    const bool arePlain = listing.m_format == FtpListing::kUnix || listing.m_format == FtpListing::kType1 ||
+                          (listing.m_format == FtpListing::kNlst && m_ftp.hasQuirk(kListsBareNames));
+    const bool tests = !wanted.isEmpty() && !wanted.equalsUtf8("*.*") &&
+                       (m_ftp.hasQuirk(kListsWithoutArgument) || (arePlain && !strpbrk(wanted.getUtf8(), "[{")));
 
     for (int i = 0; i < listing.size(); ++i) {
         const char* const name = listing.name(i);
