@@ -150,6 +150,19 @@ TEST(FtpHostilePeer, ARefusalLeadsToTheOlderCommand) {
     }
 }
 
+TEST(FtpHostilePeer, AMachineListingThatIsCutOffFails) {
+    FakeServer server;
+    server.on("FEAT", "211-Features\r\n MLST type*;\r\n211 End");
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    server.onTransfer("MLSD", "150 here", FakeServer::sends("type=file; a\r\ntype=file; b.bak\r\n"));
+    EXPECT_EQ(client->GetDirCount(nullptr), 2);
+    server.onTransfer("MLSD", "150 here", FakeServer::sends("type=file; a\r\ntype=file; b"));
+    client->ClearDirCache();
+    EXPECT_EQ(client->GetDirCount(nullptr), -1);
+    EXPECT_FALSE(client->SyncLocalTree(x(client.local.path("down")), 1, nullptr));
+}
+
 TEST(FtpHostilePeer, PatternsWorkWithoutTheServer) {
     FakeServer server;
     const auto lists = [&server](const std::string& lines) {

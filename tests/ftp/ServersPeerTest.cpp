@@ -180,8 +180,11 @@ TEST(SlowFtpPeer, TreesGoBothWaysAndStayInStep) {
         for (const auto& entry : kTree)
             fs::last_write_time(up + "/" + entry.first, fs::file_time_type::clock::now() - std::chrono::hours(48));
 
+        writeTree(up, {{"sub/zvz_a.tmp", "what a killed program has left"}});
         ASSERT_TRUE(client->PutTree(x(up), nullptr));
         EXPECT_EQ(readTree(server.served()), kTree);
+        fs::remove(up + "/sub/zvz_a.tmp");
+        ASSERT_TRUE(client.put("zvz_b.tmp", "the same"));
         ASSERT_TRUE(client->DownloadTree(x(down), nullptr));
         EXPECT_EQ(readTree(down), kTree);
         EXPECT_TRUE(client->SyncRemoteTree(x(up), 5, nullptr) && synced().empty()) << synced();
@@ -349,11 +352,8 @@ TEST(FtpPeer, TreesStayInStepWhateverTheListingLacks) {
         // What isn't listed isn't deleted.
         writeTree(server.served(), {{"sub/.hidden", "5"}, {"sub/b", "6"}});
         EXPECT_FALSE(client->DeleteTree(nullptr));
-        EXPECT_EQ(readTree(server.served()), (Tree{{".htaccess", "1"},
-                                                   {".config/", ""},
-                                                   {".config/x", "2"},
-                                                   {"sub/", ""},
-                                                   {"sub/.hidden", "5"}}));
+        EXPECT_EQ(readTree(server.served()),
+                  (Tree{{".htaccess", "1"}, {".config/", ""}, {".config/x", "2"}, {"sub/", ""}, {"sub/.hidden", "5"}}));
         fs::remove_all(server.served("sub"));
     }
     setenv("TZ", "UTC", 1);

@@ -9,6 +9,8 @@
 #include "core/strings/XString.h"
 #include "core/time/ZelvaneFileTime.h"
 
+static constexpr char kDraftStart[] = "zvz_", kDraftEnd[] = ".tmp";
+
 bool EnclosedDir::fail(const char* message, const char* name, LogBase& log) const {
     if (log.isDiscarding()) return false;
     StringBuffer path;
@@ -35,12 +37,17 @@ void EnclosedDir::finishDirTimes() {
     m_dirTimes.clear();
 }
 
+bool EnclosedDir::isDraft(const char* name) {
+    const StringBuffer last(_zvFilePath::finalPart(name));
+    return last.beginsWith(kDraftStart) && last.endsWith(kDraftEnd);
+}
+
 void EnclosedDir::drawDraftName(const char* name, StringBuffer& draft) {
     draft.weakClear();
     draft.appendN(name, static_cast<unsigned int>(_zvFilePath::finalPart(name) - name));
-    draft.append("zvz_");
+    draft.append(kDraftStart);
     FileSys::AppendRandomStr(draft);
-    draft.append(".tmp");
+    draft.append(kDraftEnd);
 }
 
 bool EnclosedDir::createDraft(const char* name, StringBuffer& draft, ZelvaneHandle& file, LogBase& log) {

@@ -58,6 +58,8 @@ class EnclosedDir {
     enum Placing { kPlaced, kTaken, kNotPlaced };
     Placing placeIfFree(const char* draft, const char* name, LogBase& log);
     void discard(const char* draft, LogBase& log);
+    // Whether a file has the name of a draft: one that is left is that of a program that was killed.
+    static bool isDraft(const char* name);
     // Whether the last createDraft failed because the system denied the file. A name that isn't allowed here is not
     // that.
     bool refused() const { return m_refused; }

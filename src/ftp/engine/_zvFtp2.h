@@ -271,7 +271,7 @@ class _zvFtp2 : public FtpSettings {
                           FtpReply& reply, const FtpIo& io);
     bool receiveListing(const char* command, const char* argument, StringBuffer& text, FtpReply& reply,
                         const FtpIo& io);
-    bool readListingText(FtpDataConnection& data, StringBuffer& text, const FtpIo& io);
+    bool readListingText(FtpDataConnection& data, const char* command, StringBuffer& text, const FtpIo& io);
     bool parseListing(const char* command, const char* argument, const char* pattern, const StringBuffer& text,
                       const FtpIo& io);
     bool settleTypes(const FtpIo& io);

@@ -28,7 +28,7 @@ static bool appendLines(const StringBuffer& bytes, const char* charset, StringBu
 // ---- One exchange ----
 
 // Gets it as the server has sent it.
-bool _zvFtp2::readListingText(FtpDataConnection& data, StringBuffer& raw, const FtpIo& io) {
+bool _zvFtp2::readListingText(FtpDataConnection& data, const char* command, StringBuffer& raw, const FtpIo& io) {
     constexpr unsigned int kMostLogged = 65535, kMostInSessionLog = 511999, kCloseWaitMs = 1000;
     LogContextExitor context(io.log, "readFtpDataChannel", io.showsSteps());
     DataBuffer bytes;
@@ -38,8 +38,8 @@ bool _zvFtp2::readListingText(FtpDataConnection& data, StringBuffer& raw, const 
     receiveData(data, output, reception, io);
     if (!reception.ended)
         return failWith(io.log, io.isAborted() ? "LIST aborted by application." : "LIST output failed.");
-    // Half a name is the name of another file.
-    if (!reception.endIsSure && !bytes.empty() && bytes.lastByte() != '\n')
+    // Half a name is the name of another file. Only MLSD is sure to end the last line, too.
+    if ((!reception.endIsSure || is(command, "MLSD")) && !bytes.empty() && bytes.lastByte() != '\n')
         return failWith(io.log, "The directory listing is cut off.");
     data.close(kCloseWaitMs, io);
     if (io.showsSteps()) io.log.LogDataUint32("dirListSize", bytes.getSize());
@@ -92,7 +92,7 @@ bool _zvFtp2::receiveListing(const char* command, const char* argument, StringBu
         io.log.LogDataLong("statusCode", reply.code);
         return false;
     }
-    if (!convertDataConnToSsl(data, io) || !readListingText(data, text, io)) return false;
+    if (!convertDataConnToSsl(data, io) || !readListingText(data, command, text, io)) return false;
     if (!readFinalReply(data, io)) return failWith(io.log, "Failed to read control channel final reply.");
 
     reply = data.finalReply;

@@ -153,6 +153,7 @@ bool FtpWalk::Downward::takesPart(const FtpListing& listing, int index, bool dir
     const FtpEntry& entry = *listing.entry(index);
     if (entry.isDirectory != directory || entry.isSymlink) return false;
     const StringBuffer name(listing.name(index));
+    if (!directory && EnclosedDir::isDraft(name.getString())) return false;
     if (directory ? w.m_spec.skipDirectory(name) : w.m_spec.skipFile(name)) return false;
     return m_mode == kDownNothing ? !isDotName(name.getString()) : w.isUsableName(name.getString());
 }

@@ -5,6 +5,7 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/files/_zvFileList2.h"
 #include "core/files/_zvFilePath.h"
+#include "core/files/EnclosedDir.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/FailWith.h"
@@ -186,7 +187,7 @@ bool FtpWalk::Upward::visit(const StringBuffer& dir) {
         for (int i = 0; i < paths->getSize(); ++i) {
             const StringBuffer text = textOfLocalName(_zvFilePath::finalPart(paths->strAt(i)));
             const char* const name = text.getString();
-            if (!w.isUsableName(name)) continue;
+            if (!w.isUsableName(name) || (paths == &files && EnclosedDir::isDraft(name))) continue;
             StringBuffer below(dir);
             below.append2(name, paths == &files ? "" : "/");
             if (!w.goesOn() ||
