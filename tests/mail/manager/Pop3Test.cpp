@@ -153,7 +153,7 @@ TEST(MailManager, LoadsAnMboxWithAnyLineEnds) {
     for (const char* end : {"\n", "\r\n", "\r"}) {
         const std::string path =
             dir.write("box", lines("From x|Subject: a|ZVX-Bcc: y@x.test||>From me||From x@x.test|Subject: b||"
-                                   "From  Mon Dec  8 04:00 2026|From x|Subject: c",
+                                   "From |Subject: c",
                                    end));
         EXPECT_EQ(subjectsOf(manager->LoadMbx(Text(path))), "a,c,");
         const Ref<ClsEmailBundle> bundle(manager->LoadMbx(Text(path)));
@@ -162,33 +162,16 @@ TEST(MailManager, LoadsAnMboxWithAnyLineEnds) {
     }
 }
 
-TEST(MailManager, OnlyAnEnvelopeLineEndsAMessageOfAnMbox) {
+TEST(MailManager, SentencesEndNoMessageOfAnMbox) {
     const TempDir dir;
     const Ref<Manager> manager = managerFor(1);
-    const std::string dated = "From a@b.c Mon Dec 28 04:00:00 2026|", next = "|" + dated + "Subject: z||b|";
-    constexpr int kNone = -100;
-    const struct {
-        std::string body;  // of the first message
-        int wrongBy;       // its Content-Length, if it has one
-        std::string bodies;
-    } cases[] = {
-        {"From my side|all is well.||", kNone, "From my side|all is well.||/b|/"},
-        {"a||From a@b.c, Mon, we|have: news||From a@b.c|now|", 3,
-         "a||From a@b.c, Mon, we|have: news||From a@b.c|now|/b|/"},
-        {"From us||" + dated + "c|", 0, "From us||" + dated + "c|/b|/"},
-        {"From us||" + dated + "X: y||c|", -3, "From us|/c|/b|/"},
-    };
-    for (const std::string end : {"\n", "\r\n"}) {
-        for (const auto& c : cases) {
-            const std::string body = lines(c.body, end);
-            const std::string length = "Content-Length: " + std::to_string(static_cast<int>(body.size()) + c.wrongBy);
-            const std::string header = lines("From x|X: y|" + (c.wrongBy == kNone ? "" : length + "|") + "|", end);
-            const std::string path = dir.write("box", header + body + lines(next, end));
-            const Ref<ClsEmailBundle> bundle(manager->LoadMbx(Text(path)));
-            std::string bodies;
-            for (int i = 0; i < bundle->get_MessageCount(); ++i)
-                bodies += got(Ref<ClsEmail>(bundle->GetEmail(i)), &ClsEmail::get_Body) + "/";
-            EXPECT_EQ(bodies, lines(c.bodies)) << c.body;
+    for (const std::string divider : {"From |", "From - Mon Dec 28 04:00:00 2026|", "From a@b.c Mon Dec 28 04:00:00 2026|"}) {
+        for (const std::string sentence : {"a||From here on|it is quiet.|", "a|From: b|", "a|From us|Note: b|", "From now on:||b|"}) {
+            const std::string message = divider + "X: y||" + sentence + "|";
+            const Ref<ClsEmailBundle> bundle(manager->LoadMbx(Text(dir.write("box", lines(message + message, "\n")))));
+            ASSERT_EQ(bundle->get_MessageCount(), 2) << message;
+            for (int i = 0; i < 2; i++)
+                EXPECT_EQ(got(Ref<ClsEmail>(bundle->GetEmail(i)), &ClsEmail::get_Body), lines(sentence));
         }
     }
     EXPECT_EQ(manager->LoadMbx(Text(dir.write("text", "no mailbox\n"))), nullptr);
