@@ -56,10 +56,10 @@ TEST_F(Background, TextThereAndBack) {
     // The callback object that was attached when the task was made hears of it.
     sample.put_EventCallbackObject(nullptr);
     ASSERT_TRUE(task->Run());
+    waitUntil([&] { return listener.m_completedId != 0; });  // the next call begins the log that the handler reads
     ASSERT_TRUE(task->Wait(10000));
     EXPECT_TRUE(task->get_TaskSuccess());
     EXPECT_TRUE(textOf(task->getResultString()) == u"päris ✓ \U0001F600");
-    waitUntil([&] { return listener.m_completedId != 0; });
     EXPECT_EQ(listener.m_completedId, task->get_TaskId());
     EXPECT_TRUE(!listener.m_waited && listener.m_toldWhy);
     EXPECT_TRUE(listener.m_last == u"päris ✓ \U0001F600");
