@@ -81,11 +81,8 @@ class HttpControl {
     int ReadTimeoutMs = 60000;                         // of silence, in connecting, sending and receiving
     const char* timeoutProperty = "Http.ReadTimeout";  // as the application knows it
     bool FollowRedirects = true;
-    // What the application wants in place of the usual verb, once it has set it: the verb of a full request that sends
-    // data, after status 302 and for a POST after 301 too. Empty: the same.
-    StringBuffer RedirectVerb{"GET"};
-    bool hasOwnRedirectVerb = false;
-    int UnavailableRetryCount = 0;  // these two are only stored
+    StringBuffer RedirectVerb{"GET"};  // of a POST after status 302; empty: the same
+    int UnavailableRetryCount = 0;     // these two are only stored
     int UnavailableRetryWaitMs = 2000;
 
     // ---- Responses ----

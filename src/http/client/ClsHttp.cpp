@@ -67,12 +67,6 @@ void ClsHttp::setAuthMethod(const char* method, bool on) {
 }
 
 int ClsHttp::get_SendBufferSize() const { return sendBufferSize; }
-void ClsHttp::put_RedirectVerb(const XString& text) {
-    CritSecExitor lock(this);
-    putText(text, m_control.RedirectVerb);
-    m_control.hasOwnRedirectVerb = true;
-}
-
 void ClsHttp::put_SendBufferSize(int size) {
     sendBufferSize = size <= 0 ? kUsualSendBufferSize : std::clamp(size, 300, 3000000);
 }

@@ -64,7 +64,7 @@ class ClsHttp : public _clsHttp, public _clsBgTask {
     bool get_KeepResponseBody() const { return m_keepResponseBody; }
     void put_KeepResponseBody(bool on) { m_keepResponseBody = on; }
     void get_RedirectVerb(XString& out) const { getText(m_control.RedirectVerb, out); }
-    void put_RedirectVerb(const XString& text);
+    void put_RedirectVerb(const XString& text) { putText(text, m_control.RedirectVerb); }
     void get_RequiredContentType(XString& out) const { getText(m_control.RequiredContentType, out); }
     void put_RequiredContentType(const XString& text);
     void get_StreamResponseBodyPath(XString& out) const { getText(m_control.StreamResponseBodyPath, out); }

@@ -51,12 +51,12 @@ class QuickPasses : public HttpPasses {
         if (DataBuffer* body = m_target.memory()) body->clear();
         if (ProgressMonitor* monitor = m_call.params.m_progressMonitor)
             monitor->m_resumeAmount = m_call.control.ResumePoint;
-        return connection.quickHttpRequest(*m_url, m_verb, m_target, m_call);
+        return connection.quickHttpRequest(*m_url, verb(), m_target, m_call);
     }
-    const char* verb() const override { return m_verb; }
+    const char* verb() const override { return m_verb.getString(); }
     void getUrl(StringBuffer& out) const override { out = m_url->m_url; }
     bool moveTo(const StringBuffer& url, const UrlObject&, const char* newVerb) override {
-        if (newVerb) m_verb = newVerb;
+        if (newVerb) m_verb.setString(newVerb);
         m_url = &m_redirected;
         return m_redirected.loadUrlUtf8(url.getString(), m_call.log);
     }
@@ -68,7 +68,7 @@ class QuickPasses : public HttpPasses {
 
     const UrlObject* m_url;
     UrlObject m_redirected;
-    const char* m_verb;
+    StringBuffer m_verb;
     HttpBodyTarget& m_target;
 };
 
@@ -98,13 +98,6 @@ class FullPasses : public HttpPasses {
                                        m_request.path.getString(), out);
     }
 
-    const char* verbAfter(int status) const override {
-        const HttpControl& control = m_call.control;
-        const bool applies = status == 302 || (status == 301 && m_request.verb.equalsIgnoreCase("POST"));
-        if (!control.hasOwnRedirectVerb || !applies || m_request.verb.equalsIgnoreCase("GET"))
-            return HttpPasses::verbAfter(status);
-        return control.RedirectVerb.getSize() > 0 ? control.RedirectVerb.getString() : nullptr;
-    }
     bool moveTo(const StringBuffer&, const UrlObject& url, const char* newVerb) override {
         m_request.path.clear();
         url.getPathWithExtra(m_request.path);

@@ -237,8 +237,10 @@ HttpPasses::Next HttpPasses::answerChallenge() {
 
 // As browsers do it: what a POST has done isn't done twice, and nothing else turns into something harmless.
 const char* HttpPasses::verbAfter(int status) const {
-    const bool isPost = StringBuffer(verb()).equalsIgnoreCase("POST");
-    return status == 303 || (isPost && (status == 301 || status == 302)) ? "GET" : nullptr;
+    if (status == 303) return "GET";
+    const StringBuffer& chosen = m_call.control.RedirectVerb;
+    const bool isLeft = status == 302 && chosen.getSize() > 0 && StringBuffer(verb()).equalsIgnoreCase("POST");
+    return isLeft ? chosen.getString() : nullptr;
 }
 
 HttpPasses::Next HttpPasses::followRedirect() {

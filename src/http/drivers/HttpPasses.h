@@ -27,7 +27,6 @@ class HttpPasses {
     virtual bool exchange(HttpConnectionRc& connection, bool authOnly) = 0;
     virtual const char* verb() const = 0;
     virtual void getUrl(StringBuffer& out) const = 0;
-    virtual const char* verbAfter(int status) const;  // null when it stays
     virtual bool moveTo(const StringBuffer& url, const UrlObject& parts, const char* newVerb) = 0;
     virtual bool decodeFinalResponse() { return true; }
 
@@ -47,6 +46,7 @@ class HttpPasses {
     void explainRefusal();  // of a 401 and a 407 that stay
     void explainProxyRefusal();
     bool computeAuthorization(StringBuffer& value);
+    const char* verbAfter(int status) const;  // null when it stays
     Next followRedirect();
     void enterHop(const UrlObject& url, bool keepsSigning);
 

@@ -148,7 +148,7 @@ TEST(AsCurlPeer, RedirectsKeepOrChangeTheVerb) {
     for (const string status : {"301", "302", "303", "307", "308"}) {
         const X from(recorder.url("/" + status));
         const auto add = [&](const string& data) {
-            options += data + "\nlocation\nnoproxy = *\nurl = " + from.str() + "\nnext\n";
+            options += data + "\nlocation\npost301\nnoproxy = *\nurl = " + from.str() + "\nnext\n";
         };
         add("data = body");
         add("data = \"\"");
@@ -164,11 +164,9 @@ TEST(AsCurlPeer, RedirectsKeepOrChangeTheVerb) {
     EXPECT_EQ(ours, recorder.seenFromCurl(options));
     http.QuickDeleteStr(X(recorder.url("/303")), text, nullptr);
     EXPECT_EQ(recorder.seen(), "DELETE /303 \nGET /to \n");
-    http.put_RedirectVerb(X("GET"));
-    put(X(recorder.url("/302")));
     http.put_RedirectVerb(X(""));
     post(X(recorder.url("/302")));
-    EXPECT_EQ(recorder.seen(), "PUT /302 body\nGET /to \nPOST /302 body\nPOST /to body\n");
+    EXPECT_EQ(recorder.seen(), "POST /302 body\nPOST /to body\n");
 }
 
 TEST(AsCurlPeer, CookiesGoWhereTheyBelong) {
