@@ -44,6 +44,7 @@ void ClsHttpRequest::get_HttpVerb(XString& out) const {
 void ClsHttpRequest::put_HttpVerb(const XString& verb) {
     CritSecExitor lock(this);
     m_request.setRequestVerb(verb.getUtf8());
+    if (m_request.isGetOrHead()) m_request.reqData.dropBody();
 }
 
 void ClsHttpRequest::put_Path(const XString& path) {

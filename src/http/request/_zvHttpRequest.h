@@ -22,6 +22,7 @@ class _zvHttpRequest : public ZelvaneObject {
     void setRequestVerb(const char* text);
     void getRequestVerb(StringBuffer& out) const;  // replaces `out`
     bool isHeadRequest() const { return verb.equalsIgnoreCase("HEAD"); }
+    bool isGetOrHead() const { return verb.equalsIgnoreCase("GET") || isHeadRequest(); }
     void setHttpVersion(const char* text) { httpVersion.setString(text); }
     const char* get_HttpVersion() const { return httpVersion.getString(); }
     void setPathUtf8(const char* text);  // may have a query
@@ -123,7 +124,6 @@ class _zvHttpRequest : public ZelvaneObject {
     HttpRequestData reqData;
 
   private:
-    bool isGetOrHead() const { return verb.equalsIgnoreCase("GET") || isHeadRequest(); }
     bool isMultipart() const { return isMultipartFormData() || contentType.beginsWithIgnoreCase("multipart/"); }
     const char* typeToSend() const;
     bool hasOwnBody() const { return !reqData.altBody.empty() || reqData.bodyFile.filename.getSize() > 0; }

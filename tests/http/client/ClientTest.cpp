@@ -525,7 +525,8 @@ TEST(HttpRequestObject, SendsAllOrFails) {
     } cases[] = {
         {[&](Request& r) { r.SetFromUrl(X(query), true), r.LoadBodyFromString(X("b"), utf8); }, "GET /p?a=1 ",
          "missing", "b"},
-        {[&](Request& r) { r.LoadBodyFromString(X("b"), utf8), r.UseGet(); }, "GET / "},
+        {[&](Request& r) { r.LoadBodyFromString(X("b"), utf8), r.put_HttpVerb(X("get")); }, "get / "},
+        {[&](Request& r) { r.put_HttpVerb(X("GET")), r.LoadBodyFromString(X("b"), utf8); }, "GET / ", "missing", "b"},
         {[&](Request& r) { r.AddFileForUpload(X("f"), file), r.AddParam(X("a"), X("1")), r.UseGet(); }, "GET /?a=1 "},
         {[&](Request& r) { r.SetFromUrl(X(query), true), r.UseDelete(), r.StreamBodyFromFile(file); }, "DELETE /p?a=1 ",
          "missing", "file"},
