@@ -55,9 +55,8 @@ TEST(HttpFramingPeer, OddAndHostileResponses) {
         {response("200 OK", gzip, gzipped("abcdefgh").substr(0, 5)), nullptr},
         {response("200 OK", "Content-Encoding: gzip, x-gzip\r\n", gzipped(gzipped("ab"))), "ab"},
         {response("200 OK", gzip + gzip, gzipped("ab")), "ab"},
-        {response("200 OK", gzip, "\xC3\xA9"), "\xC3\xA9"},
-        {response("200 OK", gzip, "\x89PNG\r\n\x1A\n"), nullptr},
-        {response("200 OK", gzip, "\xE9"), nullptr},
+        {response("200 OK", gzip, "\x89PNG\r\n\x1A\n"), "\x89PNG\r\n\x1A\n"},
+        {response("200 OK", gzip, "\xE9"), "\xE9"},
         {response("200 OK", "Transfer-Encoding: gzip\r\n", gzipped("ab")), nullptr},
     };
     for (const auto& [sent, body] : rows) expectBody(sent, body);
@@ -104,15 +103,22 @@ TEST(GunzipOutput, TakesAnythingInPiecesOfAnySize) {
 }
 
 TEST(GunzipOutput, ABombStopsOnItsWayIntoMemory) {
-    const string member = gzipped(string(1 << 20, '0'));
-    string packed;
-    for (int i = 0; i < 34; ++i) packed += member;
-    ScriptedServer server(
-        serving([&](const string&) { return response("200 OK", "Content-Encoding: gzip\r\n", packed); }));
-    TestClient client;
-    EXPECT_FALSE(client.get(server.url()));
-    EXPECT_TRUE(has(client.logText(), "50 times its size")) << client.logText();
-    EXPECT_TRUE(client.download(server.url(), "/dev/null"));
+    struct Sink : _zvOutput {
+        explicit Sink(int kind) : _zvOutput(kind) {}
+        bool _writeBytes(const char*, unsigned int, _zvIoParams&, LogBase&) override { return true; }
+    };
+    constexpr unsigned int kMegabyte = 1 << 20;
+    const string member = gzipped(string(kMegabyte, '0'));
+    for (const bool inMemory : {true, false}) {
+        Sink sink(inMemory ? _zvOutput::kMemory : _zvOutput::kFile);
+        GunzipOutput gunzip(sink, 0);
+        _zvIoParams params;
+        LogNull log;
+        unsigned int numGood = 0;
+        while (numGood < 300 && gunzip.writeBytes(member.data(), static_cast<unsigned int>(member.size()), params, log))
+            ++numGood;
+        EXPECT_EQ(numGood, inMemory ? 256 : 300);
+    }
 }
 
 TEST(HttpRedirectPeer, CredentialsStayAtHome) {

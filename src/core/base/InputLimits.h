@@ -35,7 +35,7 @@ constexpr uint64_t kHeaderFields = 5000, kBytesOfFurtherField = 10;
 // The cookies of one HTTP answer. Browsers keep 180 of a server.
 constexpr int kCookies = 1000;
 // What a compressed answer may become in memory when the application sets no limit: the larger one counts.
-constexpr uint64_t kUnpackedBytes = 32 << 20, kUnpackedTimesItsSize = 50;
+constexpr uint64_t kUnpackedBytes = 256 << 20, kUnpackedTimesItsSize = 200;
 // The numbers of a PDF's objects, and the entries of its cross-reference sections: so many, and one for each byte.
 constexpr uint32_t kPdfObjects = 1000000;
 // What the compressed streams of a PDF may become together, unless 20 times the file is more.

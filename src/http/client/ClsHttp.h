@@ -324,7 +324,8 @@ class ClsHttp : public _clsHttp, public _clsBgTask {
     bool loadUrl(const XString& given, UrlRule rule, UrlObject& out, LogBase& log);  // clears the last result
     bool callEngine(ProgressEvent* progress, LogBase& log, const std::function<bool(SocketParams&)>& exchange);
     bool checkContentCame(LogBase& log) const;  // that it is 2xx
-    static void decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out);
+    static bool decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out,
+                           LogBase& log);
     void keepBodyIfText(const DataBuffer& body);                              // as LastResponseBody
     ClsHttpResponse* makeResponse(DataBuffer& body, const char* host) const;  // takes the bytes over
 

@@ -147,7 +147,9 @@ bool ClsHttp::DownloadBd(const XString& url, ClsBinData& out, ProgressEvent* pro
 bool ClsHttp::DownloadSb(const XString& url, const XString& charset, ClsStringBuilder& out, ProgressEvent* progress) {
     MethodCall call(*this, "DownloadSb");
     DataBuffer bytes;
-    if (!quickRequestDb("GET", url, bytes, progress, m_log) || !checkContentCame(m_log)) return call.ends(false);
+    if (!quickRequestDb("GET", url, bytes, progress, m_log) || !checkContentCame(m_log) ||
+        !m_lastResult.isUnpacked(m_log))
+        return call.ends(false);
     if (out.m_str.appendFromEncodingDb(bytes, charset.getUtf8(), &m_log)) return call.ends(true);
     m_log.LogError("The file downloaded successfully, but..");
     m_log.LogError("Failed to convert downloaded file from specified charset.");

@@ -143,9 +143,8 @@ bool ClsHttp::fullRequestText(const char* verb, const XString& given, UrlRule ru
     finalizeRequestHeader(request, origin, m_log);
     m_control.percentDoneOnReceive = !isVerb(verb, "PUT") && text.text.getSizeUtf8() <= kSmallBody;
     DataBuffer body;
-    if (!fullRequest(origin, request, body, progress, m_log) || !checkLastStatus(m_log)) return false;
-    decodeBody(body, m_lastResult, "ansi", out);
-    return true;
+    return fullRequest(origin, request, body, progress, m_log) && checkLastStatus(m_log) &&
+           decodeBody(body, m_lastResult, "ansi", out, m_log);
 }
 
 bool ClsHttp::PutText(const XString& url, const XString& text, const XString& charset, const XString& contentType,
@@ -183,9 +182,9 @@ bool ClsHttp::binaryRequestX(const char* verb, const XString& given, UrlRule rul
     DataBuffer received;
     const bool ok = loadUrl(given, rule, url, m_log) && sendBody(verb, url, body, received, progress, m_log) &&
                     checkLastStatus(m_log);
-    decodeBody(received, m_lastResult, "ansi", out);
+    const bool isText = decodeBody(received, m_lastResult, "ansi", out, m_log);
     if (m_keepResponseBody || out.getSizeUtf8() <= kMostKeptUnasked) m_lastResponseBody.copyFromX(out);
-    return ok;
+    return ok && isText;
 }
 
 bool ClsHttp::PostBinary(const XString& url, const DataBuffer& body, const XString& contentType, bool md5, bool gzip,

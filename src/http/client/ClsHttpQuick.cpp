@@ -43,29 +43,32 @@ bool ClsHttp::callEngine(ProgressEvent* progress, LogBase& log, const std::funct
 }
 
 // By the rules for pages, unless nothing is named; or it is UTF-8, and the body is that.
-void ClsHttp::decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out) {
+bool ClsHttp::decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out,
+                         LogBase& log) {
     StringBuffer charset;
     result.responseHeader.getCharset(charset);
     out.clear();
+    if (!result.isUnpacked(log)) return false;
     const int named = charset.getSize() > 0 ? CharsetNaming::GetCodePage(charset) : 0;
     if (named <= 0) charset.setString(usualCharset);
     const bool isUtf8 = CharsetNaming::GetCodePage(charset) == kUtf8;
     if (isUtf8 ? !_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize()) : named > 0) {
         DataBuffer copy(body);
         LogNull quiet;
-        HttpConnectionRc::cvRespBodyToUf8_careful(copy, result, out, quiet);
-        return;
+        return HttpConnectionRc::cvRespBodyToUf8_careful(copy, result, out, quiet);
     }
     out.appendFromEncodingDb(body, charset.getString());
+    return true;
 }
 
 void ClsHttp::keepBodyIfText(const DataBuffer& body) {
     if (body.empty() || (!m_keepResponseBody && body.getSize() > kMostKeptUnasked)) return;
     StringBuffer type;
     m_lastResult.responseHeader.getHeaderFieldUtf8("Content-Type", type);
+    LogNull quiet;
     if (m_lastResult.getStatusCode() / 100 != 2 || type.containsSubstringNoCase("text") ||
         type.containsSubstringNoCase("xml") || type.containsSubstringNoCase("json"))
-        decodeBody(body, m_lastResult, "utf-8", m_lastResponseBody);
+        decodeBody(body, m_lastResult, "utf-8", m_lastResponseBody, quiet);
 }
 
 // ---- Texts ----

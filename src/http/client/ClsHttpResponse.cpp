@@ -116,13 +116,14 @@ void ClsHttpResponse::get_Body(DataBuffer& out) const {
     out.copy(m_body);
 }
 
-void ClsHttpResponse::getBodyText(XString& out, LogBase& log) const {
+bool ClsHttpResponse::getBodyText(XString& out, LogBase& log) const {
     CritSecExitor lock(this);
     DataBuffer copy(m_body);
     XString text;
     const bool isFirst = out.isEmpty();
-    HttpConnectionRc::cvRespBodyToUf8_careful(copy, m_result, isFirst ? out : text, log);
+    const bool ok = HttpConnectionRc::cvRespBodyToUf8_careful(copy, m_result, isFirst ? out : text, log);
     if (!isFirst) out.appendX(text);
+    return ok;
 }
 
 void ClsHttpResponse::get_BodyStr(XString& out) {
@@ -178,7 +179,7 @@ bool ClsHttpResponse::getJson(DataBuffer& out) {
     }
     if (!unicodeToUtf8(out, m_log) && !_zvUtf::isWellFormedUtf8(out.getData2(), out.getSize())) {
         XString text;
-        HttpConnectionRc::cvRespBodyToUf8_careful(out, m_result, text, m_log);
+        if (!HttpConnectionRc::cvRespBodyToUf8_careful(out, m_result, text, m_log)) return false;
         out.takeString(text.getUtf8Sb_rw());
     }
     if (isHtmlPage(out.getData2(), out.getSize())) {
@@ -213,8 +214,7 @@ bool ClsHttpResponse::GetBodyBd(ClsBinData& out) {
 bool ClsHttpResponse::GetBodySb(ClsStringBuilder& out) {
     MethodCall call(*this, "GetBodySb");
     if (givesBodyAway()) return HttpConnectionRc::cvRespBodyToUf8_careful(m_body, m_result, out.m_str, m_log);
-    getBodyText(out.m_str, m_log);
-    return true;
+    return getBodyText(out.m_str, m_log);
 }
 
 bool ClsHttpResponse::UrlEncParamValue(const XString& encoded, const XString& name, XString& out) {

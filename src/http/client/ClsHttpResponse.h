@@ -69,7 +69,7 @@ class ClsHttpResponse : public ClsBase {
 
     // ---- For other objects; they append ----
     void getHeaderText(XString& out, LogBase& log) const;
-    void getBodyText(XString& out, LogBase& log) const;
+    bool getBodyText(XString& out, LogBase& log) const;
 
   private:
     const HttpResponseHeader& header() const { return m_result.responseHeader; }

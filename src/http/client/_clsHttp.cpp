@@ -206,12 +206,12 @@ bool _clsHttp::quickRequest(const char* verb, XString& url, DataBuffer& bytes, X
     url.variableSubstitute(m_urlVars, kUrlVariableMode);
 
     SocketParams params(monitor);
-    const bool ok = HttpConnectionRc::a_quickReq(url.getUtf8(), m_connPool, verb, m_control, *this, bytes, m_lastResult,
-                                                 params, log);
+    bool ok = HttpConnectionRc::a_quickReq(url.getUtf8(), m_connPool, verb, m_control, *this, bytes, m_lastResult,
+                                           params, log);
     m_connectFailReason = params.m_connectFailReason;
     if (text) {
         LogNull quiet(log);  // what has failed should stand last
-        HttpConnectionRc::cvRespBodyToUf8_careful(bytes, m_lastResult, *text, ok ? log : quiet);
+        ok = HttpConnectionRc::cvRespBodyToUf8_careful(bytes, m_lastResult, *text, ok ? log : quiet) && ok;
         if (m_keepResponseBody || text->getSizeUtf8() <= kMostKeptUnasked) m_lastResponseBody.copyFromX(*text);
     }
     if (!ok) {

@@ -84,7 +84,7 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     // In place. False only for gzip data that are damaged, cut off or expand beyond the limits of GunzipOutput.
     static bool checkUngzipResponse(const HttpControl& control, DataBuffer& body, const HttpResult& result,
                                     ProgressMonitor* monitor, LogBase& log);
-    // By the charset of the header or of the document. Empties `body` and replaces `text`; always true.
+    // By the charset of the header or of the document. Empties `body` and replaces `text`. False unless it isUnpacked.
     static bool cvRespBodyToUf8_careful(DataBuffer& body, const HttpResult& result, XString& text, LogBase& log);
     static void replaceZeros(DataBuffer& text, LogBase& log);  // with blanks, and a warning
     // True when the response had cookies, and the settings keep them.

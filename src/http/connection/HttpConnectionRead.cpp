@@ -50,31 +50,14 @@ bool beginsAsHttp2(std::string_view received) {
 // An alert, in answer to a request that isn't encrypted.
 bool beginsAsTls(std::string_view received) { return received.substr(0, 2) == "\x15\x03"; }
 
-// What can be decoded is gzip alone. Whoever asks for one other coding, and nothing else, decodes it himself.
-bool isInUnknownCoding(const HttpResult& result, LogBase& log) {
-    const HttpResponseHeader& header = result.responseHeader;
+bool checkPacking(const HttpResponseHeader& header, LogBase& log) {
     const bool isCoded = header.hasHeaderField("Transfer-Encoding");
     for (const char* coding : {"gzip", "x-gzip", "deflate", "compress", "x-compress"}) {
         if (isCoded && header.listsToken("Transfer-Encoding", coding))
-            return !failWith(log, "The response was packed for its transfer, though nobody asked for that.");
+            return failWith(log, "The response was packed for its transfer, though nobody asked for that.");
     }
-    if (header.numGzipCodings() > GunzipOutput::kMostCodings)
-        return !failWith(log, "The response was packed more often than anybody does it.");
-    if (!header.hasHeaderField("Content-Encoding") || result.getStatusCode() >= 300 ||
-        (header.hasContentLength() && header.getContentLength() == 0))
-        return false;
-    for (const char* coding : {"br", "zstd", "deflate", "compress", "x-compress", "dcb", "dcz"}) {
-        if (!header.listsToken("Content-Encoding", coding)) continue;
-        StringBuffer sent, own;
-        result.getLastRequestHeader(sent);
-        own.append3("\nAccept-Encoding: ", coding, "\r\n");
-        if (sent.containsSubstringNoCase(own.getString())) continue;
-        StringBuffer message;
-        message.append3("The response is packed as \"", coding, "\", and only gzip can be unpacked.");
-        log.LogError(message.getString());
-        return true;
-    }
-    return false;
+    return header.numGzipCodings() <= GunzipOutput::kMostCodings ||
+           failWith(log, "The response was packed more often than anybody does it.");
 }
 
 void tell(ProgressMonitor* monitor, const char* text) {
@@ -374,7 +357,7 @@ bool HttpConnectionRc::readResponseBody(const HttpControl& control, const HttpRe
         monitor->progressInfoInt64("ResponseContentLength", header.getContentLength());
     tell(monitor, "Begin reading response body...");
 
-    if (!discard && isInUnknownCoding(result, log)) {
+    if (!discard && !checkPacking(header, log)) {
         quickCloseHttpConnection(monitor, log, true);
         return false;
     }

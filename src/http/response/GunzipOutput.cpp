@@ -10,16 +10,8 @@
 #include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"
-#include "core/text/_zvUtf.h"
 
 static bool isMagic(const unsigned char* bytes) { return bytes[0] == 0x1F && bytes[1] == 0x8B; }
-
-static bool isText(const unsigned char* bytes, unsigned int n) {
-    constexpr unsigned char kEscape = 0x1B;
-    return _zvUtf::isWellFormedUtf8(bytes, n) && std::none_of(bytes, bytes + n, [](unsigned char c) {
-               return c < ' ' && c != kEscape && (c < '\t' || c > '\r');
-           });
-}
 
 GunzipOutput::GunzipOutput(_zvOutput& sink, uint64_t maxSize, int numCodings)
     : m_inner(numCodings > 1 ? new GunzipOutput(sink, maxSize, std::min(numCodings, kMostCodings) - 1) : nullptr),
@@ -38,7 +30,7 @@ bool GunzipOutput::Limiter::_writeBytes(const char* data, unsigned int n, _zvIoP
         m_unpacked > std::max(InputLimits::kUnpackedBytes, InputLimits::kUnpackedTimesItsSize * received)) {
         log.LogDataInt64("receivedSize", static_cast<int64_t>(received));
         return failWith(log,
-                        "The compressed response unpacks to more than 32 MB and 50 times its size. If that is right, "
+                        "The compressed response unpacks to more than 256 MB and 200 times its size. If that is right, "
                         "set MaxResponseSize, or receive it into a file or stream.");
     }
     return m_sink.writeBytes(data, n, params, log);
@@ -67,7 +59,7 @@ GunzipOutput::Step GunzipOutput::step(_zvIoParams& params, LogBase& log) {
             m_state = isMagic(next()) ? kHeader : m_state == kStart ? kPlain : kRest;
             return kGoOn;
         case kPlain:
-            return passText(params, log);
+            return pass(params, log);
         case kHeader:
             return readHeader(log);
         case kData:
@@ -83,16 +75,9 @@ GunzipOutput::Step GunzipOutput::step(_zvIoParams& params, LogBase& log) {
     }
 }
 
-// A character that is cut off waits for its rest.
-GunzipOutput::Step GunzipOutput::passText(_zvIoParams& params, LogBase& log) {
-    unsigned int n = available();
-    for (const unsigned int least = n - std::min(n, 3u); n > least && !_zvUtf::isWellFormedUtf8(next(), n);) --n;
-    if (!isText(next(), n)) {
-        log.LogError("What is marked as gzip is neither that nor text.");
-        return kFailed;
-    }
-    const bool ok = m_sink.writeUBytes(next(), n, params, log);
-    m_used += n;
+GunzipOutput::Step GunzipOutput::pass(_zvIoParams& params, LogBase& log) {
+    const bool ok = m_sink.writeUBytes(next(), available(), params, log);
+    m_used = m_pending.getSize();
     return ok ? kNeedsMore : kFailed;
 }
 
@@ -130,9 +115,8 @@ GunzipOutput::Step GunzipOutput::inflate(_zvIoParams& params, LogBase& log) {
 
 bool GunzipOutput::finish(_zvIoParams& params, LogBase& log) {
     if (m_failed) return false;
-    if (m_state == kStart && passText(params, log) == kFailed) return false;
-    if (m_state == kHeader || ((m_state == kStart || m_state == kPlain) && available() > 0))
-        return failWith(log, "The data end early.");
+    if (m_state == kStart && pass(params, log) == kFailed) return false;
+    if (m_state == kHeader) return failWith(log, "The data end early.");
     if ((m_state == kData || m_state == kTrailer) && !Gzip::checkEnd(*m_member, next(), available(), log)) return false;
     return !m_inner || m_inner->finish(params, log);
 }

@@ -8,8 +8,7 @@
 class InflateState;
 
 // Unpacks gzip data on their way to another sink, member after member; other bytes behind the last one are dropped.
-// Text in UTF-8 passes as it is, since some servers mark it as gzip; other data that aren't gzip fail. Only finish
-// tells whether all is well.
+// What isn't gzip passes as it is, since some servers mark everything so. Only finish tells whether all is well.
 class GunzipOutput : public _zvOutput {
   public:
     static constexpr int kMostCodings = 5;
@@ -42,7 +41,7 @@ class GunzipOutput : public _zvOutput {
     };
 
     Step step(_zvIoParams& params, LogBase& log);
-    Step passText(_zvIoParams& params, LogBase& log);
+    Step pass(_zvIoParams& params, LogBase& log);
     Step readHeader(LogBase& log);
     Step inflate(_zvIoParams& params, LogBase& log);
     const unsigned char* next() const { return m_pending.getData2() + m_used; }

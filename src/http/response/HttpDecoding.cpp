@@ -128,6 +128,7 @@ bool HttpConnectionRc::cvRespBodyToUf8_careful(DataBuffer& body, const HttpResul
                                                LogBase& log) {
     text.clear();
     if (body.empty()) return true;
+    if (!result.isUnpacked(log)) return false;
     LogContextExitor context(log, "convertResponseBodyToUtf8");
     StringBuffer type;
     result.responseHeader.getHeaderFieldUtf8("Content-Type", type);

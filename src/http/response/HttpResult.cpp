@@ -1,5 +1,7 @@
 #include "http/response/HttpResult.h"
 
+#include <initializer_list>
+
 #include "core/base/CritSecExitor.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
@@ -85,6 +87,18 @@ bool HttpResult::isRedirect() const {
 bool HttpResult::announcesClose() const {
     return hasConnectionClose() ||
            (responseHeader.isHttp10() && !responseHeader.listsToken("Connection", "keep-alive"));
+}
+
+bool HttpResult::isUnpacked(LogBase& log) const {
+    if (getStatusCode() >= 300 || (responseHeader.hasContentLength() && responseHeader.getContentLength() == 0))
+        return true;
+    for (const char* coding : {"br", "zstd", "deflate", "compress", "x-compress", "dcb", "dcz"}) {
+        if (!responseHeader.listsToken("Content-Encoding", coding)) continue;
+        StringBuffer message;
+        message.append3("The response is packed as \"", coding, "\", and only gzip can be unpacked.");
+        return failWith(log, message.getString());
+    }
+    return true;
 }
 
 void HttpResult::setLastRequestHeader(const char* text) {

@@ -14,6 +14,8 @@ class HttpResult : public ZelvaneCritSec {
     bool isRedirect() const;  // one that leads on: 300 and 304 don't
     bool hasConnectionClose() const { return responseHeader.listsToken("Connection", "close"); }
     bool announcesClose() const;  // also as HTTP/1.0 does
+    // False for content that is packed as br, deflate and the like, which can be kept as it is, but not read as a text.
+    bool isUnpacked(LogBase& log) const;
 
     void setLastRequestHeader(const char* text);
     void getLastRequestHeader(StringBuffer& out) const;  // appends

@@ -10,6 +10,7 @@ bool takeResponseText(DataBuffer& body, const HttpResult& result, XString& text,
     constexpr int kUsAscii = 20127;
     text.clear();
     if (body.empty()) return true;
+    if (!result.isUnpacked(log)) return false;
     StringBuffer charset;
     result.responseHeader.getCharset(charset);
     const int codePage = charset.getSize() > 0 ? CharsetNaming::GetCodePage(charset) : 0;

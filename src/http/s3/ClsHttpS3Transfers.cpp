@@ -16,7 +16,7 @@
 void ClsHttp::s3_takeErrorBody(const DataBuffer& body) {
     constexpr unsigned int kMostLogged = 8192;
     m_log.LogDataUint32("responseBodySize", body.getSize());
-    decodeBody(body, m_lastResult, "utf-8", m_lastResponseBody);
+    decodeBody(body, m_lastResult, "utf-8", m_lastResponseBody, m_log);
     checkSetAwsTimeSkew(body);
     if (!body.empty() && (m_log.m_verboseLogging || body.getSize() <= kMostLogged))
         m_log.LogDataX("errResponseBody1", m_lastResponseBody);

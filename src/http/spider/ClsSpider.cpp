@@ -293,7 +293,7 @@ struct ClsSpider::RobotsGuard : HttpRedirectGuard {
 bool ClsSpider::fetchPage(const char* url, DataBuffer& body, ProgressMonitor& monitor, LogBase& log) {
     const RobotsGuard guard(*this, monitor);
     XString fetched(url);
-    return quickRequestBytes("GET", fetched, body, &monitor, log);
+    return quickRequestBytes("GET", fetched, body, &monitor, log) && m_lastResult.isUnpacked(log);
 }
 
 // The URL leaves the queue only when it is clear where it goes.

@@ -146,23 +146,28 @@ TEST(HttpClient, OutcomeByStatusAndWholeness) {
     }
 }
 
-TEST(HttpClient, TakesNoCodingThatItLacks) {
+TEST(HttpClient, AnotherCodingThanGzipIsNoText) {
     ScriptedServer server(serving([](const string& request) {
-        return response("200 OK", "Content-Encoding: " + between(request, "GET /", " ") + "\r\n", request);
+        return response("200 OK", "Content-Encoding: " + between(request, " /", " ") + "\r\n", request);
     }));
-    const struct {
-        const char *coding, *accepted;
-        bool isGood;
-    } cases[] = {{"br", "", false},  {"gzip,zstd", "", false}, {"identity", "", true},
-                 {"br", "br", true}, {"utf-8", "", true},      {"br", "gzip, deflate, br", false}};
-    for (const auto& c : cases) {
+    const TempDir dir;
+    for (const auto& [coding, isText] :
+         {std::pair{"br", false}, {"gzip,zstd", false}, {"identity", true}, {"utf-8", true}}) {
+        const X url(server.url(string("/") + coding)), file(dir.path("file"));
         ClsHttp http;
-        X text;
+        ClsBinData data;
+        ClsStringBuilder builder;
+        X text, posted;
         http.put_AllowGzip(false);
-        if (*c.accepted) http.SetRequestHeader(X("Accept-Encoding"), X(c.accepted));
-        EXPECT_EQ(http.QuickGetStr(X(server.url(string("/") + c.coding)), text, nullptr), c.isGood) << c.coding;
-        EXPECT_TRUE(!c.isGood || fieldOf(text.str(), "Accept-Encoding") == (*c.accepted ? c.accepted : "identity"));
+        EXPECT_EQ(http.QuickGetStr(url, text, nullptr), isText) << coding;
+        EXPECT_EQ(fieldOf(text.str(), "Accept-Encoding"), isText ? "identity" : "missing");
         EXPECT_EQ(http.get_LastStatus(), 200);
+        EXPECT_EQ(http.DownloadSb(url, X("utf-8"), builder, nullptr), isText);
+        EXPECT_EQ(http.PutBinary(url, Bytes("b"), X(), false, false, posted, nullptr), isText);
+        EXPECT_TRUE(http.Download(url, file, nullptr) && http.DownloadBd(url, data, nullptr));
+        EXPECT_TRUE(has(stringOf(data.m_data), "GET /") && TempDir::read(file.str()) == stringOf(data.m_data));
+        const Ref<ClsHttpResponse> answer(http.QuickRequest(X("GET"), url, nullptr));
+        EXPECT_TRUE(answer->GetBodyBd(data) && answer->GetBodySb(builder) == isText);
     }
 }
 
