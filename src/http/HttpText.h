@@ -13,7 +13,7 @@ bool checkFieldValue(const char* what, StringBuffer& value, LogBase& log);
 bool checkHostName(const StringBuffer& host, LogBase& log);
 bool checkScheme(const UrlObject& url, LogBase& log);  // false for one that HTTP doesn't know, such as "htp://"
 
-// URLs and forms keep "[" and "]" as callers write them; servers that check OAuth 1.0a refuse them so.
+// In paths and queries, where Java's servers refuse "[" and "]". Forms keep them, unless OAuth 1.0a signs the request.
 void encodeBrackets(StringBuffer& text);
 
 // ---- The text of an XML element, which reads back as it is: also a CR, and what looks like an entity ----

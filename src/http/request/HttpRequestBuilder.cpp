@@ -73,9 +73,9 @@ bool HttpRequestBuilder::genStartLine(const char* verb, const char* httpVersion,
     buildStartLineExtraForProxy(origin, control, options, requestTarget, log);
     if (!path || !*path) path = "/";
     if (requestTarget.getSize() > 0 && *path != '/') requestTarget.appendChar('/');
-    const auto encode = [&](const char* written, StringBuffer& encoded) {
+    const auto encode = [](const char* written, StringBuffer& encoded) {
         _zvUrlEncode::urlEncodeWritten(written, encoded);
-        if (control.AuthMethod.equals("oauth1")) encodeBrackets(encoded);
+        encodeBrackets(encoded);
     };
     StringBuffer encodedPath, query;
     encode(path, encodedPath);

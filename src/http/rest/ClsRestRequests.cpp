@@ -82,6 +82,8 @@ bool ClsRest::compose(const Outgoing& outgoing, RestRequest& request, LogBase& l
         return failWith(log, "A request takes the path alone, as \"/items?id=7\": the server is the one of Connect.");
     request.setTarget(target.getString());
     if (outgoing.kind != Outgoing::kForm) RestRequest::appendEncoded(m_queryParams, request.query);
+    encodeBrackets(request.path);
+    encodeBrackets(request.query);
     log.LogDataSb("httpVerb", request.verb);
     log.LogDataUrl("path", request.path.getString());
 

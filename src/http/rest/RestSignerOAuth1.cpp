@@ -28,8 +28,6 @@ static void appendToQuery(const StringBuffer& credentials, StringBuffer& query) 
 }
 
 bool signByOAuth1(ClsOAuth1& settings, bool inQuery, RestRequest& request, StringBuffer& value, LogBase& log) {
-    encodeBrackets(request.path);
-    encodeBrackets(request.query);
     StringBuffer url(request.origin.tls ? "https://" : "http://"), uri, verb(request.verb);
     request.getField("Host", url);
     url.append(request.path);

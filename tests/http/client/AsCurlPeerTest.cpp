@@ -85,6 +85,7 @@ TEST(AsCurlPeer, UrlsArriveAsTheyWereWritten) {
         for (const string& url : urls) call(X(url));
         StringBuffer same(expected.c_str());
         same.replaceAllOccurances("GET /", (string(verb) + " /").c_str());
+        same.replaceAllOccurances("[]", "%5B%5D");  // Java's servers refuse brackets
         EXPECT_EQ(recorder.seen(), same.getString());
     }
 }

@@ -37,7 +37,7 @@ TEST(Rest, WritesOnlyWhatItWasGiven) {
     rest->SetAuthBasic(x("jö"), x("pw"));
     const string query = "k=1&k=x%20y&page=2&a[]%26b=%C3%A9%2B";
     EXPECT_EQ(rest.get("v/{id}/a b#%41\r\n?own=1"),
-              "GET /v/a%3Fb/c/a%20b%23%41%0D%0A?own=1&" + query +
+              "GET /v/a%3Fb/c/a%20b%23%41%0D%0A?own=1&" + query + "%5B%5D" + end +
                   " HTTP/1.1\r\nHost: h.example\r\nX-Empty: \r\nAuthorization: Basic asO2OnB3\r\n\r\n");
     EXPECT_EQ(rest.get("/", "GET /"), "false");
     EXPECT_EQ(rest.get("http://h.example/x"), "false");
@@ -53,7 +53,7 @@ TEST(Rest, WritesOnlyWhatItWasGiven) {
     EXPECT_EQ(rest.form("/?own"),
               "POST /?own HTTP/1.1\r\nHost: h.example\r\nAuthorization: Own\r\n"
               "Content-Type: application/x-www-form-urlencoded\r\nContent-Length: 36\r\n\r\n" +
-                  query);
+                  query + "[]" + end);
     EXPECT_TRUE(has(rest.get("/", "PUT"), "Content-Length: 0\r\n"));
     rest->AddHeader(x("Content-Type"), x("text/plain; charset=iso-8859-1"));
     EXPECT_EQ(bodyOf(rest.post("é")), "\xE9");
