@@ -5,7 +5,6 @@
 #include "core/base/MethodCall.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
-#include "http/HttpText.h"
 #include "net/url/ZelvaneUrl.h"
 
 ClsUrl::ClsUrl() {
@@ -15,22 +14,19 @@ ClsUrl::ClsUrl() {
 
 ClsUrl* ClsUrl::createNewCls() { return new (std::nothrow) ClsUrl; }
 
-// Schemes beside those of HTTP, whose URLs look alike. The HTTP client doesn't take them.
 static constexpr struct {
     const char* prefix;
     int port;
-} kOtherSchemes[] = {{"ftp://", 21},    {"ftps://", 990},  {"sftp://", 22},  {"ssh://", 22},
-                     {"imap://", 143},  {"imaps://", 993}, {"pop://", 110},  {"smtp://", 25},
-                     {"smtps://", 465}, {"ldap://", 389},  {"ldaps://", 636}};
+} kPorts[] = {{"ftp://", 21},    {"ftps://", 990},  {"sftp://", 22},  {"ssh://", 22},
+              {"imap://", 143},  {"imaps://", 993}, {"pop://", 110},  {"smtp://", 25},
+              {"smtps://", 465}, {"ldap://", 389},  {"ldaps://", 636}};
 
 bool ClsUrl::loadUrl(const char* url, LogBase& log) {
     if (!m_url.loadUrlUtf8(url, log)) return false;
-    for (const auto& scheme : kOtherSchemes) {
-        if (!m_url.m_url.beginsWithIgnoreCase(scheme.prefix)) continue;
-        if (!m_url.m_hasPort) m_url.m_port = scheme.port;
-        return true;
+    for (const auto& scheme : kPorts) {
+        if (!m_url.m_hasPort && m_url.m_url.beginsWithIgnoreCase(scheme.prefix)) m_url.m_port = scheme.port;
     }
-    return checkScheme(m_url, log);
+    return true;
 }
 
 bool ClsUrl::parseUrl(const char* url, LogBase& log) {

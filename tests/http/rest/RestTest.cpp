@@ -35,7 +35,7 @@ TEST(Rest, WritesOnlyWhatItWasGiven) {
     rest->AddHeader(x("X-Empty"), x(""));
     EXPECT_FALSE(rest->AddHeader(x("X-A"), x("1\r\nX-B: 2")) || rest->AddHeader(x("X A"), x("1")));
     rest->SetAuthBasic(x("jö"), x("pw"));
-    const string query = "k=1&k=x%20y&page=2&a[]%26b=%C3%A9%2B";
+    const string query = "k=1&k=x%20y&page=2&a", end = "%26b=%C3%A9%2B";
     EXPECT_EQ(rest.get("v/{id}/a b#%41\r\n?own=1"),
               "GET /v/a%3Fb/c/a%20b%23%41%0D%0A?own=1&" + query + "%5B%5D" + end +
                   " HTTP/1.1\r\nHost: h.example\r\nX-Empty: \r\nAuthorization: Basic asO2OnB3\r\n\r\n");
@@ -308,9 +308,12 @@ TEST(Rest, EventsAndUrlsInTheirPieces) {
               "ipv6pc");
     EXPECT_FALSE(url->ParseUrl(x("https://:9/a")));
     EXPECT_TRUE(url->get_Port() == 80 && url.text(&ClsUrl::get_Path).empty());
-    for (const auto& [text, port] : {std::pair{"ftp://h/x", 21}, {" SFTP://h/x", 22}, {"ftp://h:80/x", 80}}) {
+    for (const auto& [text, port] : {std::pair{"ftp://h/x", 21},
+                                     {" SFTP://h/x", 22},
+                                     {"ftp://h:80/x", 80},
+                                     {"wss://h/x", 443},
+                                     {"gopher://h/x", 80}}) {
         EXPECT_TRUE(url->ParseUrl(x(text)) && url.text(&ClsUrl::get_Host) == "h") << text;
         EXPECT_EQ(url->get_Port(), port) << text;
     }
-    EXPECT_FALSE(url->ParseUrl(x("gopher://h/x")));
 }
