@@ -46,10 +46,8 @@ bool HttpRequestItem::loadDataFromFileIfNecessary(LogBase& log) {
 bool HttpRequestItem::getHttpItemTextBody(const char* charsetLower, DataBuffer& out, LogBase& log) {
     if (!strUtf8) return false;
     if (!loadDataFromFileIfNecessary(log)) return failWith(log, "Failed to load HTTP item data from file.");
-    // What has a type of its own, such as JSON, is in UTF-8 unless that names another charset.
     StringBuffer own;
-    if (contentType.getSize() > 0) {
-        if (!MimeParser::getSubField(contentType.getString(), "charset", own)) own.setString("utf-8");
+    if (MimeParser::getSubField(contentType.getString(), "charset", own)) {
         own.trim2();
         own.toLowerCase();
         charsetLower = own.getString();

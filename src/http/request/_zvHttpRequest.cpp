@@ -128,10 +128,19 @@ void _zvHttpRequest::checkRemoveDigestAuthHeader() {
 
 // ---- Parameters and upload parts ----
 
-void _zvHttpRequest::addRequestDataUtf8(const char* name, const char* value) {
-    reqData.addRequestParamUtf8(name, value);
+// Names are read from files, too.
+static StringBuffer withoutLineEnds(const char* name) {
+    StringBuffer clean(name + strspn(name, "\r\n"));
+    clean.trimTrailingCRLFs();
+    return clean;
 }
-void _zvHttpRequest::removeRequestDataUtf8(const char* name) { reqData.removeRequestParamUtf8(name); }
+
+void _zvHttpRequest::addRequestDataUtf8(const char* name, const char* value) {
+    reqData.addRequestParamUtf8(withoutLineEnds(name).getString(), value);
+}
+void _zvHttpRequest::removeRequestDataUtf8(const char* name) {
+    reqData.removeRequestParamUtf8(withoutLineEnds(name).getString());
+}
 bool _zvHttpRequest::getParam(const char* name, XString& out) const { return getParamUtf8(name, out.getUtf8Sb_rw()); }
 bool _zvHttpRequest::getParamName(int i, XString& out) const { return reqData.getParamNameUtf8(i, out.getUtf8Sb_rw()); }
 bool _zvHttpRequest::getParamValue(int i, XString& out) const {
@@ -236,9 +245,9 @@ const char* _zvHttpRequest::typeToSend() const {
 int _zvHttpRequest::getRqdType(bool authOnly) const {
     if (authOnly) return kRqdNone;
     if (hasOwnBody()) return reqData.altBody.empty() ? kRqdFile : kRqdAltBody;
-    if (isGetOrHead() || (verb.equalsIgnoreCase("DELETE") && !reqData.hasUploads())) return kRqdNone;
+    if (isGetOrHead()) return kRqdNone;
     if (isMultipart()) return isMultipartFormData() ? kRqdFormData : kRqdMultipart;
-    return get_NumParams() > 0 ? kRqdEncoded : kRqdNone;
+    return get_NumParams() > 0 && !verb.equalsIgnoreCase("DELETE") ? kRqdEncoded : kRqdNone;
 }
 
 bool _zvHttpRequest::checkItems(LogBase& log) const {

@@ -74,7 +74,7 @@ class _zvHttpRequest : public ZelvaneObject {
     void loadXmlBody(const XString& xml);
     bool loadBodyFromString(const XString& text, const char* charsetName, LogBase& log);
     // What the application sets as the body is sent with every verb. GET, HEAD and DELETE have their parameters in the
-    // query.
+    // query; but a DELETE with a multipart type sends them as parts.
     bool hasMimeBody() const { return hasOwnBody() || (get_NumParams() > 0 && getRqdType(false) != kRqdNone); }
     int getRqdType(bool authOnly) const;
     struct BodyOptions {

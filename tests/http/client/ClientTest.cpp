@@ -555,7 +555,12 @@ TEST(HttpRequestObject, SendsAllOrFails) {
         {[&](Request& r) {
              r.UseUpload(), r.AddParam(X("f"), X("\"é\"")), r.AddSubHeader(0, X("content-type"), X("application/json"));
          },
-         "POST / ", form, part(name, "Content-Type: application/json\r\n", "\"é\"")},
+         "POST / ", form, part(name, "Content-Type: application/json\r\n", "\"\xE9\"")},
+        {[&](Request& r) {
+             r.UseUpload(), r.put_HttpVerb(X("DELETE")), r.AddParam(X("f\r\n"), X("é")),
+                 r.AddSubHeader(0, X("content-type"), X("a/b; charset=utf-8"));
+         },
+         "DELETE / ", form, part(name, "Content-Type: a/b; charset=utf-8\r\n", "é")},
         {[&](Request& r) {
              r.UsePost(), r.put_EntireHeader(X("Content-Type: a/b\r\n")), r.LoadBodyFromBytes(Bytes("b"));
          },
