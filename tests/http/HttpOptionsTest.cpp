@@ -82,6 +82,7 @@ TEST(HttpLoginPeer, ProxiesGetTheMethodThatIsSetOrTheStrongest) {
         {"", "http://far.test/", "-|Diges|"},        {"digest", "http://far.test/", "-|Diges|"},
         {"basic", "http://far.test/", "Basic|"},     {"", "https://far.test/", "-|Diges|"},
         {"Digest", "https://far.test/", "-|Diges|"}, {"Basic", "https://far.test/", "Basic|"},
+        {"any", "http://far.test/", "-|Diges|"},     {"any", "https://far.test/", "-|Diges|"},
     };
     for (const auto& c : cases) {
         Refusal refusal("407 No", R"(Proxy-Authenticate: Basic realm="a, b", Digest realm="r", nonce=n, qop=auth)",

@@ -121,7 +121,7 @@ bool HttpConnectionRc::learnProxyLogin(const HttpCall& call) {
     call.result.responseHeader.getProxyChallenges(offered);
     const StringBuffer* const digest = findProxyDigest(offered);
     const char* const best = digest ? "digest" : offered.firstOf("basic", "ntlm");
-    const bool isFree = method.isEmpty();
+    const bool isFree = !*call.options.chosenHttpProxyLogin();
     if (!best || (!isFree && !method.equalsIgnoreCaseUsAscii(best))) return false;
     if (isFree) {
         method.setFromUtf8(best);

@@ -112,8 +112,8 @@ void HttpPasses::explainProxyRefusal() {
     const _clsTls& options = m_call.options;
     LoginChallenges offered;
     m_call.result.responseHeader.getProxyChallenges(offered);
-    offered.explainFailure("The HTTP proxy", !options.m_httpProxyUsername.isEmpty(),
-                           options.m_httpProxyAuthMethod.getUtf8(), m_call.result.reason);
+    offered.explainFailure("The HTTP proxy", !options.m_httpProxyUsername.isEmpty(), options.chosenHttpProxyLogin(),
+                           m_call.result.reason);
 }
 
 // The one place where a login method is chosen.

@@ -33,15 +33,16 @@ bool _clsHttpProxyClient::httpProxyAuthRequiresConnectTunnel() const {
     return false;
 }
 
-bool _clsHttpProxyClient::checkHttpProxy(LogBase& log) const {
-    if (m_httpProxyHostname.getUtf8Sb().countCharOccurances(':') == 1)
-        return failWith(log, "The host name of the HTTP proxy has a port in it, which belongs into its own property.");
-    if (m_httpProxyUsername.isEmpty()) return true;
-    for (const char* known : {"", "basic", "digest", "ntlm", "negotiate"}) {
-        if (m_httpProxyAuthMethod.equalsIgnoreCaseUsAscii(known)) return true;
+const char* _clsHttpProxyClient::chosenHttpProxyLogin() const {
+    for (const char* known : {"basic", "digest", "ntlm", "negotiate"}) {
+        if (m_httpProxyAuthMethod.equalsIgnoreCaseUsAscii(known)) return known;
     }
-    return failWithName(log, m_httpProxyAuthMethod.getUtf8(), "login method for HTTP proxies",
-                        "\"basic\", \"digest\" and \"ntlm\"");
+    return "";
+}
+
+bool _clsHttpProxyClient::checkHttpProxy(LogBase& log) const {
+    return m_httpProxyHostname.getUtf8Sb().countCharOccurances(':') != 1 ||
+           failWith(log, "The host name of the HTTP proxy has a port in it, which belongs into its own property.");
 }
 
 void _clsHttpProxyClient::getEffectiveProxy(StringBuffer& host, int& port) const {

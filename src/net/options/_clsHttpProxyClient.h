@@ -8,7 +8,7 @@ class _clsHttpProxyClient {
     _clsHttpProxyClient() { m_httpProxyPassword.setSecureX(true); }
     virtual ~_clsHttpProxyClient() = default;
 
-    // "basic", "ntlm", "digest" or "negotiate", in any case.
+    // "basic", "ntlm", "digest" or "negotiate", in any case. Any other text leaves the choice to the proxy.
     void get_HttpProxyAuthMethod(XString& out) const { out.copyFromX(m_httpProxyAuthMethod); }
     void put_HttpProxyAuthMethod(const XString& method) {
         m_httpProxyAuthMethod.copyFromX(method);
@@ -40,7 +40,8 @@ class _clsHttpProxyClient {
     void setProxyHostnameAndPort(const char* hostAndPort);
     bool hasHttpProxy() const { return !m_httpProxyHostname.isEmpty() && m_httpProxyPort != 0; }
     bool httpProxyAuthRequiresConnectTunnel() const;
-    // False, with a sentence that says what is wrong, for a host name with a port and an unknown login method.
+    const char* chosenHttpProxyLogin() const;  // in lower case; empty when the proxy's answer decides
+    // False, with a sentence that says what is wrong, for a host name with a port.
     bool checkHttpProxy(LogBase& log) const;
     // The host is empty when there is no proxy.
     void getEffectiveProxy(StringBuffer& host, int& port) const;

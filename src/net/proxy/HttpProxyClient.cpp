@@ -216,7 +216,7 @@ void ConnectExchange::explainRefusal() const {
         LoginChallenges offered;
         getChallenges(offered);
         offered.explainFailure("The HTTP proxy", !m_options.m_httpProxyUsername.isEmpty(),
-                               m_options.m_httpProxyAuthMethod.getUtf8(), cause);
+                               m_options.chosenHttpProxyLogin(), cause);
     } else if (status != 0 && status != kOk) {
         string_view header = m_header.getString();
         StringBuffer answer;
@@ -284,8 +284,7 @@ bool ConnectExchange::proxyConnectNtlm(bool& wantsNewConnection) {
 }
 
 bool ConnectExchange::run(bool tlsTarget) {
-    StringBuffer method(m_options.m_httpProxyAuthMethod.getUtf8());
-    method.trim2();
+    const StringBuffer method(m_options.chosenHttpProxyLogin());
     if (method.getSize() == 0) {
         m_log.LogInfo("No proxy authentication method specified.");
     } else {
@@ -293,12 +292,12 @@ bool ConnectExchange::run(bool tlsTarget) {
     }
     const bool hasUser = !m_options.m_httpProxyUsername.isEmpty();
     if (hasUser) m_log.LogDataX("proxyUsername", m_options.m_httpProxyUsername);
-    const bool wantsNtlm = method.equalsIgnoreCase("ntlm");
+    const bool wantsNtlm = method.equals("ntlm");
     if (!m_options.checkHttpProxy(m_log)) return false;
 
     bool wantsNewConnection = false;
     if (!wantsNtlm || !hasUser) {
-        if (!ask(method.equalsIgnoreCase("basic"))) return false;
+        if (!ask(method.equals("basic"))) return false;
         if (isOpen()) return true;
         if (statusOf(m_header) != kProxyLoginNeeded) return false;
         LoginChallenges offered;
@@ -307,7 +306,7 @@ bool ConnectExchange::run(bool tlsTarget) {
         // A method that was set stays, whatever is offered.
         const bool isFree = method.getSize() == 0;
         const StringBuffer* const digest = findProxyDigest(offered);
-        if (hasUser && digest && (isFree || method.equalsIgnoreCase("digest"))) {
+        if (hasUser && digest && (isFree || method.equals("digest"))) {
             m_log.LogInfo("Re-sending with an answer to the Digest challenge...");
             return askWithDigest(*digest);
         }

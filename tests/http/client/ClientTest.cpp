@@ -287,17 +287,9 @@ TEST(HttpClient, TheJarAndTheApplicationHaveOneCookieLine) {
     EXPECT_EQ(cookiesOf("http://other.test/"), "b=own; c=4");
 }
 
-TEST(HttpClient, AnUnknownProxyLoginIsNamed) {
-    ScriptedServer proxy(echo());
+TEST(HttpClient, AProxysNameHasNoPort) {
     ClsHttp http;
     X text;
-    http.setProxyHostnameAndPort(proxy.address().c_str());
-    http.put_ProxyLogin(X("joe"));
-    for (const char* method : {"digets", "Digest "}) {
-        http.put_ProxyAuthMethod(X(method));
-        EXPECT_EQ(http.QuickGetStr(X("http://far.test/"), text, nullptr), *method == 'D');
-        EXPECT_EQ(has(lastErrorText(http), "\"digets\" names no login method"), *method == 'd');
-    }
     http.put_ProxyDomain(X("http://joe:sesame@h.test:3128/"));
     EXPECT_FALSE(http.QuickGetStr(X("http://far.test/"), text, nullptr));
     EXPECT_TRUE(has(lastErrorText(http), "has a port in it") && !has(lastErrorText(http), "sesame"));

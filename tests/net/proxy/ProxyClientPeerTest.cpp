@@ -35,19 +35,11 @@ struct ProxyClientPeer : NetTest {
     ScriptedServer destination{saying("220 hi\n")};
 };
 
-TEST_F(ProxyClientPeer, AnUnknownLoginMethodAsksNoProxy) {
-    const ScriptedServer proxy(saying("HTTP/1.1 200 OK\r\n\r\n220 hi\n"));
-    for (const char* method : {"digest", "digets"}) {
-        useHttp(proxy.port(), method, "joe", "sesame");
-        EXPECT_EQ(greetingOf("127.0.0.1", destination.port()) == "refused", !strcmp(method, "digets"));
-    }
-}
-
 TEST_F(ProxyClientPeer, Tinyproxy) {
     PeerServer proxy;
     proxy.write("conf", "Port {port}\nListen 127.0.0.1\nBasicAuth joe sesame\n");
     ASSERT_TRUE(proxy.start("{unpacked}/usr/bin/tinyproxy -d -c conf"));
-    for (const char* method : {"Basic", ""}) {
+    for (const char* method : {"Basic", "", "auto"}) {
         useHttp(proxy.port(), method, "joe", "sesame");
         EXPECT_EQ(greetingOf("127.0.0.1", destination.port()), "220 hi\n") << method;
     }
