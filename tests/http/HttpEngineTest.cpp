@@ -242,10 +242,11 @@ TEST(HttpDownloadPeer, TheFileChangesOnlyForItsContent) {
         EXPECT_TRUE(has(server.received(), "Range: bytes=3-") && has(server.received(), "identity"));
     }
     // Who asks for the whole gets it, or the file stays.
-    const string whole = response("206 Part", "Content-Range: bytes 0-1/2\r\n", "de");
-    for (const auto& [sent, content] : {std::pair(rows[1].sent, "new"), {whole, "de"}}) {
+    const string whole = response("206 Part", "Content-Range: bytes 0-1/2\r\n", "de"),
+                 bare = response("206 P", "", "all");
+    for (const auto& [sent, content] : {std::pair(rows[1].sent, "new"), {whole, "de"}, {bare, "all"}}) {
         ScriptedServer server(ScriptedServer::httpResponses({sent}));
-        EXPECT_EQ(TestClient().download(server.url(), dir.path("f")), sent == whole);
+        EXPECT_EQ(TestClient().download(server.url(), dir.path("f")), sent != rows[1].sent);
         EXPECT_EQ(TempDir::read(dir.path("f")), content);
     }
 }

@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr int kNotModified = 304;
+
 // Goes on behind the bytes that are there, or replaces them once a whole new content has come.
 class ResumingTarget : public HttpDownloadTarget {
   public:
@@ -82,7 +84,6 @@ bool ClsHttp::checkContentCame(LogBase& log) const {
     if (status / 100 == 2) return true;
     if (checkLastStatus(log)) log.LogDataLong("responseStatus", status);
     if (m_lastResult.isRedirect()) return failWith(log, "The URL has moved, and FollowRedirects is off.");
-    constexpr int kNotModified = 304;
     StringBuffer cause;
     cause.append_d("The server has answered without the content, with status %d.", status);
     if (status == kNotModified)
@@ -109,7 +110,10 @@ bool ClsHttp::downloadInner(const XString& given, const XString& path, FileMode 
     });
     m_log.LogElapsedMs("totalElapsedMs", startTick);
     if (ok) m_log.LogDataInt64("ContentLength", m_lastResult.responseHeader.getContentLength());
-    return ok && checkContentCame(m_log);
+    const MimeHeader& fields = m_control.requestHeaders;
+    const bool isCurrent = m_lastResult.getStatusCode() == kNotModified &&
+                           (fields.hasField("If-None-Match") || fields.hasField("If-Modified-Since"));
+    return ok && (isCurrent || checkContentCame(m_log));
 }
 
 bool ClsHttp::download(const char* methodName, const XString& url, const XString& path, FileMode mode,

@@ -96,7 +96,8 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
     if (!m_isContent) return unpackingInto(m_errorSink, result, control);
     StringBuffer sent;
     result.getLastRequestHeader(sent);
-    if (status == 206 && !sent.containsSubstringNoCase("\nRange:") && !isWhole(result.responseHeader)) {
+    if (status == 206 && !sent.containsSubstringNoCase("\nRange:") &&
+        result.responseHeader.hasHeaderField("Content-Range") && !isWhole(result.responseHeader)) {
         log.LogError("The server has sent a part of the content, though it was asked for the whole.");
         return nullptr;
     }

@@ -131,7 +131,7 @@ bool HttpPasses::computeAuthorization(StringBuffer& value) {
     }
     if (m_sspi.isUnderWay()) return m_sspi.goOn(offered, value, log);
 
-    // A method that the application chose comes first, and one that hides the password gives way to no Basic.
+    // A method that the application chose comes first.
     const StringBuffer& chosen = m_call.control.AuthMethod;
     const auto mayBe = [&](const char* method) {
         return chosen.equals(method) || !offered.has(chosen.getString()) || chosen.getSize() == 0;
@@ -162,9 +162,6 @@ bool HttpPasses::computeAuthorization(StringBuffer& value) {
                                  token.getSize() > 0 ? token.getString() : nullptr, value, log);
     }
     if (offered.has("Basic")) {
-        for (const char* method : {"digest", "ntlm", "negotiate"}) {
-            if (chosen.equals(method)) return failWith(log, "The server doesn't offer the login method that is set.");
-        }
         if (monitor) monitor->progressInfo("HttpAuth", "Server requests Basic Authentication");
         StringBuffer both;
         both.setSecureBuf(true);
@@ -235,7 +232,7 @@ HttpPasses::Next HttpPasses::answerChallenge() {
 
 // ---- Redirects ----
 
-// As browsers do it: what a POST has done isn't done twice, and nothing else turns into something harmless.
+// An API's POST must arrive where it has moved to. Behind a 302 there is mostly a page that shows what it has done.
 const char* HttpPasses::verbAfter(int status) const {
     if (status == 303) return "GET";
     const StringBuffer& chosen = m_call.control.RedirectVerb;

@@ -258,6 +258,10 @@ TEST(HttpClient, DownloadsIntoFiles) {
         EXPECT_EQ(stays.DownloadBd(moved, data, nullptr), *status == '2') << status;
         EXPECT_EQ(stays.DownloadSb(moved, X("utf-8"), builder, nullptr), *status == '2') << status;
         EXPECT_EQ(stays.DownloadHash(moved, X("sha256"), X("hex"), hash, nullptr), *status == '2') << status;
+        if (!has(status, "304")) continue;
+        const string former = TempDir::read(path.str());
+        stays.SetRequestHeader(X("If-None-Match"), X("\"1\""));
+        EXPECT_TRUE(stays.Download(moved, path, nullptr) && TempDir::read(path.str()) == former);
     }
 }
 
@@ -302,7 +306,7 @@ TEST(HttpClient, ARefusalIsExplained) {
         {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "", "", "The server wants a login name and a password."},
         {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "joe", "", "isn't sent unless BasicAuth is true."},
         {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "joe", "basic", "has refused the login name"},
-        {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "joe", "digest", "that is set, digest, but these: Basic"},
+        {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "joe", "digest", "isn't sent unless BasicAuth is true."},
         {"401 No", "WWW-Authenticate: Digest realm=\"a\", algorithm=\"SHA-256\"\r\n", "joe", "digest",
          "offers only logins that aren't possible here: Digest with SHA-256"},
         {"401 No", "WWW-Authenticate: Digest realm=\"a\", nonce=\"b\"\r\n", "joe", "", "has refused the login name"},
