@@ -123,6 +123,15 @@ TEST(HttpRequestPeer, ARefusedExpectationSparesTheBody) {
     EXPECT_FALSE(has(server.receivedInAll(), "the body"));
 }
 
+TEST(HttpRequestPeer, ASilentServerGetsTheBodySoon) {
+    ScriptedServer server(echo());
+    TestClient client;
+    client.control.ReadTimeoutMs = 0;
+    client.request.setAltBody("the body");
+    client.request.setHeaderFieldUtf8("Expect", "100-continue", false, client.mlog());
+    EXPECT_TRUE(client.send("PUT", server.url()) && has(client.body, "the body"));
+}
+
 TEST(HttpText, CharsetsOfResponses) {
     const char* const rows[][3] = {
         {"text/plain", "\x80", "\xE2\x82\xAC"},
@@ -144,6 +153,7 @@ TEST(HttpText, CharsetsOfResponses) {
         {"application/json; charset=utf-8", "\xC3\xB6\xC3\xA4\xF6 \xC3\xBC\xC3\xB6",
          "\xC3\xB6\xC3\xA4\xEF\xBF\xBD \xC3\xBC\xC3\xB6"},
         {"text/plain", "\xFF\xFE\x30\x04", "\xD0\xB0"},
+        {"text/html", "\xFF\xFE\x30\x04", "\xD0\xB0"},
         {"text/plain; charset=koi8-r", "\xEF\xBB\xBF\xC3\xA9", "\xEF\xBB\xBF\xC3\xA9"},
     };
     TestClient client;

@@ -19,6 +19,7 @@ namespace {
 constexpr unsigned int kMostHeaderBytes = 1 << 20;
 constexpr unsigned int kLongestSizeLine = 8192;
 constexpr int kMostInterimResponses = 32;
+constexpr int kContinueTimeoutMs = 1000;  // many servers never say that the body may come
 
 // Behind the empty line; 0 when there is none from that place on.
 size_t findHeaderEnd(std::string_view text, size_t from) {
@@ -98,12 +99,12 @@ bool HttpConnectionRc::failHeaderRead(const HttpControl& control, OnSilence onSi
     readHeaderFailed = true;
     noteLoss(params);
     if (params.hasOnlyTimeout()) {
+        if (onSilence == kStayOpenOnSilence) return false;
         StringBuffer message, hint;
         message.append_d("The server did not respond in %d milliseconds.", control.ReadTimeoutMs);
         log.LogError(message.getString());
         hint.append3("Try increasing the value of your ", control.timeoutProperty, " property.");
         log.LogError(hint.getString());
-        if (onSilence == kStayOpenOnSilence) return false;
     } else {
         log.LogError("Failed to read response header.");
         params.logSocketResults("readResponseHeader", log);
@@ -141,7 +142,8 @@ bool HttpConnectionRc::readResponseHeader(const HttpControl& control, DataBuffer
             return failHeaderRead(control, kCloseOnSilence, params, log);
         }
         searched = std::max(numUnread(), 2u) - 2;
-        if (!receiveMore(control.ReadTimeoutMs, params, log)) return failHeaderRead(control, onSilence, params, log);
+        const int timeoutMs = onSilence == kStayOpenOnSilence ? kContinueTimeoutMs : control.ReadTimeoutMs;
+        if (!receiveMore(timeoutMs, params, log)) return failHeaderRead(control, onSilence, params, log);
     }
     const auto n = static_cast<unsigned int>(length);
     header.append(unread(), n);

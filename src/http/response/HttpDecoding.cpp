@@ -35,16 +35,16 @@ BodyKind kindOf(const StringBuffer& type, const DataBuffer& body) {
 // Text in UTF-16 and XML documents are converted on the way.
 void findOwnCharset(BodyKind kind, DataBuffer& body, StringBuffer& charset, LogBase& log) {
     if (body.is7bit(0)) return;
-    if (kind == BodyKind::kHtml) {
-        StringBuffer html;
-        html.append(body);
-        _zvHtmlHelp::getCharset(html, charset);
-        log.LogDataSb("htmlCharset", charset);
-    } else if (kind == BodyKind::kXml) {
+    if (kind == BodyKind::kXml) {
         body.convertXmlToUtf8(log) ? charset.setString("utf-8")
                                    : log.LogError("Failed to convert XML response body to utf-8");
     } else if (body.beginsWith("\xFF\xFE", 2) || body.beginsWith("\xFE\xFF", 2)) {
         charset.setString(body.beginsWith("\xFF", 1) ? "utf-16" : "utf-16be");
+    } else if (kind == BodyKind::kHtml) {
+        StringBuffer html;
+        html.append(body);
+        _zvHtmlHelp::getCharset(html, charset);
+        log.LogDataSb("htmlCharset", charset);
     }
 }
 

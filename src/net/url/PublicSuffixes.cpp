@@ -4,6 +4,7 @@
 #include <string>
 
 bool isPublicSuffix(std::string_view name) {
+    if (!name.empty() && name.back() == '.') name.remove_suffix(1);
     const size_t lastDot = name.rfind('.');
     if (lastDot == name.npos) return true;
     const char* const line = strstr(kPublicSuffixRules, ("\n" + std::string(name.substr(lastDot + 1)) + " ").c_str());

@@ -1,5 +1,6 @@
 #include "core/log/LogNull.h"
 #include "net/NetTest.h"
+#include "net/url/PublicSuffixes.h"
 #include "net/url/UrlObject.h"
 #include "net/url/ZelvaneUrl.h"
 #include "support/Mutations.h"
@@ -130,6 +131,11 @@ TEST(Url, BaseDomains) {
     }
     for (const char* valid : {"a.uk", "a.com", "a.nato"}) EXPECT_TRUE(ZelvaneUrl::IsValidDomain(valid)) << valid;
     for (const char* invalid : {"a.UK", "uk", "a.", "a.com edu"}) EXPECT_FALSE(ZelvaneUrl::IsValidDomain(invalid));
+}
+
+TEST(Url, PublicSuffixes) {
+    for (const char* name : {"com", "co.uk", "co.uk.", "github.io"}) EXPECT_TRUE(isPublicSuffix(name)) << name;
+    for (const char* name : {"a.com", "a.co.uk", "a.co.uk."}) EXPECT_FALSE(isPublicSuffix(name)) << name;
 }
 
 TEST(Url, MutatedOnesNeverBreakARequestLine) {
