@@ -11,6 +11,7 @@
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "core/text/WholeCharacters.h"
 
@@ -173,8 +174,13 @@ void ClsCharset::logLoss(int kind, const XString* path) {
     m_log.LogError(message.getString());
 }
 
-// Names the first character that is lost, and where it stands, unless only whole lines can be told apart. The text
-// begins at an offset in its file.
+// Bytes that are no character fail no conversion: VerifyData finds them.
+bool ClsCharset::hasAllLetters(int to, bool converted, const EncodingConvert& converter) {
+    return converted || (to == kUtf8 && converter.m_hadErrors);
+}
+
+// Names the first character that the target lacks, and where it stands, unless only whole lines can be told apart. The
+// text begins at an offset in its file.
 void ClsCharset::logFirstLoss(int from, int to, const unsigned char* text, unsigned int n, long long offset) {
     constexpr int kUtf32 = 12000;
     if (isConvertedByLines(from)) return;
@@ -185,7 +191,7 @@ void ClsCharset::logFirstLoss(int from, int to, const unsigned char* text, unsig
     DataBuffer out;
     const auto converts = [&](int target, unsigned int at, unsigned int size) {
         out.clear();
-        return converter.EncConvert(from, target, text + at, size, out, noLog) && !converter.m_hadLoss;
+        return converter.EncConvert(from, target, text + at, size, out, noLog);
     };
     unsigned int at = 0, size = 0;
     for (const unsigned int step : {1024u, 1u}) {
@@ -195,16 +201,10 @@ void ClsCharset::logFirstLoss(int from, int to, const unsigned char* text, unsig
             at += size;
         }
     }
-    if (at >= n || !converter.m_hadErrors) return;
-    StringBuffer cause;
-    if (!converts(kUtf32, at, size)) {
-        cause.append("These bytes are no character in the source charset:");
-        cause.appendHexDataNoWS(text + at, size, true);
-    } else {
-        cause.append("The target charset lacks U+");
-        const unsigned int character = zvGetUnaligned32(true, out.getData2());
-        cause.appendHex(character, false, character > 0xFFFF ? 0 : 4);
-    }
+    if (at >= n || !converter.m_hadErrors || !converts(kUtf32, at, size) || out.getSize() < 4) return;
+    StringBuffer cause("The target charset lacks U+");
+    const unsigned int character = zvGetUnaligned32(true, out.getData2());
+    cause.appendHex(character, false, character > 0xFFFF ? 0 : 4);
     cause.append(", at offset ");
     cause.appendInt64(offset + at);
     cause.appendChar('.');
@@ -218,9 +218,9 @@ bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out
     if (m_log.m_verboseLogging) m_log.LogDataSize("incomingBytesQP", in.getSize());
     DataBuffer converted;  // the output may be the input
     converted.m_secure = out.m_secure;
-    const bool ok = !in.isIncomplete() &&
-                    converter.EncConvert(from, to, in.getData2(), in.getSize(), converted, m_log) &&
-                    !converter.m_hadLoss;
+    const bool ok =
+        !in.isIncomplete() &&
+        hasAllLetters(to, converter.EncConvert(from, to, in.getData2(), in.getSize(), converted, m_log), converter);
     if (!ok && !converter.m_hadErrors && !converted.isIncomplete())
         m_log.LogError("One of the charsets is known by name only: there is no table for it.");
     else if (!ok)
@@ -260,11 +260,7 @@ bool ClsCharset::toUtf16(const DataBuffer& in, DataBuffer& out) {
     int codePage = m_from.m_codePage;
     const unsigned int mark = takeMark(in, codePage);
     text.borrowData(in.getData2() + mark, in.getSize() - mark);
-    bool ok = convert(codePage, kUtf16, text, out, mark);
-    if (ok && codePage == kUtf16 && !conforms(codePage, text)) {
-        logFirstLoss(codePage, kUtf16Big, text.getData2(), text.getSize(), mark);
-        ok = false;
-    }
+    const bool ok = convert(codePage, kUtf16, text, out, mark);
     if (!ok) logLoss(3);
     keepOutput(out);
     return ok;

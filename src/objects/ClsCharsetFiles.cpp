@@ -40,7 +40,7 @@ bool ClsCharset::writeOutput(const XString& path, const DataBuffer& data) {
     return false;
 }
 
-// Something is lost, and nothing takes its place; or there is no table for one of the charsets.
+// Letters are lost, and nothing takes their place; or there is no table for one of the charsets.
 static bool isLossy(const EncodingConvert& converter) { return converter.m_hadLoss || !converter.m_hadErrors; }
 
 bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, bool withMark) {
@@ -57,7 +57,7 @@ bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, boo
     converter.m_keepsZeros = true;
     const bool ok =
         converter.EncConvert(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, text, m_log);
-    if (!ok || converter.m_hadLoss) {
+    if (!hasAllLetters(m_to.m_codePage, ok, converter)) {
         logLoss(kOfFile, &inPath);
         if (isLossy(converter)) {
             logFirstLoss(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, mark);
@@ -107,7 +107,7 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
         if (ready == 0) continue;
         converted.clear();
         const bool ok = converter.EncConvert(codePage, m_to.m_codePage, text.getData2(), ready, converted, noLog);
-        if (!ok || converter.m_hadLoss) {
+        if (!hasAllLetters(m_to.m_codePage, ok, converter)) {
             if (!lossy) logLoss(kOfFile, &inPath);
             lossy = true;
             if (isLossy(converter)) {

@@ -64,15 +64,16 @@ TEST(Charset, ConvertsBytes) {
         {"utf-8", "windows-1252", 0,
          "Gr\xFC\xDF"
          "e",
-         "Gre", false},
+         "Gre", true},
         {"utf-8", "windows-1252", 2, "\xFC.", "&#xFC;.", true},
-        {"shift_jis", "utf-8", 0, "a\x93", "a", false},
-        {"us-ascii", "utf-8", 0, "a\xFC", "a", false},
-        {"utf-32", "utf-8", 0, "a\0\0\0b"s, "a", false},
-        {"utf-16", "utf-8", 0, "\x3D\xD8\x61\0"s, "a", false},
+        {"shift_jis", "utf-8", 0, "a\x93", "a", true},
+        {"us-ascii", "utf-8", 0, "a\xFC", "a", true},
+        {"utf-32", "utf-8", 0, "a\0\0\0b"s, "a", true},
+        {"utf-16", "utf-8", 0, "a\0b"s, "a", true},
+        {"utf-16", "utf-8", 0, "\x3D\xD8\x61\0"s, "a", true},
         {"utf-16", "utf-16be", 1, "\x61\0\0\xDE\x3D\xD8\0\xDE"s, "\0\x61??\xD8\x3D\xDE\0"s, true},
-        {"utf-8", "utf-16", 0, "b\xED\xA0\xBD\xED\xB8\x80\xED\xA0\xBD", "b\0\x3D\xD8\0\xDE"s, false},
-        {"utf-8", "utf-32", 0, "\xED\xB8\x80\x61", "a\0\0\0"s, false},
+        {"utf-8", "utf-16", 0, "b\xED\xA0\xBD\xED\xB8\x80\xED\xA0\xBD", "b\0\x3D\xD8\0\xDE"s, true},
+        {"utf-8", "utf-32", 0, "\xED\xB8\x80\x61", "a\0\0\0"s, true},
     };
     for (const auto& c : cases) {
         ClsCharset charset;
@@ -102,8 +103,6 @@ TEST(Charset, ConvertsBytes) {
     EXPECT_FALSE(c.ConvertFromUtf16(Bytes("\x16\x04"), out));
     c.get_LastInputAsHex(text);
     EXPECT_STREQ(text.getUtf8(), "1604 ");
-    for (const std::string& halfCharacter : {"a\0b"s, "a\0\x3D\xD8"s})
-        EXPECT_FALSE(c.ConvertToUnicode(Bytes(halfCharacter), text));
     EXPECT_TRUE(c.ConvertToUtf16(Bytes("a\0"s), out));
     EXPECT_EQ(stringOf(out), "a\0"s);
     EXPECT_TRUE(c.ConvertFromUtf16(out, out) && c.put_FromCharset(X("ascii")) && c.ConvertToUtf16(out, out));
@@ -195,17 +194,14 @@ TEST(Charset, ConvertsFiles) {
     c.put_ErrorAction(2);
     EXPECT_TRUE(c.ConvertFile(in, in));
     EXPECT_EQ(TempDir::read(dir.path("in")), "a&#xC3A9;");
-    // Nor is one whose charset is another than was said.
+    // Bytes that are no character don't keep the others from being converted.
     setCharsets(c, "utf-8", "windows-1252");
-    in.setFromUtf8(dir.write("in", "a\xC3\xA9\xFC.").c_str());
-    c.put_ErrorAction(0);
-    EXPECT_FALSE(c.ConvertFile(in, in));
-    c.get_LastErrorText(text);
-    EXPECT_TRUE(strstr(text.getUtf8(), "source charset: FC, at offset 3.")) << text.getUtf8();
-    EXPECT_EQ(TempDir::read(dir.path("in")), "a\xC3\xA9\xFC.");
-    c.put_ErrorAction(7);
-    EXPECT_TRUE(c.ConvertFile(in, in));
-    EXPECT_EQ(TempDir::read(dir.path("in")), "a\xE9\xFC.");
+    for (const int errorAction : {0, 7}) {
+        in.setFromUtf8(dir.write("in", "a\xC3\xA9\xFC.").c_str());
+        c.put_ErrorAction(errorAction);
+        EXPECT_TRUE(c.ConvertFile(in, in));
+        EXPECT_EQ(TempDir::read(dir.path("in")), errorAction ? "a\xE9\xFC." : "a\xE9.");
+    }
 }
 
 // Beyond ten million bytes a file goes through in pieces. Whatever the text, they join without a seam.
