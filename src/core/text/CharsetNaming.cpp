@@ -4,7 +4,6 @@
 #include <cctype>
 #include <cstdlib>
 #include <cstring>
-#include <string>
 
 #include "core/codings/BinaryEncoding.h"
 #include "core/strings/chars/CStrings.h"
@@ -56,30 +55,34 @@ static const CharsetName* findName(int codePage) {
     return found != end && found->codePage == codePage ? found : nullptr;
 }
 
-// Nobody registered "iso8859-2", "cp932", "ms-932", "x-windows-932", "1252" or "utf-8-sig", but programs write them.
+// By letters and digits alone.
+static bool isSpelledAs(const char* name, const char* other) {
+    const auto skipOthers = [](const char*& p) {
+        while (*p && !isalnum(static_cast<unsigned char>(*p))) ++p;
+    };
+    for (;; ++name, ++other) {
+        skipOthers(name);
+        skipOthers(other);
+        if (*name != *other || !*name) return *name == *other;
+    }
+}
+
+// Nobody registered "iso8859-2", "utf32", "cp932", "ms-932", "x-windows-932", "1252" or "utf-8-sig", but programs write
+// them.
 static int findUnregistered(const char* name) {
-    std::string letters;
-    for (const char* c = name; *c; ++c) {
-        if (isalnum(static_cast<unsigned char>(*c))) letters += *c;
+    if (beginsWith(name, "x-")) name += 2;
+    for (const char* unicode : {"utf8n", "utf8bom", "utf8sig", "utf8mb4"}) {
+        if (isSpelledAs(name, unicode)) return 65001;
     }
-    for (const char* unicode : {"utf8", "utf8n", "utf8bom", "utf8sig", "utf8mb4"}) {
-        if (letters == unicode) return 65001;
+    for (int i = 0; i < numCharsetAliases; ++i) {
+        const CharsetAlias& alias = charsetAliases[i];
+        if (alias.codePage > kLastEncodingId && isSpelledAs(name, alias.name)) return alias.codePage;
     }
-    if (beginsWith(name, "x-")) {
-        name += 2;
-        if (const int codePage = findAlias(name)) return codePage;
-    }
-    for (const CharsetAlias& spelling :
-         {CharsetAlias{"mac-roman", 10000}, {"eucjp", 51932}, {"euccn", 51936}, {"euckr", 51949}}) {
-        if (!strcmp(name, spelling.name)) return spelling.codePage;
-    }
-    for (const char* family : {"iso8859", "windows", "win", "cp", "ms", ""}) {
+    for (const char* family : {"windows", "win", "cp", "ms", ""}) {
         if (!beginsWith(name, family)) continue;
         const char* const digits = name + strlen(family) + (name[strlen(family)] == '-');
         const size_t n = strspn(digits, "0123456789");
-        if (n == 0 || n > 5 || digits[n]) return 0;
-        if (*family == 'i') return findAlias(std::string("iso-8859-").append(digits).c_str());
-        const int codePage = atoi(digits);
+        const int codePage = n > 0 && n <= 5 && !digits[n] ? atoi(digits) : 0;
         return codePage > kLastEncodingId && findName(codePage) ? codePage : 0;
     }
     return 0;
