@@ -18,7 +18,6 @@
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/streams/OutputDataBuffer.h"
-#include "core/strings/ConvertText.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
@@ -131,7 +130,7 @@ bool ClsUnixCompress::Call::toText(const XString& charset, XString& out, const c
     if (!EncodingConvert().ChConvert2p(charset.getUtf8(), kUtf8, data.getData2(), data.getSize(), text, m_log) &&
         text.empty())
         return failWith(m_log, "Character encoding conversion failed.");
-    return appendForeignUtf8(text.getData2(), text.getSize(), out, &m_log);
+    return text.empty() || out.appendUtf8N(reinterpret_cast<const char*>(text.getData2()), text.getSize());
 }
 
 bool ClsUnixCompress::Call::fileToFile(const XString& inPath, const XString& outPath, const char* complaint) {

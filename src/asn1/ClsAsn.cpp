@@ -22,7 +22,7 @@ constexpr struct StringType {
     const char* name;
     unsigned int tag;
     const char* charset;
-} kStringTypes[] = {{"ia5", Asn1::kIa5String, "ansi"},          {"printable", Asn1::kPrintableString, "utf-8"},
+} kStringTypes[] = {{"ia5", Asn1::kIa5String, "utf-8"},         {"printable", Asn1::kPrintableString, "utf-8"},
                     {"utf8", Asn1::kUtf8String, "utf-8"},       {"t61", Asn1::kT61String, "x-cp20261"},
                     {"visible", Asn1::kVisibleString, "utf-8"}, {"numeric", Asn1::kNumericString, "utf-8"},
                     {"bmp", Asn1::kBmpString, "utf-16be"},      {"universal", Asn1::kUniversalString, "utf-32be"}};

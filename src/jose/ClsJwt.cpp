@@ -7,7 +7,6 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/ConvertText.h"
 #include "crypto/hash/_zvHash.h"
 #include "jose/JoseText.h"
 #include "jose/SigningInput.h"
@@ -316,7 +315,7 @@ bool ClsJwt::getPart(const char* method, const XString& token, int part, XString
     MethodCall call(*this, method);
     out.clear();
     DataBuffer text;
-    return decodePart(token, part, text) && takeForeignUtf8(text, out, &m_log);
+    return decodePart(token, part, text) && out.takeFromUtf8Db(text);
 }
 
 // False for a claim that is no number. Leaves the default when the claims haven't this one.

@@ -7,6 +7,7 @@
 #include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 
 // Each of these moves p behind what it has recognised.
 
@@ -118,15 +119,17 @@ static bool appendString(const char*& p, StringBuffer& out) {
 bool jsonToUtf8(DataBuffer& text, LogBase& log) {
     const unsigned int size = text.getSize();
     if (size == 0 || unicodeToUtf8(text, log) || _zvUtf::isValidUtf8(text.getData2(), size, size)) return true;
-    StringBuffer utf8;
-    utf8.setSecureBuf(text.m_secure);
-    if (!utf8.append(text) || !mendUtf8(utf8)) return false;
-    text.takeString(utf8);
-    return true;
+    // The file that is saved is UTF-8, too: on the way by UTF-16 other bytes become letters.
+    constexpr int kUtf16 = 1200;
+    DataBuffer units;
+    units.m_secure = text.m_secure;
+    convertText(kUtf8, kUtf16, text.getData2(), size, units, &log);
+    text.clear();
+    convertText(kUtf16, kUtf8, units.getData2(), units.getSize(), text, &log);
+    return !units.isIncomplete() && !text.isIncomplete();
 }
 
 bool makeStrictJson(StringBuffer& text) {
-    if (!mendUtf8(text)) return false;
     if (isStrictJson(text.getString())) return true;
     StringBuffer out;
     out.setSecureBuf(text.getSecureBuf());

@@ -8,8 +8,8 @@
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/chars/CStrings.h"
-#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
+#include "core/text/CodePages.h"
 #include "objects/ClsStringBuilder.h"
 #include "objects/ClsStringTable.h"
 
@@ -52,9 +52,11 @@ bool ClsHashtable::AddQueryParams(const XString& query) {
     for (int i = 0; i < params.getSize(); ++i) {
         StringBuffer key, value;
         if (!params.sbAt(i)->separate('=', key, value)) key.setString(*params.sbAt(i));
-        _zvUrlEncode::urlDecodeSb(key);
-        _zvUrlEncode::urlDecodeSb(value);
-        if (!mendUtf8(key, &m_log) || !mendUtf8(value, &m_log)) return false;
+        for (StringBuffer* const text : {&key, &value}) {
+            constexpr int kWestern = 1252;
+            _zvUrlEncode::urlDecodeSb(*text);
+            if (!text->isValidUtf8()) text->convertEncoding(kWestern, kUtf8, m_log);
+        }
         if (addStr(key.getString(), value.getString())) continue;
         m_log.LogError(value.getSize() ? "Failed to insert key with non-empty value"
                                        : "Failed to insert key with empty value");

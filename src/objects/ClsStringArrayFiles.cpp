@@ -46,7 +46,7 @@ bool ClsStringArray::loadBytes(const void* text, unsigned int n, int codePage, L
     StringBuffer lines;
     convertText(codePage, kUtf8, text, n, utf8, &log);
     utf8.removeByteValue(0);
-    return !utf8.isIncomplete() && lines.takeFromDb(utf8) && mendUtf8(lines, &log) && loadFromSbUtf8(lines, log);
+    return !utf8.isIncomplete() && lines.takeFromDb(utf8) && loadFromSbUtf8(lines, log);
 }
 
 bool ClsStringArray::loadFromSbAnsi(const StringBuffer& text, LogBase& log) {

@@ -21,7 +21,6 @@
 #include "zelvane/c/ZvTaskU.h"
 #include "zelvane/c/ZvTrustedRootsU.h"
 #include "zelvane/c/ZvZipCrcU.h"
-#include "zelvane/ZvBinDataU.h"
 #include "zelvane/ZvByteData.h"
 #include "zelvane/ZvCacheU.h"
 #include "zelvane/ZvCompressionU.h"
@@ -32,8 +31,6 @@
 #include "zelvane/ZvFtp2U.h"
 #include "zelvane/ZvGzipU.h"
 #include "zelvane/ZvHttpU.h"
-#include "zelvane/ZvJwtU.h"
-#include "zelvane/ZvMimeU.h"
 #include "zelvane/ZvPfxU.h"
 #include "zelvane/ZvRadiZivU.h"
 #include "zelvane/ZvRsaU.h"
@@ -43,7 +40,6 @@
 #include "zelvane/ZvString.h"
 #include "zelvane/ZvStringArrayU.h"
 #include "zelvane/ZvStringBuilderU.h"
-#include "zelvane/ZvStringTableU.h"
 #include "zelvane/ZvTarU.h"
 #include "zelvane/ZvTaskU.h"
 #include "zelvane/ZvText.h"
@@ -51,8 +47,6 @@
 #include "zelvane/ZvXmlCertVaultU.h"
 #include "zelvane/ZvXmlU.h"
 #include "zelvane/ZvZipCrcU.h"
-#include "zelvane/ZvZipEntryU.h"
-#include "zelvane/ZvZipU.h"
 
 #ifdef _WIN32
 #include "support/TimeRecords.h"
@@ -388,97 +382,6 @@ TEST(Classes, FailuresNameTheirCause) {
         const std::string all = log.getUtf8();
         EXPECT_NE(all.find(std::string("\n    cause: ") + test.cause), std::string::npos) << all;
         EXPECT_EQ(all.find(kSecret.getUtf8()), std::string::npos) << all;
-    }
-}
-
-// What was read as UTF-8 and isn't that has its letters in UTF-8, too, so that it is found and compared.
-TEST(Classes, TextsInAnotherCharsetAreTheSameInEveryForm) {
-    static const Text kUtf8("utf-8"), kName("name"), kBase64("TfxsbGVy");
-    static ZvByteData bytes;
-    bytes.appendStr("M\xFCller");
-    static ZvBinDataU data;
-    data.AppendBinary(bytes);
-    const TempDir dir;
-    static const Text path(dir.write("latin1.txt", "M\xFCller"));
-    const auto unzip = [](ZvString& out, ZvString& log, bool toBuilder) {
-        ZvZipU zip, read;
-        ZvBinDataU archive;
-        ZvStringBuilderU builder;
-        std::unique_ptr<ZvZipEntryU> entry(zip.NewZip(Text("new.zip")) ? zip.AppendBd(kName, data) : nullptr);
-        if (!zip.WriteBd(archive) || !read.OpenBd(archive)) return false;
-        entry.reset(read.GetEntryByIndex(0));
-        const bool ok = toBuilder ? entry->UnzipToSb(1, kUtf8, builder) && builder.GetAsString(out)
-                                  : entry->UnzipToString(0, kUtf8, out);
-        entry->LastErrorText(log);
-        return ok;
-    };
-    const struct {
-        const char* member;
-        Call<ZvString&> call;
-        bool warns = true;
-    } kCases[] = {
-        {"ZipEntry.UnzipToString", [&](ZvString& out, ZvString& log) { return unzip(out, log, false); }},
-        {"ZipEntry.UnzipToSb", [&](ZvString& out, ZvString& log) { return unzip(out, log, true); }},
-        {"BinData.GetString",
-         [](ZvString& out, ZvString& log) {
-             const bool ok = data.GetString(kUtf8, out);
-             data.LastErrorText(log);
-             return ok;
-         }},
-        {"StringBuilder.AppendBd", on<ZvStringBuilderU>([](auto& builder, ZvString& out) {
-             return builder.AppendBd(data, kUtf8, 0, 0) && builder.GetAsString(out);
-         }),
-         false},
-        {"StringBuilder.DecodeAndAppend", on<ZvStringBuilderU>([](auto& builder, ZvString& out) {
-             return builder.DecodeAndAppend(kBase64, Text("base64"), kUtf8) && builder.GetAsString(out);
-         }),
-         false},
-        {"Crypt2.BytesToString",
-         on<ZvCrypt2U>([](auto& crypt, ZvString& out) { return crypt.BytesToString(bytes, kUtf8, out); })},
-        {"Crypt2.DecryptString", on<ZvCrypt2U>([](auto& crypt, ZvString& out) {
-             crypt.put_Charset(kUtf8);
-             crypt.put_CryptAlgorithm(Text("none"));
-             return crypt.DecryptString(bytes, out);
-         })},
-        {"Crypt2.DecodeString", on<ZvCrypt2U>([](auto& crypt, ZvString& out) {
-             return crypt.DecodeString(kBase64, kUtf8, Text("base64"), out);
-         })},
-        {"Mime.GetBodyDecoded", on<ZvMimeU>([](auto& mime, ZvString& out) {
-             return mime.LoadMime(Text("Content-Type: text/plain; charset=utf-8\r\nContent-Disposition: attachment\r\n"
-                                       "Content-Transfer-Encoding: base64\r\n\r\nTfxsbGVy\r\n")) &&
-                    mime.GetBodyDecoded(out);
-         })},
-        {"Jwt.GetPayload",
-         on<ZvJwtU>([](auto& jwt, ZvString& out) { return jwt.GetPayload(Text("e30.TfxsbGVy.AA"), out); })},
-        {"StringTable.AppendFromFile", on<ZvStringTableU>([](auto& table, ZvString& out) {
-             return table.AppendFromFile(100, kUtf8, path) && table.StringAt(0, out);
-         })},
-        {"StringArray.LoadFromFile2", on<ZvStringArrayU>([](auto& array, ZvString& out) {
-             return array.LoadFromFile2(path, kUtf8) && array.GetString(0, out);
-         }),
-         false},
-        {"Cache.FetchText", on<ZvCacheU>([&](auto& cache, ZvString& out) {
-             cache.AddRoot(Text(dir.path("")));
-             return cache.SaveToCacheNoExpire(kName, Text(""), bytes) && cache.FetchText(kName, out);
-         })},
-        {"Ftp2.SessionLog", on<ZvFtp2U>([](auto& ftp, ZvString& out) {
-             const ScriptedServer server(ScriptedServer::lines({"220 M\xFCller\r\n"}));
-             ftp.put_Hostname(Text("127.0.0.1"));
-             ftp.put_Port(server.port());
-             ftp.put_KeepSessionLog(true);
-             const bool ok = ftp.ConnectOnly();
-             ftp.get_SessionLog(out);
-             return ok;
-         }),
-         false},
-    };
-    for (const auto& test : kCases) {
-        SCOPED_TRACE(test.member);
-        ZvString text, log;
-        EXPECT_TRUE(test.call(text, log)) << log.getUtf8();
-        EXPECT_NE(std::string(text.getUtf8()).find("Müller"), std::string::npos) << text.getUtf8();
-        if (!test.warns) continue;
-        EXPECT_NE(std::string(log.getUtf8()).find("that are no UTF-8"), std::string::npos) << log.getUtf8();
     }
 }
 

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include <algorithm>
 #include <functional>
 #include <string>
 #include <vector>
@@ -348,24 +347,6 @@ TEST(StringBuilder, AppendsBytes) {
     }
 }
 
-// Pieces may cut characters, and a PDF file stays one.
-TEST(StringBuilder, JoinsWhatWasCut) {
-    const std::string mixed = "aü–Ж€😀\xFC", pdf = "%PDF-1.7 \xFC\xFC\xFC%";
-    for (const std::string& text : {mixed, pdf}) {
-        ClsBinData data;
-        data.m_data.append(text.data(), static_cast<unsigned int>(text.size()));
-        for (const int size : {1, 2, 3, 6}) {
-            Sb sb;
-            // A piece that holds a whole mark of a PDF file comes first.
-            int at = text == pdf ? 8 : 0;
-            if (at) sb.AppendBd(data, X("utf-8"), 0, at);
-            for (const int all = static_cast<int>(text.size()); at < all; at += size)
-                ASSERT_TRUE(sb.AppendBd(data, X("utf-8"), at, std::min(size, all - at)));
-            EXPECT_EQ(textOf(sb), text == pdf ? pdf : "aü–Ж€😀ü") << size;
-        }
-    }
-}
-
 TEST(StringBuilder, KeepsFiles) {
     AnsiCodePage ansi(1252);
     TempDir dir;
@@ -411,8 +392,7 @@ TEST(StringBuilder, TellsOfBytesThatAreNoText) {
         const char* warning;  // null for none
     } cases[] = {
         {"utf-8", "\xEF\xBB\xBF\xC3\xA4\n\xF0\x9F\x98\x80", nullptr},
-        {"utf-8", "\xC3\xA4\nb\xE9,\xE9\xC3", "are read as Windows-1252: 3, the first in line 2, column 2."},
-        {"utf-8", "\xC3\xA4\xE4", "are read as Windows-1252: 1, in line 1, column 2."},
+        {"utf-8", "\xC3\xA4\xE4", nullptr},  // which is kept
         {"us-ascii", "a\xE9", "are missing from the text."},
         {"shift_jis", "\x82\xA0", nullptr},
         {"shift_jis", "\x82\xA0\x82 ", "are missing from the text."},

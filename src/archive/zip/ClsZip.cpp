@@ -6,6 +6,7 @@
 #include "archive/zip/ClsZipEntry.h"
 #include "archive/zip/entries/ZipEntryMapped.h"
 #include "core/log/FailWith.h"
+#include "core/text/AnsiText.h"
 #include "objects/ClsBinData.h"
 
 ClsZip* ClsZip::createNewCls() {
@@ -162,8 +163,9 @@ bool ClsZip::openFromMemData(std::unique_ptr<ZipArchive> archive, LogBase& log) 
     m_sawZip64 = archive->end().isZip64;
     if (!archive->comment().empty()) {
         m_storedComment = archive->comment();
-        m_comment.clear();
-        m_comment.appendFromEncoding(m_storedComment.c_str(), "ansi");
+        DataBuffer bytes;
+        bytes.borrowData(m_storedComment.data(), static_cast<unsigned int>(m_storedComment.size()));
+        setUnnamed(bytes, m_comment);
     }
     m_system->addArchive(std::move(archive));
     if (!ok) return false;

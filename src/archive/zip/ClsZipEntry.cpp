@@ -261,7 +261,7 @@ bool ClsZipEntry::Call::unzipToXs(int lineEnds, const XString& charset, XString&
                                       m_log);
     const DataBuffer& text = isUtf8 ? data : converted;
     if (text.empty() && !data.empty()) return failWith(m_log, "Character encoding conversion failed.");
-    if (!appendForeignUtf8(text.getData2(), text.getSize(), out, &m_log)) return false;
+    if (!text.empty() && !out.appendUtf8N(reinterpret_cast<const char*>(text.getData2()), text.getSize())) return false;
     if (lineEnds == kLf) out.toLF();
     return lineEnds != kCrLf || out.toCRLF() >= 0;
 }

@@ -13,6 +13,7 @@
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/streams/ReplacingOutput.h"
+#include "core/text/AnsiText.h"
 #include "objects/ClsBinData.h"
 
 // One write of an archive. Its methods are true when that has all it should have; otherwise the target is as it was.
@@ -105,7 +106,7 @@ bool ClsZip::Writing::prepare(Ending& ending) {
     const XString& comment = m_zip.m_comment;
     const bool isAsRead = !comment.isEmpty() && comment.equalsUtf8(stored.c_str());
     DataBuffer bytes;
-    if (!comment.getConverted("ansi", bytes)) return false;
+    if (!toAnsi(comment.getUtf8Sb(), bytes)) return false;
     ending.comment = isAsRead ? stored : std::string(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
     if (ending.comment.size() > Zip::kAllOnes16) return failWith(m_log, "The comment is too long.");
     return m_system.mayChange(m_log) && checkEncryption();

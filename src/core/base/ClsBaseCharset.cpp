@@ -6,7 +6,6 @@
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
-#include "core/text/AnsiText.h"
 #include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
@@ -45,16 +44,7 @@ bool ClsBase::xstringToDb_cp(int codePage, bool withPreamble, const XString& in,
     return converted;
 }
 
-// Text in no charset at all loses nothing, as in files.
-static bool isAnsi(const XString& charsetName) {
-    return charsetName.isEmpty() || charsetName.equalsIgnoreCaseUsAscii("ansi");
-}
-
 bool ClsBase::xstringToDb(const XString& charsetName, const XString& in, DataBuffer& out, LogBase& log) {
-    if (isAnsi(charsetName)) {
-        out.clear();
-        return in.getConverted("ansi", out);
-    }
     _zvCharset charset;
     bool bomRequested = parseCharset(charsetName, charset);
     return xstringToDb_cp(charset.getCodePage(), wantsBom(charset, bomRequested), in, out, log);
@@ -82,11 +72,6 @@ bool ClsBase::prepInputString(const _zvCharset& charset, const XString& in, Data
 
 bool ClsBase::prepInputString2(const XString& charsetName, const XString& in, DataBuffer& out, bool logCharsetHint,
                                bool leaveContextOnFailure, LogBase& log) {
-    if (isAnsi(charsetName)) {
-        out.m_secure = true;
-        out.clear();
-        return in.getConverted("ansi", out);
-    }
     _zvCharset charset;
     bool bomRequested = parseCharset(charsetName, charset);
     return prepInputString(charset, in, out, bomRequested, logCharsetHint, leaveContextOnFailure, log);
@@ -100,15 +85,15 @@ static bool toText(int codePage, const DataBuffer& in, XString& out, bool& exact
         encoder.put_EncodingModeInt(codePage);
         return encoder.encodeBinary(in, out, true, log);
     }
-    const unsigned char* const text = in.getData2();
-    if (codePage == kUtf8) return appendForeignUtf8(text, in.getSize(), out, &log);
+    if (codePage == kUtf8) return out.appendUtf8N(reinterpret_cast<const char*>(in.getData2()), in.getSize());
     EncodingConvert converter;
+    converter.setErrorAction(EncodingConvert::kKeepByte);
     DataBuffer utf8;
     utf8.m_secure = in.m_secure;
     // Under the name of Latin-1 there are the letters of Windows, too, as it is written above.
     exact = codePage == kIso8859_1 ? convertWebText(codePage, in.getData2(), in.getSize(), utf8, log)
                                    : converter.EncConvert(codePage, kUtf8, in.getData2(), in.getSize(), utf8, log);
-    if (converter.m_hadErrors) warnOfBadBytes(codePage, text, in.getSize(), log);
+    if (converter.m_hadLoss) warnOfBadBytes(log);
     return !utf8.isIncomplete() && out.appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }
 
@@ -122,17 +107,16 @@ bool ClsBase::dbToXStringLossy_cp(int codePage, const DataBuffer& in, XString& o
     return toText(codePage, in, out, exact, log);
 }
 
-static int codePageOf(const XString& charsetName, const DataBuffer& in) {
-    if (isAnsi(charsetName)) return ansiCodePageOf(in.getData2(), in.getSize());
+static int codePageOf(const XString& charsetName) {
     _zvCharset charset;
     parseCharset(charsetName, charset);
     return charset.getCodePage();
 }
 
 bool ClsBase::dbToXString(const XString& charsetName, const DataBuffer& in, XString& out, LogBase& log) {
-    return dbToXString_cp(codePageOf(charsetName, in), in, out, log);
+    return dbToXString_cp(codePageOf(charsetName), in, out, log);
 }
 
 bool ClsBase::dbToXStringLossy(const XString& charsetName, const DataBuffer& in, XString& out, LogBase& log) {
-    return dbToXStringLossy_cp(codePageOf(charsetName, in), in, out, log);
+    return dbToXStringLossy_cp(codePageOf(charsetName), in, out, log);
 }

@@ -12,7 +12,6 @@
 static bool looksLikeUtf16(const unsigned char* p, unsigned int n, unsigned int high) {
     constexpr unsigned int kPlenty = 32;
     const auto isControl = [](unsigned char c) { return c && c < 0x20 && !strchr("\t\n\f\r\x1B", c); };
-    if (n % 2 || !memchr(p, 0, n)) return false;
     while (n > 0 && !p[n - 2] && !p[n - 1]) n -= 2;  // some write the end of a string, too
     const uint64_t units = n / 2;
     uint64_t latin = 0, foreign = 0, zeros = 0;
@@ -33,6 +32,7 @@ static bool looksLikeUtf16(const unsigned char* p, unsigned int n, unsigned int 
 int DataBuffer::detectObviousCodePage() const {
     if (!alive() || m_size == 0) return -1;
     if (const _zvUtf::Mark* const mark = _zvUtf::markAt(m_data, m_size)) return mark->codePage;
+    if (m_size % 2 || !memchr(m_data, 0, m_size)) return -1;
     if (looksLikeUtf16(m_data, m_size, 1)) return 1200;
     if (looksLikeUtf16(m_data, m_size, 0)) return 1201;
     return -1;

@@ -44,7 +44,6 @@ class _zvStringTable : public ZelvaneObject, public ZelvaneCritSec, public Zelva
 
   private:
     bool append(const char* p, size_t n);
-    bool fitsInto(int codePage) const;
     const char* textAt(int i) const { return m_text.getString() + static_cast<unsigned int>(m_offsets.elementAt(i)); }
     unsigned int lengthAt(int i) const { return static_cast<unsigned int>(m_lengths.elementAt(i)); }
 

@@ -8,14 +8,10 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
-#include "core/text/AnsiText.h"
 #include "core/text/CodePages.h"
-
-static bool isAnsi(const char* charset) { return !charset || !*charset || zvStrICmp(charset, "ansi") == 0; }
 
 static bool findCodePage(const char* name, int& codePage, LogBase& log) {
     _zvCharset charset;
@@ -61,16 +57,11 @@ bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* chars
     if (maxLineLen < 2 || !findCodePage(charset, codePage, log)) return false;
     DataBuffer bytes;
     if (!bytes.loadFileX(path, log)) return false;
-    if (isAnsi(charset)) codePage = ansiCodePageOf(bytes.getData2(), bytes.getSize());
     if (codePage != kUtf8) {
         DataBuffer utf8;
         toUtf8(codePage, bytes, utf8, log);
         if (utf8.isIncomplete()) return false;
         bytes.takeData(utf8);
-    } else {
-        StringBuffer text;
-        if (!text.takeFromDb(bytes) || !mendUtf8(text, &log)) return false;
-        bytes.takeString(text);
     }
     bytes.removeByteValue(0);  // most who read the strings would take one for their end
 
@@ -91,25 +82,12 @@ bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* chars
     return true;
 }
 
-bool _zvStringTable::fitsInto(int codePage) const {
-    StringBuffer line;
-    DataBuffer converted;
-    for (unsigned int i = 0; codePage != kUtf8 && i < numStrings(); ++i) {
-        line.weakClear();
-        converted.clear();
-        if (!getStringUtf8(i, line)) return false;
-        if (!line.is7bit(0) && !convertText(kUtf8, codePage, line.getString(), line.getSize(), converted)) return false;
-    }
-    return true;
-}
-
 bool _zvStringTable::saveStToFile(const char* charset, const XString& path, LogBase& log) const {
     constexpr unsigned int kChunk = 65536;
     CritSecExitor lock(this);
     LogContextExitor context(log, "saveStToFile");
     int codePage;
     if (!findCodePage(charset, codePage, log)) return false;
-    if (isAnsi(charset) && !fitsInto(codePage)) codePage = kUtf8;
     StandIn target(StandIn::kSameFile);
     ZelvaneHandle file;
     if (!target.beginOpen(path.getUtf8(), file, &log)) {

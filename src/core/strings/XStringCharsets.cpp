@@ -9,7 +9,7 @@
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
-#include "core/text/AnsiText.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
@@ -25,18 +25,6 @@ int codePageOf(const char* charsetName, int unknown) {
     return charset.getCodePage() ? charset.getCodePage() : unknown;
 }
 
-bool isAnsi(const char* charsetName) { return !charsetName || !*charsetName || !zvStrICmp(charsetName, "ansi"); }
-
-bool appendAsAnsi(const XString& text, bool withPreamble, DataBuffer& out) {
-    DataBuffer bytes;
-    LogNull log;
-    bytes.m_secure = text.getSecureX();
-    const unsigned int n = text.getSizeUtf8();
-    if (!text.getUtf8Ready() || !toAnsi(kUtf8, text.getUtf8(), n, bytes, log)) return out.fail();
-    const bool isUtf8 = ansiCodePageOf(bytes.getData2(), bytes.getSize()) == kUtf8 && !text.is7bit();
-    return (!withPreamble || !isUtf8 || out.append("\xEF\xBB\xBF", 3)) && out.append(bytes);
-}
-
 // The numbers up to 99 stand for base64, hex and the like, but for one old code page.
 bool isBinaryEncoding(int codePage) { return codePage > 0 && codePage < 100 && codePage != kEbcdic; }
 
@@ -46,13 +34,13 @@ bool convert(int from, int to, const void* data, unsigned int n, DataBuffer& out
              bool withPreamble = false) {
     EncodingConvert converter;
     converter.m_copyPdf = codeUnitSize(to) == 1;
-    converter.setErrorAction(actionForBadBytes(from));
+    converter.setErrorAction(EncodingConvert::kKeepByte);
     LogNull discard;
     LogBase& messages = log ? *log : discard;
     const auto* bytes = static_cast<const unsigned char*>(data);
     const bool ok = withPreamble ? converter.EncConvertWithPreamble(from, to, bytes, n, out, messages)
                                  : converter.EncConvert(from, to, bytes, n, out, messages);
-    if (to == kUtf8 && converter.m_hadErrors) warnOfBadBytes(from, data, n, messages);
+    if (to == kUtf8 && converter.m_hadLoss) warnOfBadBytes(messages);
     return ok && (to == kUtf8 || !converter.m_hadLoss);
 }
 
@@ -87,11 +75,12 @@ void warnOfZeros(int codePage, const unsigned char* data, unsigned int n, LogBas
 
 bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) {
     if (codePage == kUtf8) {
-        int detected = bytes.detectObviousCodePage();
+        const bool withZeros = hasZeros(kUtf8, bytes.getData2(), bytes.getSize());
+        const _zvUtf::Mark* const mark = _zvUtf::markAt(bytes.getData2(), bytes.getSize());
+        const int detected = mark ? mark->codePage : withZeros ? bytes.detectObviousCodePage() : kUtf8;
         if (detected <= 0 || detected == kUtf8) {
             if (!setUtf8(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize())) return false;
-            if (!mendUtf8(m_utf8, log)) return false;
-            if (!hasZeros(kUtf8, bytes.getData2(), bytes.getSize())) return true;
+            if (!withZeros) return true;
             m_utf8.removeCharOccurances(0);  // as in every other charset
             warnOfZeros(kUtf8, bytes.getData2(), bytes.getSize(), log);
             return true;
@@ -106,8 +95,7 @@ bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) 
 }
 
 bool XString::setFromDb(const char* charsetName, const DataBuffer& bytes, LogBase* log) {
-    const int named = isAnsi(charsetName) ? 0 : codePageOf(charsetName, 0);
-    return setFromDb_cp(named ? named : ansiCodePageOf(bytes.getData2(), bytes.getSize()), bytes, log);
+    return setFromDb_cp(codePageOf(charsetName, Psdk::getAnsiCodePage()), bytes, log);
 }
 
 bool XString::takeFromEncodingDb(DataBuffer& bytes, const char* charsetName, LogBase* log) {
@@ -133,24 +121,18 @@ bool XString::appendFromEncodingN(const unsigned char* data, unsigned int n, con
     if (!data || n == 0) return true;
     StringBuffer name(charsetName);
     name.trim2();
-    if (name.getSize() == 0) name.append("utf-8");
-    const int ansi = name.equalsIgnoreCase("ansi") ? ansiCodePageOf(data, n) : 0;
-    const bool isUtf8 = ansi == kUtf8 || name.equalsIgnoreCase("utf-8");
-    if (isUtf8 && asciiOnly(data, n)) return appendUtf8N(reinterpret_cast<const char*>(data), n);
-    if (isUtf8 || ansi == Psdk::getAnsiCodePage()) {
-        DataBuffer bytes;
-        bytes.m_secure = m_secure;
-        if (!getWithoutZeros(data, n, bytes)) return false;
-        if (bytes.getSize() < n) warnOfZeros(kUtf8, data, n, log);
-        const auto* const text = reinterpret_cast<const char*>(bytes.getData2());
-        return isUtf8 ? appendForeignUtf8(text, bytes.getSize(), *this, log) : appendAnsiN(text, bytes.getSize());
-    }
-    const int codePage = ansi ? ansi : codePageOf(name.getString(), kUtf8);
+    const bool isUtf8 = name.getSize() == 0 || name.equalsIgnoreCase("utf-8");
+    const int codePage = isUtf8 ? kUtf8 : codePageOf(name.getString(), kUtf8);
+    if (codePage == kUtf8 && asciiOnly(data, n)) return appendUtf8N(reinterpret_cast<const char*>(data), n);
     warnOfZeros(codePage, data, n, log);
     DataBuffer utf8;
     utf8.m_secure = m_secure;
-    convert(codePage, kUtf8, data, n, utf8, log);
-    utf8.removeByteValue(0);
+    if (codePage == kUtf8) {
+        if (!getWithoutZeros(data, n, utf8)) return false;
+    } else {
+        convert(codePage, kUtf8, data, n, utf8, log);
+        utf8.removeByteValue(0);
+    }
     return !utf8.isIncomplete() && appendUtf8N(reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize());
 }
 
@@ -181,7 +163,6 @@ bool XString::convertTo(int codePage, bool withPreamble, DataBuffer& out) const 
 }
 
 bool XString::getConverted(const char* charsetName, DataBuffer& out) const {
-    if (isAnsi(charsetName)) return appendAsAnsi(*this, false, out);
     return getConverted_cp(codePageOf(charsetName, kUtf8), out);
 }
 
@@ -190,7 +171,6 @@ bool XString::getConverted(const _zvCharset& charset, DataBuffer& out) const {
 }
 
 bool XString::getConvertedWithPreamble(const char* charsetName, DataBuffer& out) const {
-    if (isAnsi(charsetName)) return appendAsAnsi(*this, true, out);
     return getConvertedWithPreamble_cp(codePageOf(charsetName, kUtf8), out);
 }
 
@@ -203,14 +183,13 @@ bool XString::getConvertedWithPreamble_cp(int codePage, DataBuffer& out) const {
 }
 
 bool XString::toStringBytes(const char* charsetName, bool withPreamble, DataBuffer& out) const {
-    if (isAnsi(charsetName)) return appendAsAnsi(*this, withPreamble, out);
     int codePage = codePageOf(charsetName, 0);
     return withPreamble ? getConvertedWithPreamble_cp(codePage, out) : getConverted_cp(codePage, out);
 }
 
 bool XString::extractToDb(const char* charsetName, DataBuffer& out) {
     out.clear();
-    if (m_utf8Valid && !isAnsi(charsetName) && codePageOf(charsetName, kUtf8) == kUtf8) {
+    if (m_utf8Valid && codePageOf(charsetName, kUtf8) == kUtf8) {
         out.takeString(m_utf8);
     } else {
         if (!getConverted(charsetName, out)) return false;

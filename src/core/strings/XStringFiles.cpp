@@ -1,5 +1,6 @@
 #include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/FileText.h"
 #include "core/strings/XString.h"
@@ -35,12 +36,14 @@ bool areValid(const DataBuffer& bytes, const char* charsetName, LogBase& log) {
 
 // A byte-order mark goes before the name of a charset. So do the zero bytes of UTF-16, unless the charset has such,
 // too.
-int codePageShown(const DataBuffer& bytes, const char* charsetName) {
+int codePageOf(const DataBuffer& bytes, const char* charsetName) {
     _zvCharset charset;
     charset.setByName(charsetName);
+    const int named = charset.getCodePage() ? charset.getCodePage() : Psdk::getAnsiCodePage();
+    if (named == kUtf8) return named;  // under which all others are looked for anyway
     const int shown = bytes.detectObviousCodePage();
-    const bool isSure = codeUnitSize(charset.getCodePage()) == 1 || _zvUtf::markAt(bytes.getData2(), bytes.getSize());
-    return shown > 0 && isSure ? shown : 0;
+    const bool isSure = codeUnitSize(named) == 1 || _zvUtf::markAt(bytes.getData2(), bytes.getSize());
+    return shown > 0 && isSure ? shown : named;
 }
 
 }  // namespace
@@ -58,7 +61,7 @@ bool XString::readFile(const char* pathUtf8, const char* charsetName, LogBase* l
         name.shorten(sizeof kVerify - 1);
         if (!areValid(bytes, name.getString(), messages)) return false;
     }
-    return textFromFile(bytes, codePageShown(bytes, name.getString()), name.getString(), *this, log);
+    return setFromDb_cp(codePageOf(bytes, name.getString()), bytes, log);
 }
 
 bool XString::loadFileUtf8(const char* pathUtf8, const char* charsetName, LogBase* log) {

@@ -5,43 +5,38 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/chars/AsciiText.h"
-#include "core/strings/chars/Utf8Char.h"
+#include "core/strings/ConvertText.h"
+#include "core/strings/StringBuffer.h"
+#include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CodePages.h"
-#include "core/text/EncodingConvert.h"
 
-static constexpr int kWestern = 1252;
-
-static bool hasOnlyInvalidUtf8BeyondAscii(const char* p, const char* end) {
-    bool found = false;
-    while (p != end) {
-        const uint32_t c = nextUtf8Char(p, end);
-        if (c >= 0x80 && c != kNoUtf8Char) return false;
-        found |= c == kNoUtf8Char;
-    }
-    return found;
+// Words in the code pages of Asia may be well-formed UTF-8, too, but hardly with these letters.
+static bool showsUtf8(const unsigned char* text, unsigned int n, int ansi) {
+    const unsigned char* const end = text + n;
+    const auto isThai = [](unsigned char b, unsigned char next) { return b == 0xE0 && (next == 0xB8 || next == 0xB9); };
+    if (ansi == 874) return std::adjacent_find(text, end, isThai) != end;
+    const unsigned char least = ansi == 932 || ansi == 936 || ansi == 949 || ansi == 950 ? 0xE0 : 0x80;
+    return std::any_of(text, end, [=](unsigned char b) { return b >= least; });
 }
 
 int ansiCodePageOf(const void* bytes, unsigned int n) {
-    const auto* text = static_cast<const unsigned char*>(bytes);
-    const bool isUtf8 = text && !asciiOnly(text, n) && _zvUtf::isWellFormedUtf8(text, n) &&
-                        std::any_of(text, text + n, [](unsigned char b) { return b >= 0x80; });
-    const int ansi = isUtf8 ? kUtf8 : Psdk::getAnsiCodePage();
-    if (isUtf8 || ansi != kUtf8 || !text) return ansi;
-    const auto* const p = static_cast<const char*>(bytes);
-    return hasOnlyInvalidUtf8BeyondAscii(p, p + n) ? kWestern : kUtf8;
+    const auto* const text = static_cast<const unsigned char*>(bytes);
+    const int ansi = Psdk::getAnsiCodePage();
+    const bool isUtf8 = text && !asciiOnly(text, n) && _zvUtf::isWellFormedUtf8(text, n) && showsUtf8(text, n, ansi);
+    return isUtf8 ? kUtf8 : ansi;
 }
 
-bool toAnsi(int from, const void* text, unsigned int n, DataBuffer& out, LogBase& log) {
+bool setUnnamed(const DataBuffer& bytes, XString& out) {
+    return out.setFromDb_cp(ansiCodePageOf(bytes.getData2(), bytes.getSize()), bytes);
+}
+
+bool toAnsi(const StringBuffer& utf8, DataBuffer& out) {
     const int ansi = Psdk::getAnsiCodePage();
-    const auto* bytes = static_cast<const unsigned char*>(text);
-    EncodingConvert converter;
-    converter.m_copyPdf = false;
     DataBuffer converted;
-    converted.m_secure = out.m_secure;
-    const bool isExact = converter.EncConvert(from, ansi, bytes, n, converted, log) && !converter.m_hadErrors;
+    converted.m_secure = utf8.getSecureBuf();
+    const bool isWhole = convertText(kUtf8, ansi, utf8.getString(), utf8.getSize(), converted);
     if (converted.isIncomplete()) return out.fail();
-    if (isExact && (ansi == kUtf8 || ansiCodePageOf(converted.getData2(), converted.getSize()) == ansi))
-        return out.append(converted);
-    return converter.EncConvert(from, kUtf8, bytes, n, out, log);
+    const bool isReadAsWritten = isWhole && ansiCodePageOf(converted.getData2(), converted.getSize()) == ansi;
+    return isReadAsWritten ? out.append(converted) : out.append(utf8);
 }

@@ -1,18 +1,17 @@
 #pragma once
 
 class DataBuffer;
-class LogBase;
+class StringBuffer;
+class XString;
 
-// A text whose charset nobody names is ANSI: in the process's code page, which is 1252 under LANG=en_US.UTF-8. That no
-// letter is lost by it:
-// - Bytes that come in are read by XString's members that take a charset, with "ansi", or in ansiCodePageOf.
-// - A text that goes out is written by those members or by toAnsi: as UTF-8 when the code page can't hold it.
-// - Passwords go by XString::getAnsi and setFromAnsi, which know the code page alone, since stored data hang on their
-//   bytes. A name goes back to its server or archive in the bytes that it came in.
+// Texts for which nobody names a charset, not even "ansi". Passwords go by XString::getAnsi and setFromAnsi, which know
+// the process's code page alone, since stored data hang on their bytes.
 
-// UTF-8 for bytes beyond ASCII that are valid as such, else the process's code page. Where that is UTF-8, too, and the
-// text has no letter of it, Windows-1252.
+// UTF-8 for bytes that show that they are that, else the process's code page, which is 1252 under LANG=en_US.UTF-8.
 int ansiCodePageOf(const void* bytes, unsigned int n);
 
-// Appends a text in a code page as ANSI. False only when the text or the memory wasn't sound.
-bool toAnsi(int fromCodePage, const void* text, unsigned int n, DataBuffer& out, LogBase& log);
+// Replaces the text by that of the bytes.
+bool setUnnamed(const DataBuffer& bytes, XString& out);
+
+// Appends the text in the process's code page; as UTF-8 when that lacks a letter, or would be read as another text.
+bool toAnsi(const StringBuffer& utf8, DataBuffer& out);

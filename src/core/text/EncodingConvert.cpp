@@ -5,10 +5,10 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
+#include "core/platform/Psdk.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
-#include "core/text/AnsiText.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/CodePageTables.h"
 #include "core/text/HzText.h"
@@ -99,11 +99,11 @@ static const unsigned char* asBytes(const char* text) { return reinterpret_cast<
 static unsigned int asSize(int n) { return n > 0 ? static_cast<unsigned int>(n) : 0; }
 
 bool EncodingConvert::AnsiToMultiByte(int to, const char* data, int n, DataBuffer& out, LogBase& log) {
-    return EncConvert(ansiCodePageOf(data, asSize(n)), to, asBytes(data), asSize(n), out, log);
+    return EncConvert(Psdk::getAnsiCodePage(), to, asBytes(data), asSize(n), out, log);
 }
 
 bool EncodingConvert::MultiByteToAnsi(int from, const unsigned char* data, int n, DataBuffer& out, LogBase& log) {
-    return toAnsi(from, data, asSize(n), out, log);
+    return EncConvert(from, Psdk::getAnsiCodePage(), data, asSize(n), out, log);
 }
 
 bool EncodingConvert::OemToMultiByte(int to, const char* data, int n, DataBuffer& out, LogBase& log) {

@@ -21,8 +21,11 @@ class EncodingConvert {
         kHexEscape = 2,    // &#x and the input bytes in hex, as they stand, and ;
         kAlternate = 6,    // the input converted to the alternate code page, or once more to the target
         kPassThrough = 7,  // the input bytes
-        kWidenByte = 8,    // of single-byte pages: the byte as U+0000 to U+00FF; of UTF-8: its letter in Windows-1252
+        kWidenByte = 8,    // of single-byte pages: the byte as U+0000 to U+00FF
         kReference = 9,    // &#, the character's number and ;, which HTML and XML read as it; nothing for bad bytes
+        // For texts that go back to where they came from. Of UTF-8: the byte's letter in Windows-1252. Of single-byte
+        // pages: the control character whose number an undefined byte has, and the byte for that.
+        kKeepByte = 10,
     };
 
     EncodingConvert() {}

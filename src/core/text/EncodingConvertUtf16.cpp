@@ -97,6 +97,15 @@ static const unsigned char* findHalfPairUtf8(const unsigned char* p, const unsig
     return end;
 }
 
+// Whether a single-byte code page has neither the byte nor the control character of that number.
+static bool isUndefinedControl(int codePage, char32_t c) {
+    constexpr int kFirstOfSevenBits = 20105, kLastOfSevenBits = 20127;
+    if (c < 0x80 || c >= 0xA0 || (codePage >= kFirstOfSevenBits && codePage <= kLastOfSevenBits)) return false;
+    const HashConvert *units = nullptr, *codes = nullptr;
+    return ensureHashToUnicode(codePage, units) && ensureHashFromUnicode(codePage, codes) && units && codes &&
+           !units->isDoubleByte() && !units->hcLookup(c) && !codes->hcLookup(c);
+}
+
 // From UTF-8 or a code page. On the way to another code page the text passes through a small block, so that what stands
 // for a bad byte goes straight to its place in the output.
 bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end,
@@ -186,7 +195,7 @@ bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigne
                                  DataBuffer& out) {
     static constexpr uint64_t kShort = 1024;
     const bool allow4Byte = m_allow4ByteUtf8 && g_allow_4byte_utf8.load(std::memory_order_relaxed);
-    const unsigned char* half = m_allowHalfPairs ? end : findHalfPair(in, end);
+    const unsigned char* half = m_allowHalfPairs || from.table ? end : findHalfPair(in, end);
     if (to.codePage == 1200 && half == end) return out.append(in, static_cast<unsigned int>(end - in));
 
     bool ok = true, reserved = false;
@@ -213,8 +222,10 @@ bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigne
         const unsigned int unit = loadUnit(in);
         const bool isPair = isPairAt(in, end);
         const char32_t character = isPair ? 0x10000 + ((unit & 0x3FF) << 10) + (loadUnit(in + 2) & 0x3FF) : unit;
-        unsigned char code[4];
-        if (const unsigned int length = writeLongCode(to.codePage, character, code)) {
+        unsigned char code[4] = {static_cast<unsigned char>(character)};
+        const bool isKept = m_errorAction == kKeepByte && isUndefinedControl(to.codePage, character);
+        if (isKept) m_hadErrors = true;
+        if (const unsigned int length = isKept ? 1 : writeLongCode(to.codePage, character, code)) {
             if (!out.append(code, length)) return false;
             in += isPair ? 4 : 2;
             continue;
@@ -255,13 +266,13 @@ unsigned int EncodingConvert::handleBadBytes(const Side& from, const Side& to, c
                                              const unsigned char* end, DataBuffer& out) {
     m_hadErrors = true;
     const unsigned int before = out.getSize();
-    const bool isOne =
-        m_errorAction == kSkip || m_errorAction == kReference || (m_errorAction == kWidenByte && !from.table);
+    const bool isOne = m_errorAction == kSkip || m_errorAction == kReference || m_errorAction == kKeepByte;
     const unsigned int n = isOne ? 1 : badLength(from.codePage, p, end);
-    if (m_errorAction == kWidenByte) {
+    const bool isKept = m_errorAction == kKeepByte && (!from.table || isUndefinedControl(from.codePage, p[0]));
+    if (isKept || (m_errorAction == kWidenByte && n == 1 && from.table)) {
         unsigned char unit[2];
         storeUnit(unit, from.table ? p[0] : windows1252ToUnicode(p[0]));
-        if (n == 1) writeUnits(from, to, unit, unit + sizeof unit, out);
+        writeUnits(from, to, unit, unit + sizeof unit, out);
     } else if (!isOne) {
         writeSubstitute(from.codePage, to.codePage, p, n, out);
     }

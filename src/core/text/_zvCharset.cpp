@@ -5,6 +5,7 @@
 #include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "zelvane/ZvSettings.h"
 
 static bool skipPrefix(const char*& name, const char* prefix) {
@@ -16,6 +17,11 @@ static bool skipPrefix(const char*& name, const char* prefix) {
 
 bool _zvCharset::setByName(const char* name) {
     if (!name || !*name) name = "ansi";
+    if (!strcmp(name, "utf-8")) {  // as nearly always
+        m_unknownName.clear();
+        m_codePage = kUtf8;
+        return true;
+    }
     const char* const given = name;
     if (skipPrefix(name, "bom")) {
         m_bomMode = kBomWanted;

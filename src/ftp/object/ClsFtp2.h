@@ -2,7 +2,6 @@
 
 #include "core/containers/FileMatchingSpec.h"
 #include "core/progress/ProgressEvent.h"
-#include "core/strings/ConvertText.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "ftp/engine/_zvFtp2.h"
 #include "net/options/_clsTls.h"
@@ -90,7 +89,7 @@ class ClsFtp2 : public _clsTls {
     bool get_HasXcrc() const { return m_ftp.m_hasXcrc; }
     void get_Greeting(XString& out) const { out.setFromAnsi(m_ftp.m_greeting.copy().getString()); }
     void get_LastReply(XString& out) const { out.setFromSbUtf8(m_ftp.m_lastReply.copy()); }
-    void get_SessionLog(XString& out) const { setForeignUtf8(m_ftp.m_sessionLog.copy(), out); }
+    void get_SessionLog(XString& out) const { out.setFromSbUtf8(m_ftp.m_sessionLog.copy()); }
     void ClearSessionLog() { m_ftp.m_sessionLog.clear(); }
     void SleepMs(int ms);
 

@@ -5,7 +5,6 @@
 
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/ConvertText.h"
 #include "ftp/object/ClsFtp2Call.h"
 
 // What the thread needs of the object, copied, since the application may change it meanwhile.
@@ -113,7 +112,7 @@ void ClsFtp2::get_AsyncLog(XString& out) const {
     StringBuffer text;
     m_asyncLog.getText(text);
     text.toCRLF();
-    setForeignUtf8(text, out);
+    out.setFromSbUtf8(text);
 }
 
 void ClsFtp2::dotNetDispose() {

@@ -5,7 +5,6 @@
 #include "core/base/CritSecExitor.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitorPtr.h"
-#include "core/strings/ConvertText.h"
 #include "core/text/_zvCharset.h"
 #include "ftp/object/ClsFtp2.h"
 #include "ftp/trees/FtpWalk.h"
@@ -47,7 +46,7 @@ class ClsFtp2::Call {
         return ok;
     }
     // The output gets the text also after a failure.
-    bool finish(bool ok, const StringBuffer& text, XString& out) { return finish(setForeignUtf8(text, out) && ok); }
+    bool finish(bool ok, const StringBuffer& text, XString& out) { return finish(out.setFromSbUtf8(text) && ok); }
 
     ProgressEvent* const event;
     LogBase& log;

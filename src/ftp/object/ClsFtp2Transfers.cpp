@@ -7,6 +7,7 @@
 #include "core/streams/OutputDataBuffer.h"
 #include "core/strings/FileText.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/AnsiText.h"
 #include "core/text/CodePages.h"
 #include "ftp/engine/FtpDownloadTarget.h"
 #include "ftp/object/ClsFtp2Call.h"
@@ -120,7 +121,7 @@ bool ClsFtp2::GetRemoteFileTextData(const XString& remotePath, XString& out, Pro
     out.clear();
     DataBuffer bytes;
     return call.finish(download(call, remotePath, bytes) &&
-                       (bytes.empty() || (out.takeFromEncodingDb(bytes, "ansi") && !out.isEmpty())));
+                       (bytes.empty() || (setUnnamed(bytes, out) && !out.isEmpty())));
 }
 
 bool ClsFtp2::GetRemoteFileTextC(const XString& remotePath, const XString& charset, XString& out,

@@ -50,9 +50,10 @@ bool ClsHttp::decodeBody(const DataBuffer& body, const HttpResult& result, const
     out.clear();
     if (!result.isUnpacked(log)) return false;
     const int named = charset.getSize() > 0 ? CharsetNaming::GetCodePage(charset) : 0;
-    if (named <= 0) charset.setString(usualCharset);
+    const bool isWhole = _zvUtf::isWellFormedUtf8(body.getData2(), body.getSize());
+    if (named <= 0) charset.setString(isWhole ? "utf-8" : usualCharset);
     const bool isUtf8 = CharsetNaming::GetCodePage(charset) == kUtf8;
-    if (isUtf8 ? !_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize()) : named > 0) {
+    if (isUtf8 ? !isWhole : named > 0) {
         DataBuffer copy(body);
         LogNull quiet;
         return HttpConnectionRc::cvRespBodyToUf8_careful(copy, result, out, quiet);

@@ -225,7 +225,7 @@ bool ClsHttpResponse::UrlEncParamValue(const XString& encoded, const XString& na
         _zvUrlEncode::urlDecodeSb(pair.name);
         if (!pair.name.equals(name.getUtf8Sb())) continue;
         _zvUrlEncode::urlDecodeSb(pair.value);
-        return setForeignUtf8(pair.value, out);
+        return out.takeFromUtf8Sb(pair.value);
     }
     return notFound(m_log, "parameter", name.getUtf8());
 }

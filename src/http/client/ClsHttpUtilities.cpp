@@ -4,7 +4,6 @@
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"
-#include "core/strings/ConvertText.h"
 #include "core/time/_zvDateParser.h"
 #include "html/_zvHtmlHelp.h"
 #include "http/client/ClsHttp.h"
@@ -68,7 +67,6 @@ bool ClsHttp::UrlEncode(const XString& text, XString& out) {
 bool ClsHttp::UrlDecode(const XString& text, XString& out) {
     out.copyFromX(text);
     _zvUrlEncode::urlDecodeSb(out.getUtf8Sb_rw());
-    mendUtf8(out.getUtf8Sb_rw());
     return true;
 }
 

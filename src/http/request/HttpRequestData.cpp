@@ -9,7 +9,6 @@
 #include "core/log/LogNull.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputDataBuffer.h"
-#include "core/strings/ConvertText.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
@@ -79,10 +78,7 @@ bool HttpRequestData::addRequestItem(HttpRequestItem* item) {
 
 void HttpRequestData::addWrittenParam(const StringBuffer& piece) {
     NameAndValue pair(piece);
-    for (StringBuffer* text : {&pair.name, &pair.value}) {
-        _zvUrlEncode::urlDecodeSb(*text);
-        mendUtf8(*text);
-    }
+    for (StringBuffer* text : {&pair.name, &pair.value}) _zvUrlEncode::urlDecodeSb(*text);
     addRequestParamUtf8(pair.name.getString(), pair.value.getString(), !pair.hasEquals);
     if (HttpRequestItem* const item = getHttpRequestItem(getNumParams() - 1)) item->written = piece;
 }

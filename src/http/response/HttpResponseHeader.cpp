@@ -7,7 +7,6 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
-#include "core/strings/ConvertText.h"
 #include "core/text/CodePages.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
@@ -79,7 +78,6 @@ bool HttpResponseHeader::parse(const char* text, unsigned int length, LogBase& l
     const char* const lineEnd = static_cast<const char*>(memchr(text, '\n', length));
     m_statusLine.appendN(text, lineEnd ? static_cast<unsigned int>(lineEnd - text) : length);
     m_statusLine.chopAtFirstChar('\r');
-    mendUtf8(m_statusLine);
     if (!m_statusLine.beginsWith("HTTP"))
         return failWith(log, "Expected HTTP response start line to begin with \"HTTP\"");
     const char* code = m_statusLine.findFirstChar(' ');

@@ -3,7 +3,6 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
-#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "net/url/ZelvaneUrl.h"
 
@@ -43,7 +42,7 @@ bool ClsUrl::ParseUrl(const XString& url) {
 
 void ClsUrl::copyPiece(const StringBuffer& piece, XString& out) const {
     CritSecExitor lock(this);
-    setForeignUtf8(piece, out);
+    out.setFromSbUtf8(piece);
 }
 
 void ClsUrl::get_HostType(XString& out) const {

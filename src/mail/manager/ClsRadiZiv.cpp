@@ -35,8 +35,7 @@ void ClsRadiZiv::dotNetDispose() {
 
 void ClsRadiZiv::getText(const StringBuffer& setting, XString& out) const {
     CritSecExitor lock(this);
-    out.clear();
-    out.appendFromEncoding(setting.getString(), "ansi");  // servers say anything
+    setting.isValidUtf8() ? out.setFromSbUtf8(setting) : out.setFromAnsi(setting.getString());  // servers say anything
 }
 
 void ClsRadiZiv::getText(const XString& setting, XString& out) const {

@@ -200,7 +200,7 @@ bool Pop3::sendRawCommand(const XString& command, const char* charset, XString& 
     response.clear();
     DataBuffer bytes;
     bytes.m_secure = true;
-    command.getConverted(*charset ? charset : "ansi", bytes);
+    if (!command.getConverted(charset, bytes)) return failWith(log, "The charset lacks a character of the command.");
     const Text text = trimmed(textOf(bytes)), verb = text.substr(0, text.find(' '));
     const bool hasArguments = verb.size() < text.size();
     const bool isSecret = m_awaitsCredentials || (hasArguments && isOneOf(verb, {"PASS", "APOP", "AUTH"})) ||
@@ -222,8 +222,7 @@ bool Pop3::sendRawCommand(const XString& command, const char* charset, XString& 
     if (hasLines && !m_awaitsCredentials &&
         !(readListing(lines, params, log) && status.append(lines) && status.append(".\r\n")))
         return false;
-    response.clear();
-    return response.appendFromEncoding(status.getString(), "ansi");
+    return status.isValidUtf8() ? response.setFromSbUtf8(status) : response.setFromAnsi(status.getString());
 }
 
 // ---- Connecting ----

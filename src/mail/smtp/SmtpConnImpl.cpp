@@ -193,7 +193,7 @@ bool SmtpConnImpl::smtpRawCommand(const XString& command, const char* charset, b
     response.clear();
     DataBuffer bytes;
     bytes.m_secure = true;
-    command.getConverted(charset, bytes);
+    if (!command.getConverted(charset, bytes)) return failWith(log, "The charset lacks a character of the command.");
     if (bytes.endsWithStr("\r\n")) bytes.shorten(2);
     if (bytes.empty()) return failWith(log, "Zero-length command!");
     StringBuffer line;
@@ -214,7 +214,7 @@ bool SmtpConnImpl::smtpRawCommand(const XString& command, const char* charset, b
     }
     SmtpResponse reply;
     return sendLines(line, shown, params, log) && readSmtpResponse(reply, params, log) &&
-           response.appendFromEncoding(reply.lines.getString(), "ansi");
+           response.setFromSbUtf8(reply.lines);
 }
 
 // ---- Closing ----

@@ -2,7 +2,6 @@
 #include "asn1/Der.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
-#include "core/strings/ConvertText.h"
 #include "mime/header/MimeText.h"
 #include "mime/object/ClsMimeCall.h"
 #include "objects/ClsBinData.h"
@@ -158,7 +157,7 @@ bool ClsMime::GetBodyDecoded(XString& out) {
         DataBuffer text;
         if (!entity->getMimeBodyAsUtf8(text)) return false;
         if (entity->typeBeginsWith("text/")) text.replaceChar(0, ' ');
-        return takeForeignUtf8(text, out, &m_log);
+        return out.takeFromUtf8Db(text);
     });
 }
 

@@ -322,6 +322,7 @@ class ClsSocket : public _clsTls {
     template <typename Core>
     bool send(Call& call, Core core);
     int clsSockSendBytes(Call& call, Socket2& connection, const char* tag, const unsigned char* data, unsigned int n);
+    bool toBytes(const XString& text, DataBuffer& out, LogBase& log) const;
     bool sendStringX(const char* method, const XString& text, ProgressEvent* event);
     bool sendNumber(const char* method, int value, unsigned int size, bool bigEndian, ProgressEvent* event);
 

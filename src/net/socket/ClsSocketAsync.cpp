@@ -6,7 +6,6 @@
 
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/FileText.h"
 #include "net/socket/ClsSocketCall.h"
 #include "net/socket/SocketReader.h"
 
@@ -151,8 +150,7 @@ bool ClsSocket::AsyncSendString(const XString& text) {
     Call call(*this, "AsyncSendString");
     if (text.isEmpty()) return refuse("Sending 0 length string; nothing to send...", call.log);
     DataBuffer bytes;
-    return textForFile(text, call->m_stringCharset.getUtf8(), false, bytes, &call.log) &&
-           call->startAsyncSend(bytes, call.log);
+    return call->toBytes(text, bytes, call.log) && call->startAsyncSend(bytes, call.log);
 }
 
 // The core gets a SocketReader and the operation.

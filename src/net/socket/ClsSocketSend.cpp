@@ -2,6 +2,7 @@
 #include "core/codings/_clsEncode.h"
 #include "core/log/DataLog.h"
 #include "core/strings/FileText.h"
+#include "core/text/AnsiText.h"
 #include "net/socket/ClsSocketCall.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -66,13 +67,20 @@ bool ClsSocket::SendBytesENC(const XString& encoded, const XString& encoding, Pr
     });
 }
 
+// In "ansi", which stands there until somebody names a charset, no letter is lost.
+bool ClsSocket::toBytes(const XString& text, DataBuffer& out, LogBase& log) const {
+    return m_stringCharset.equalsIgnoreCaseUsAscii("ansi")
+               ? toAnsi(text.getUtf8Sb(), out)
+               : textForFile(text, m_stringCharset.getUtf8(), false, out, &log);
+}
+
 bool ClsSocket::sendStringX(const char* method, const XString& text, ProgressEvent* event) {
     Call call(*this, method, event, Call::kTransfer);
     return call->send(call, [&](Socket2& connection) -> int {
         DataBuffer bytes;
         bytes.m_secure = text.getSecureX();
         if (call.log.m_verboseLogging) call.log.LogDataX("charset", call->m_stringCharset);
-        if (!textForFile(text, call->m_stringCharset.getUtf8(), false, bytes, &call.log)) return kUndecodable;
+        if (!call->toBytes(text, bytes, call.log)) return kUndecodable;
         return call->clsSockSendBytes(call, connection, "SendString", bytes.getData2(), bytes.getSize());
     });
 }

@@ -155,7 +155,8 @@ bool SocketReader::decode(const unsigned char* bytes, unsigned int n, XString& o
         if (isAnsi() && length == 0) m_log.LogError("Failed to interpret received bytes as ANSI characters.");
         if (std::any_of(text + length, text + n, [](char c) { return c != 0; }))
             m_log.LogData("warning", "The text ends at a zero byte, and what came behind that is lost.");
-        return out.appendFromEncodingN(bytes, length, isAnsi() ? "ansi" : "utf-8", &m_log);
+        return out.appendFromEncodingN(bytes, length,
+                                       isAnsi() && ansiCodePageOf(bytes, length) != kUtf8 ? "ansi" : "utf-8", &m_log);
     }
     if (!_zvCharset::isKnown(m_settings.charset.getUtf8(), m_log)) return false;
     XString converted;

@@ -176,8 +176,8 @@ bool ClsCgi::processQueryString(const char* text, unsigned int n, LogBase& log) 
         _zvUrlEncode::urlDecode(encoded.getString(), bytes);
         XString nameText, value;
         _zvUrlEncode::urlDecode(name.getString(), nameBytes);
-        nameText.setFromDb("ansi", nameBytes);
-        value.setFromDb("ansi", bytes);
+        nameText.setFromDb_cp(FormPart::codePageOf(nameBytes.getData2(), nameBytes.getSize()), nameBytes);
+        value.setFromDb_cp(FormPart::codePageOf(bytes.getData2(), bytes.getSize()), bytes);
         if (hasValue) {
             log.LogDataQP("hashedParamNameQP", nameText.getUtf8());
             log.LogDataUint32("hashedParamValueQP", value.getSizeUtf8());

@@ -5,7 +5,9 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/AnsiText.h"
+#include "core/text/CodePages.h"
 
 void FormPart::removeDirectory(StringBuffer& path) {
     for (const char separator : {'/', '\\'}) {
@@ -15,8 +17,15 @@ void FormPart::removeDirectory(StringBuffer& path) {
     }
 }
 
+int FormPart::codePageOf(const void* bytes, unsigned int n) {
+    constexpr int kWestern = 1252;
+    const int codePage = ansiCodePageOf(bytes, n);
+    const bool isReadable = codePage != kUtf8 || _zvUtf::isWellFormedUtf8(static_cast<const unsigned char*>(bytes), n);
+    return isReadable ? codePage : kWestern;
+}
+
 void FormPart::makeUtf8(StringBuffer& text, LogBase& log) {
-    if (!text.isValidUtf8()) text.convertEncoding(ansiCodePageOf(text.getString(), text.getSize()), 65001, log);
+    if (!text.isValidUtf8()) text.convertEncoding(codePageOf(text.getString(), text.getSize()), kUtf8, log);
 }
 
 bool FormPart::getParameter(const StringBuffer& value, const char* name, StringBuffer& out) {

@@ -8,6 +8,9 @@
 #include "core/log/FailWith.h"
 #include "core/strings/FileText.h"
 #include "core/strings/XString.h"
+#include "core/text/_zvUtf.h"
+#include "core/text/AnsiText.h"
+#include "core/text/CodePages.h"
 
 ClsCsv* ClsCsv::createNewCls() { return new (std::nothrow) ClsCsv; }
 
@@ -211,32 +214,40 @@ bool ClsCsv::LoadFromString(const XString& text) {
     MethodCall call(*this, "LoadFromString");
     if (m_log.m_verboseLogging) m_log.LogDataSize("csvIn", text.getSizeUtf8());
     m_grid.clear();
+    m_codePage = 0;
     StringBuffer copy;
     return call.ends(copy.setString(text.getUtf8Sb()) && m_grid.loadCsvSb(copy, m_log));
 }
 
-bool ClsCsv::loadFile(const XString& path, const char* charset) {
+// Without a charset, the bytes tell it.
+bool ClsCsv::loadFile(const XString& path, const XString* charset) {
     m_grid.clear();
+    m_codePage = 0;
     DataBuffer bytes;
     if (!bytes.loadFileX(path, m_log)) return false;
     XString text;
     const int detected = bytes.detectObviousCodePage();
-    if (!textFromFile(bytes, detected > 0 ? detected : 0, charset, text, &m_log)) {
+    const int codePage = detected > 0 ? detected
+                         : charset    ? XString::charsetToCodePage(*charset)
+                                      : ansiCodePageOf(bytes.getData2(), bytes.getSize());
+    if (!text.setFromDb_cp(codePage, bytes, &m_log)) {
         m_log.LogError(detected > 0 ? "Failed to convert from detected code page." : "Failed to convert from charset.");
-        if (detected <= 0) m_log.LogData("charset", charset);
+        if (detected <= 0 && charset) m_log.LogDataX("charset", *charset);
         return false;
     }
+    if (!text.is7bit()) m_codePage = codePage;
+    m_hasMark = _zvUtf::markAt(bytes.getData2(), bytes.getSize()) != nullptr;
     return m_grid.loadCsvSb(text.getUtf8Sb_rw(), m_log);
 }
 
 bool ClsCsv::LoadFile(const XString& path) {
     MethodCall call(*this, "LoadFile");
-    return call.ends(loadFile(path, "ansi"));
+    return call.ends(loadFile(path, nullptr));
 }
 
 bool ClsCsv::LoadFile2(const XString& path, const XString& charset) {
     MethodCall call(*this, "LoadFile2");
-    return call.ends(loadFile(path, charset.getUtf8()));
+    return call.ends(loadFile(path, &charset));
 }
 
 bool ClsCsv::save(XString& out) {
@@ -258,21 +269,27 @@ bool ClsCsv::SaveToString(XString& out) {
     return call.ends(save(out));
 }
 
-// Mostly over the file that was loaded, which a full disk or a charset that lacks a letter mustn't cost. Without a
-// byte-order mark.
-bool ClsCsv::saveFile(const XString& path, const char* charset) {
-    XString text;
-    DataBuffer bytes;
-    return save(text) && textForFile(text, charset, false, bytes, &m_log) &&
-           FileSys::writeFileX(path, bytes.getData2(), bytes.getSize(), &m_log);
+// Mostly for the file that was loaded, which a charset that lacks a letter mustn't cost.
+bool ClsCsv::toBytes(const XString& text, DataBuffer& out) const {
+    if (m_codePage == 0) return toAnsi(text.getUtf8Sb(), out);
+    if (m_hasMark) return text.getConvertedWithPreamble_cp(m_codePage, out);  // of Unicode, which has them all
+    if (text.getConverted_cp(m_codePage, out)) return true;
+    out.clear();
+    return text.getConverted_cp(kUtf8, out);
 }
 
 bool ClsCsv::SaveFile(const XString& path) {
     MethodCall call(*this, "SaveFile");
-    return call.ends(saveFile(path, "ansi"));
+    XString text;
+    DataBuffer bytes;
+    return call.ends(save(text) && toBytes(text, bytes) &&
+                     FileSys::writeFileX(path, bytes.getData2(), bytes.getSize(), &m_log));
 }
 
 bool ClsCsv::SaveFile2(const XString& path, const XString& charset) {
     MethodCall call(*this, "SaveFile2");
-    return call.ends(saveFile(path, charset.getUtf8()));
+    XString text;
+    DataBuffer bytes;
+    return call.ends(save(text) && textForFile(text, charset.getUtf8(), false, bytes, &m_log) &&
+                     FileSys::writeFileX(path, bytes.getData2(), bytes.getSize(), &m_log));
 }

@@ -53,22 +53,25 @@ class ClsCsv : public ClsBase {
 
     // ---- Text and files. A load that fails leaves the table empty. ----
     bool LoadFromString(const XString& text);
-    // What a byte-order mark or zero bytes show about the charset goes before the one given; ANSI is the default.
+    // What a byte-order mark or zero bytes show about the charset goes before the one given. Without one, it is UTF-8
+    // or ANSI.
     bool LoadFile(const XString& path);
     bool LoadFile2(const XString& path, const XString& charset);
     // The uncommon options UnquotedCells and QuotedCells write each cell anew: in quotes where it needs them, or
     // always.
     bool SaveToString(XString& out);
-    bool SaveFile(const XString& path);  // in the ANSI charset
+    bool SaveFile(const XString& path);  // in the charset of the file that was loaded
     bool SaveFile2(const XString& path, const XString& charset);
 
   private:
     bool columnOf(const XString& name, int& col);
     bool sortByColumn(int col, bool ascending, bool caseSensitive);
-    bool loadFile(const XString& path, const char* charset);
-    bool saveFile(const XString& path, const char* charset);
+    bool loadFile(const XString& path, const XString* charset);
+    bool toBytes(const XString& text, DataBuffer& out) const;
     bool save(XString& out);
 
     mutable _zvGrid m_grid;  // remembers where it read last
     bool m_quotesWereSet = false;
+    int m_codePage = 0;  // in which letters beyond ASCII were read from a file; 0 when there were none
+    bool m_hasMark = false;
 };

@@ -14,7 +14,6 @@
 #include "core/log/LogNull.h"
 #include "core/platform/Portable.h"
 #include "core/strings/chars/CStrings.h"
-#include "core/strings/ConvertText.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "crypto/hash/_zvMd5.h"
@@ -310,7 +309,7 @@ bool ClsCache::fetchText(const XString& key, XString& out, LogBase& log) {
     out.clear();
     if (!fetchFromCache(key, bytes, log)) return false;
     if (const unsigned char* zero = bytes.findByte(0)) bytes.resize(static_cast<unsigned int>(zero - bytes.getData2()));
-    return takeForeignUtf8(bytes, out, &log);
+    return out.takeFromUtf8Db(bytes);
 }
 
 bool ClsCache::FetchText(const XString& key, XString& out) {

@@ -6,6 +6,7 @@
 #include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/files/FileSys.h"
+#include "core/text/AnsiText.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "pki/keys/PemCoder.h"
@@ -281,8 +282,7 @@ bool ClsDsa::LoadText(const XString& path, XString& out) {
     MethodCall call(*this, "LoadText");
     emptiedSecret(out);
     SecretBytes bytes;
-    return call.ends(bytes.loadFileUtf8(path.getUtf8(), &m_log) &&
-                     (bytes.empty() || out.takeFromEncodingDb(bytes, "ansi")));
+    return call.ends(bytes.loadFileUtf8(path.getUtf8(), &m_log) && (bytes.empty() || setUnnamed(bytes, out)));
 }
 
 bool ClsDsa::SaveText(const XString& text, const XString& path) {
@@ -290,7 +290,7 @@ bool ClsDsa::SaveText(const XString& text, const XString& path) {
     SecretBytes bytes;
     StringBuffer ansi;
     ansi.setSecureBuf(true);
-    if (!secret(text).getConverted("ansi", bytes) || !ansi.append(bytes)) return call.ends(false);
+    if (!toAnsi(secret(text).getUtf8Sb(), bytes) || !ansi.append(bytes)) return call.ends(false);
     const bool hasPrivateKey = ansi.containsSubstring("PRIVATE KEY") || ansi.containsSubstring("<X>");
     return call.ends(hasPrivateKey ? FileSys::writePrivateFile(path, ansi.getString(), ansi.getSize(), &m_log)
                                    : ansi.saveToFileUtf8(path.getUtf8(), &m_log));

@@ -3,7 +3,6 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/FailWith.h"
-#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "objects/ClsBinData.h"
 #include "pki/smartcard/ClsSCard.h"
@@ -160,7 +159,7 @@ bool ClsSCard::GetAttribStr(const XString& name, XString& out) {
         DataBuffer bytes;
         const bool ok = getScardAttribute(name.getUtf8(), bytes, m_log);
         out.clear();
-        return ok && appendForeignUtf8(bytes.getData2(), bytes.getSize(), out, &m_log);
+        return ok && out.getUtf8Sb_rw().append(bytes);
     });
 }
 

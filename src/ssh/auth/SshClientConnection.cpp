@@ -6,7 +6,6 @@
 #include "core/base/MethodCall.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/ConvertText.h"
 #include "net/tcp/ZelvaneSocket.h"
 #include "objects/ClsSecureString.h"
 #include "ssh/auth/SshCall.h"
@@ -17,7 +16,7 @@
 
 void SshClientConnection::getText(const StringBuffer& field, XString& out) const {
     CritSecExitor lock(&m_fieldLock);
-    setForeignUtf8(field, out);
+    out.setFromSbUtf8(field);
 }
 
 void SshClientConnection::putText(const XString& text, StringBuffer& field) {
@@ -81,17 +80,13 @@ int SshClientConnection::get_DisconnectCode() const {
 void SshClientConnection::get_DisconnectReason(XString& out) const {
     CritSecExitor lock(&m_fieldLock);
     if (!m_transport) return getText(m_disconnectReason, out);
-    StringBuffer& text = emptiedText(out);
-    m_transport->getStringPropUtf8("lastdisconnectreason", text);
-    mendUtf8(text);
+    m_transport->getStringPropUtf8("lastdisconnectreason", emptiedText(out));
 }
 
 void SshClientConnection::get_SessionLog(XString& out) const {
     CritSecExitor lock(&m_fieldLock);
     if (!m_transport) return getText(m_prevSessionLog, out);
-    StringBuffer& text = emptiedText(out);
-    m_transport->getSessionLog(text);
-    mendUtf8(text);
+    m_transport->getSessionLog(emptiedText(out));
 }
 
 void SshClientConnection::ClearSessionLog() {

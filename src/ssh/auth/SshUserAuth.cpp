@@ -5,7 +5,6 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/FailWith.h"
 #include "core/progress/SocketParams.h"
-#include "core/strings/ConvertText.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/formats/SshKeyFormats.h"
 #include "ssh/kex/SshSignature.h"
@@ -204,8 +203,7 @@ bool SshUserAuth::converse(DataBuffer& request, XString& xml, SocketParams& para
         if (result == kSuccess) return xml.setFromUtf8("<success>USERAUTH success</success>");
         if (result == kNoAnswer) return describeError("Error reading response", xml);
         if (result != kMoreWanted) return endsWith(result, log) || describeError("USERAUTH failure", xml);
-        if (!describeQuestion(emptiedText(xml)) || !mendUtf8(xml.getUtf8Sb_rw()))
-            return describeError("Unable to parse info request", xml);
+        if (!describeQuestion(emptiedText(xml))) return describeError("Unable to parse info request", xml);
         if (m_numPrompts > 0) return true;
         request.secureClear();
         Msg::pack_byte(Msg::kUserAuthInfoResponse, request);

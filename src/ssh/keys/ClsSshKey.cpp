@@ -7,7 +7,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
-#include "core/strings/ConvertText.h"
+#include "core/text/AnsiText.h"
 #include "crypto/random/_zvPrngR250.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "publickey/curve25519/_zvSignEd25519.h"
@@ -23,7 +23,7 @@ ClsSshKey* ClsSshKey::createNewCls() { return new (std::nothrow) ClsSshKey; }
 
 void ClsSshKey::get_Comment(XString& out) const {
     CritSecExitor lock(this);
-    setForeignUtf8(m_comment, out);
+    out.setFromSbUtf8(m_comment);
 }
 
 void ClsSshKey::put_Comment(const XString& comment) {
@@ -209,7 +209,7 @@ bool ClsSshKey::LoadText(const XString& path, XString& out) {
     MethodCall call(*this, "LoadText");
     emptiedSecret(out);
     SecretBytes bytes;
-    return call.ends(bytes.loadFileX(path, m_log) && out.takeFromEncodingDb(bytes, "ansi"));
+    return call.ends(bytes.loadFileX(path, m_log) && setUnnamed(bytes, out));
 }
 
 static bool holdsPrivateKey(const StringBuffer& text) {
@@ -225,7 +225,7 @@ bool ClsSshKey::SaveText(const XString& text, const XString& path) {
     SecretBytes bytes;
     StringBuffer ansi;
     ansi.setSecureBuf(true);
-    if (!secret(text).getConverted("ansi", bytes) || !ansi.append(bytes)) return call.ends(false);
+    if (!toAnsi(secret(text).getUtf8Sb(), bytes) || !ansi.append(bytes)) return call.ends(false);
     return call.ends(holdsPrivateKey(ansi) ? FileSys::writePrivateFile(path, ansi.getString(), ansi.getSize(), &m_log)
                                            : FileSys::writeFileX(path, ansi.getString(), ansi.getSize(), &m_log));
 }

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/strings/ConvertText.h"
 #include "ssh/sftp/ClsSFtpOperation.h"
 #include "ssh/sftp/SFtpServerTraits.h"
 
@@ -43,7 +42,7 @@ int ClsSFtp::get_LastStatusCode() const {
 
 void ClsSFtp::get_LastStatusMessage(XString& out) const {
     CritSecExitor lock(this);
-    setForeignUtf8(m_channel.m_lastStatus.message, out);
+    out.setFromSbUtf8(m_channel.m_lastStatus.message);
 }
 
 unsigned int ClsSFtp::get_XferByteCount() const {

@@ -3,7 +3,6 @@
 
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/OutputDataBuffer.h"
-#include "core/text/_zvUtf.h"
 #include "core/text/WholeCharacters.h"
 #include "objects/ClsBinData.h"
 #include "ssh/sftp/ClsSFtpOperation.h"
@@ -290,24 +289,16 @@ bool ClsSFtp::readBytes(Operation& call, const XString& handle, int64_t offset, 
            readFileBytesToDb(call, handle, offset, numBytes, out);
 }
 
-// Text without a charset is UTF-8 as long as it looks like that.
-static unsigned int wholeText(const DataBuffer& bytes, const XString& charset) {
-    const bool isAnsi = charset.isEmpty() || charset.equalsIgnoreCaseUsAscii("ansi");
-    const unsigned char* const text = bytes.getData2();
-    const unsigned int size = bytes.getSize();
-    const int codePage = isAnsi ? kUtf8 : SshMessage::codePageOf(charset.getUtf8());
-    const unsigned int whole = wholeCharacters(text, size, codePage);
-    return isAnsi && !_zvUtf::isWellFormedUtf8(text, whole) ? size : whole;
-}
-
 // A character that is cut belongs to the next read. One that is all there is, or that can't be asked for again, is read
 // to its end.
 bool ClsSFtp::completeText(Operation& call, const XString& handle, int64_t offset, const XString& charset,
                            DataBuffer& bytes) {
     constexpr unsigned int kLongestCharacter = 4;
+    const int codePage = XString::charsetToCodePage(charset);
     for (;;) {
         SftpLastRead* record = findHandle(handle, nullptr);
-        const unsigned int whole = wholeText(bytes, charset), rest = bytes.getSize() - whole;
+        const unsigned int whole = wholeCharacters(bytes.getData2(), bytes.getSize(), codePage),
+                           rest = bytes.getSize() - whole;
         if (rest == 0 || !record || record->eof) return true;
         if (whole > 0 && offsetsCount(record)) {
             record->nextReadOffset -= rest;

@@ -399,7 +399,7 @@ TEST_F(TarReading, Listings) {
     }
     tar->put_Charset(x("utf-8"));
     EXPECT_FALSE(tar->ListXml(x(temp.write("cut", entry("f\1\xE4\xC3\xA4"))), xml, nullptr));
-    EXPECT_EQ(xml.getUtf8(), head + element("f?ää", "f?ää", '0', 0) + close + tail);
+    EXPECT_EQ(xml.getUtf8(), head + element("f??ä", "f??ä", '0', 0) + close + tail);
 }
 
 TEST_F(TarReading, DamagedArchives) {

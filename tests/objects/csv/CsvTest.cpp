@@ -343,8 +343,10 @@ TEST(Csv, LoadsAndSavesFiles) {
         std::string saved;
     } cases[] = {
         {nullptr, "\xE4,b\r\n", "\xC3\xA4|b\n", "\xE4,b\r\n"},
-        {nullptr, "\xEF\xBB\xBF\xC3\xA4;b", "\xC3\xA4|b\n", "\xE4;b\r\n"},
-        {nullptr, std::string("\xFF\xFE\xE4\0,\0b\0", 8), "\xC3\xA4|b\n", "\xE4,b\r\n"},
+        {nullptr, "\xC3\xA4,b", "\xC3\xA4|b\n", "\xC3\xA4,b\r\n"},
+        {nullptr, "\xEF\xBB\xBF\xC3\xA4;b", "\xC3\xA4|b\n", "\xEF\xBB\xBF\xC3\xA4;b\r\n"},
+        {nullptr, std::string("\xFF\xFE\xE4\0,\0b\0", 8), "\xC3\xA4|b\n",
+         std::string("\xFF\xFE\xE4\0,\0b\0\r\0\n\0", 12)},
         {"utf-8", "\xC3\xA4,b", "\xC3\xA4|b\n", "\xC3\xA4,b\r\n"},
         {"windows-1250", "\xE8,b", "\xC4\x8D|b\n", "\xE8,b\r\n"},
     };
@@ -357,10 +359,12 @@ TEST(Csv, LoadsAndSavesFiles) {
         EXPECT_TRUE(TempDir::read(path.getUtf8()) == c.saved);
     }
     ClsCsv csv;
+    const X saved(dir.write("a.csv", "\xE4,b\r\n").c_str());
+    EXPECT_TRUE(csv.LoadFile(saved) && csv.SetCell(0, 1, X("\xD0\x96")) && csv.SaveFile(saved));
+    EXPECT_EQ(TempDir::read(saved.getUtf8()), "\xC3\xA4,\xD0\x96\r\n");
     const X western1252(dir.write("a.csv", "Name,Ort\nJ\xF6rg,K\xF6ln").c_str());
     EXPECT_TRUE(csv.LoadFile2(western1252, X("utf-8")));
-    EXPECT_NE(lastErrorText(csv).find("read as Windows-1252: 2, the first in line 2, column 2."), std::string::npos);
-    EXPECT_EQ(cellsOf(csv), "Name|Ort\nJörg|Köln\n");
+    EXPECT_EQ(cellsOf(csv), "Name|Ort\nJ\xF6rg|K\xF6ln\n");
     csv.put_HasColumnNames(true);
     EXPECT_TRUE(csv.LoadFromString(X("a,b\n1,2")));
     EXPECT_FALSE(csv.LoadFile(X(dir.path("missing").c_str())));

@@ -204,7 +204,6 @@ TEST_F(SFtpPeer, TextInPiecesLosesNoCharacter) {
     ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
     const std::string latin = "caf\xE9 \xFC", utf8 = "aé文𝄞ü. ", utf16("a\0\xE9\0\x34\xD8\x1E\xDD", 8);
     for (const auto& [charset, bytes, whole] : {std::tuple{"utf-8", utf8, utf8},
-                                                {"", utf8, utf8},
                                                 {"", latin, std::string("café ü")},
                                                 {"utf-16", utf16, std::string("aé𝄞")},
                                                 {"shift_jis", std::string("a\x95\x5C\x95"), std::string("a表")}}) {

@@ -502,9 +502,8 @@ bool Email2::getReport(int index, StringBuffer& out) {
 // ---- The fields of a report ----
 
 const DataBuffer* Email2::findDeliveryStatus(int callerNumber, LogBase& log) {
-    for (const char* type :
-         {"message/delivery-status", "message/global-delivery-status", "message/disposition-notification",
-          "message/feedback-report"}) {
+    for (const char* type : {"message/delivery-status", "message/global-delivery-status",
+                             "message/disposition-notification", "message/feedback-report"}) {
         const Email2* part = findContentType(type);
         if (!part) continue;
         if (part->m_body.empty()) log.LogError("Delivery-status information is empty");
@@ -520,7 +519,8 @@ bool Email2::getDeliveryStatusContent(XString& out, LogBase& log) {
     out.clear();
     const DataBuffer* status = findDeliveryStatus(3, log);
     if (!status) return false;
-    return out.appendFromEncodingDb(*status, "ansi", &log);
+    const StringBuffer text = stringOf(*status);
+    return text.isValidUtf8() ? out.appendSbUtf8(text) : out.appendAnsi(text.getString());
 }
 
 // Its blocks, about the message and about each recipient, become one.

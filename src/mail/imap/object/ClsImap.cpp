@@ -5,7 +5,6 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "core/strings/ConvertText.h"
 #include "mail/common/MailProviders.h"
 #include "mail/imap/object/ClsImapCall.h"
 #include "mime/header/MimeText.h"
@@ -105,14 +104,14 @@ void ClsImap::Call::explainLastResponse(const char* logName) {
 
 void ClsImap::getText(const StringBuffer& text, XString& out) const {
     CritSecExitor lock(this);
-    setForeignUtf8(text, out);
+    out.setFromSbUtf8(text);
 }
 
 void ClsImap::getText(const DataBuffer& text, XString& out) const {
     CritSecExitor lock(this);
     DataBuffer copy(text);
     copy.replaceChar(0, ' ');
-    takeForeignUtf8(copy, out);
+    out.takeFromUtf8Db(copy);
 }
 
 void ClsImap::putText(const XString& text, StringBuffer& field) {
@@ -130,8 +129,7 @@ void ClsImap::get_LastResponseCode(XString& out) const {
     CritSecExitor lock(this);
     const std::string_view text = viewOf(m_lastResponse);
     const size_t open = text.find('['), close = text.find(']', open);
-    out.clear();
-    if (close != text.npos) appendForeignUtf8(text.data() + open + 1, static_cast<unsigned int>(close - open - 1), out);
+    out.setFromUtf8(close == text.npos ? "" : std::string(text.substr(open + 1, close - open - 1)).c_str());
 }
 
 void ClsImap::ClearSessionLog() {
