@@ -481,8 +481,10 @@ TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
         EXPECT_FALSE(fs::exists(client.local.path("f.part")));
         EXPECT_FALSE(client->GetFile(x("large"), x(client.local.path("new")), &listener));
         EXPECT_TRUE(client->get_PartialTransfer());
+        EXPECT_TRUE(has(client.log(), "cause: The FTP download was aborted in an event callback.")) << client.log();
         EXPECT_EQ(client.get("small"), "s");
         EXPECT_FALSE(client->PutFile(x(server.served("large")), x("copy"), &listener));
+        EXPECT_TRUE(has(client.log(), "cause: The FTP upload was aborted in an event callback.")) << client.log();
         EXPECT_EQ(client.get("small"), "s");
         fs::create_directory(client.local.path("tree"));
         fs::rename(client.local.path("f"), client.local.path("tree/f"));

@@ -33,7 +33,8 @@ void _zvFtp2::receiveData(FtpDataConnection& data, _zvOutput& output, Reception&
             if (n > reception.mostBytes - reception.numBytes) return failWith(log, "The server sends too much.");
             if (!output.writeBytes(bytes, n, params, log)) return false;
             reception.numBytes += n;
-            return !reception.meter || reception.meter->add(bytes, n);
+            return !reception.meter || reception.meter->add(bytes, n) ||
+                   failWith(log, "The FTP download was aborted in an event callback.");
         }
         _zvOutput& output;
         Reception& reception;

@@ -181,7 +181,8 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
         if (data.latestReply().code < 300) sent = sendAndClose(upload, data, source, meter, endedEarly, io);
         if (!sent) data.reset();
         io.tell("PutFile", "Reading final reply.");
-        const MutedLog muted(io.log, upload.sourceFailed);  // the server knows only that something is amiss
+        // The server knows only that something is amiss.
+        const MutedLog muted(io.log, upload.sourceFailed || io.isAborted());
         answered = readFinalReply(data, io, upload.peerReset);
     }
     if (!answered && upload.peerReset)
