@@ -394,6 +394,9 @@ TEST(FtpHostilePeer, AFileThatLosesItsEndMeanwhileIsNotUploaded) {
     ASSERT_TRUE(client->Connect(nullptr));
     EXPECT_FALSE(client->PutFile(x(path), x("f"), nullptr));
     EXPECT_TRUE(has(client.log(), "has become shorter"));
+
+    server.onTransfer("STOR", "150 go", [](Conversation& data) { data.readToEnd(); });
+    EXPECT_TRUE(client->PutFile(x("/sys/devices/system/cpu/online"), x("f"), nullptr));  // it says 4,096 bytes
 }
 
 TEST(FtpHostilePeer, WhatNeverBeganIsNotResumedBehindAnOlderFile) {

@@ -19,6 +19,8 @@ class _zvFileDataSource : public _zvDataSource, public ZelvaneCritSec {
 
     // -1 or false without an open file.
     long long getFileSize64(LogBase* log);
+    // Whether it has lost its end before that could be read. Some of the system's files always end before their size.
+    bool isCutFrom(long long size) { return getFilePointer64(nullptr) < size && getFileSize64(nullptr) < size; }
     long long getFilePointer64(LogBase* log) const { return m_handle.ftell64(log); }
     bool setFilePointer64(long long pos, LogBase* log) { return m_handle.setFilePointerAbsolute(pos, log); }
     bool getUnixModePerms(unsigned int& mode);

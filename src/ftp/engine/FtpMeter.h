@@ -30,8 +30,6 @@ class _zvFtp2::Meter {
         return !m_monitor || !m_monitor->consumeProgressA(n, m_log);
     }
 
-    bool hasAll() const { return m_done >= m_total; }
-
     ZipCRC* crc = nullptr;
 
   private:

@@ -73,17 +73,13 @@ bool _zvFtp2::sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& 
 bool _zvFtp2::sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSource& source, Meter& meter,
                            bool& endedEarly, const FtpIo& io) {
     constexpr unsigned int kShortWaitMs = 5;
-    const auto hadAll = [&] {
-        upload.sourceFailed = !meter.hasAll();
-        return !upload.sourceFailed || failWith(io.log, "The local file has become shorter while it was uploaded.");
-    };
-    if (data.finalReply.code) return isExhausted(source, io) ? hadAll() : failWith(io.log, "The server took no data.");
+    if (data.finalReply.code) return isExhausted(source, io) || failWith(io.log, "The server took no data.");
     if (!convertDataConnToSsl(data, io)) {
         if (io.params.m_connectFailReason != kConnectNoServerHello) return false;
         io.log.LogError(
             "An FTP server might abort the TLS handshake if the upload targets a remote file that cannot be "
             "overwritten because it is in use or permissions prevent overwriting.");
-        return isExhausted(source, io) && hadAll();
+        return isExhausted(source, io);
     }
     const bool sent = sendUploadFileData(*data.socket, source, meter, io);
     upload.peerReset = !sent && io.params.m_socketErrorKind == SocketParams::kReset;
@@ -93,7 +89,6 @@ bool _zvFtp2::sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSo
         logSession("Failed to send data, closing data connection.\r\n");
         return failWith(io.log, "Failed to upload data.");
     }
-    if (!hadAll()) return false;
     const bool hurries = hasQuirk(kSlowToCloseData) || io.log.hasOption("CloseDataConnQuickly");
     const FtpDataConnection::End end = data.close(hurries ? kShortWaitMs : m_idleTimeoutMs.load(), io);
     endedEarly = end != FtpDataConnection::kOrderly;
@@ -153,7 +148,7 @@ bool _zvFtp2::setupResumeUpload(const char* remotePath, int64_t size, int64_t& o
 bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int64_t size, const FtpIo& io) {
     LogContextExitor context(io.log, "uploadFromDataSource", io.showsSteps());
     upload.finalCode = 0;
-    upload.peerReset = upload.sourceFailed = false;
+    upload.peerReset = false;
     if (!checkConnected(io.log)) return false;
     StringBuffer path(upload.remotePath);
     path.trimTrailingCRLFs();
@@ -182,7 +177,7 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
         if (!sent) data.reset();
         io.tell("PutFile", "Reading final reply.");
         // The server knows only that something is amiss.
-        const MutedLog muted(io.log, upload.sourceFailed || io.isAborted());
+        const MutedLog muted(io.log, io.isAborted());
         answered = readFinalReply(data, io, upload.peerReset);
     }
     if (!answered && upload.peerReset)
@@ -210,7 +205,9 @@ bool _zvFtp2::uploadFromLocalFile(FtpUpload& upload, const char* localPath, cons
     if (upload.sourceFailed) return false;
     const int64_t size = file.getFileSize64(nullptr);
     if (io.showsSteps()) io.log.LogDataInt64("localFileSize", size);
-    return uploadFromDataSource(upload, file, size, io);
+    if (!uploadFromDataSource(upload, file, size, io)) return false;
+    upload.sourceFailed = file.isCutFrom(size);
+    return !upload.sourceFailed || failWith(io.log, "The local file has become shorter while it was uploaded.");
 }
 
 bool _zvFtp2::uploadFromMemory(FtpUpload& upload, const DataBuffer& data, const FtpIo& io) {

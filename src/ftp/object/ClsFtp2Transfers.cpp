@@ -201,8 +201,7 @@ bool ClsFtp2::uploadChunks(Call& call, const XString& localPath, const XString& 
         if ((n > 0 || !job.append) && !m_ftp.uploadFromMemory(job, chunk, call.io.quietly())) return false;
         if (call.io.isAborted()) return failWith(call.log, "Large file upload aborted by application.");
     }
-    return file.getFilePointer64(&call.log) >= size ||
-           failWith(call.log, "The local file has become shorter while it was uploaded.");
+    return !file.isCutFrom(size) || failWith(call.log, "The local file has become shorter while it was uploaded.");
 }
 
 bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePath, int chunkSize,
