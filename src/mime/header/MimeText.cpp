@@ -81,9 +81,8 @@ bool convertWhole(int fromCodePage, int toCodePage, Text text, DataBuffer& out) 
 }
 
 bool convertToLabelled(int codePage, Text utf8, DataBuffer& out) {
-    constexpr int kUhc = 949, kEucKr = 51949, kGbk = 936;
-    if (codePage == kGbk && contains(utf8, "€")) return false;  // one byte, which is none outside Windows
-    return convertWhole(kUtf8, codePage == kUhc ? kEucKr : codePage, utf8, out);
+    constexpr int kUhc = 949, kEucKr = 51949, kGbk = 936, kEucCn = 51936;
+    return convertWhole(kUtf8, codePage == kUhc ? kEucKr : codePage == kGbk ? kEucCn : codePage, utf8, out);
 }
 
 bool hasQBIndicators(Text text) {

@@ -86,7 +86,7 @@ TEST(UnicodeInfo, SuggestsTheNarrowestCharset) {
                           {"é ş", nullptr, "iso-8859-2"},
                           {"ひらがな漢字", nullptr, "shift_jis"},
                           {"한국어漢字", nullptr, "ks_c_5601-1987"},
-                          {"Ελλάδα 汉字", nullptr, "gbk"},
+                          {"Ελλάδα 汉字", nullptr, "gb2312"},
                           {"Привет", nullptr, "iso-8859-5"},
                           {"עברית ☃", nullptr, "iso-8859-8"},
                           {"ไทย", nullptr, "windows-874"},
