@@ -14,25 +14,30 @@ namespace {
 
 // ---- Bytes that are no letters ----
 
-// In UTF-8 these characters are EF 9E 80 to EF 9F BF.
-constexpr char kMark = '\xEF';
-bool isMark(Text text, size_t at) { return text.size() - at > 2 && text[at] == kMark && (text[at + 1] & ~1) == '\x9E'; }
+// In UTF-8 the first is EF B7 98 to EF B7 9F, the second EF B7 A0 to EF B7 AF.
+constexpr Text kStart = "\xEF\xB7";
+constexpr size_t kMarkSize = 6;
+bool isMark(Text text) {
+    return text.size() >= kMarkSize && (text[2] & ~7) == '\x98' && text.substr(3, 2) == kStart &&
+           (text[5] & ~15) == '\xA0';
+}
 
-size_t findMark(Text text, size_t from = 0) {
-    size_t at = text.find(kMark, from);
-    while (at != npos && !isMark(text, at)) at = text.find(kMark, at + 1);
+size_t findMark(Text text) {
+    size_t at = find(text, kStart);
+    while (at != npos && !isMark(text.substr(at))) at = find(text, kStart, at + 1);
     return at;
 }
 
 bool appendMarked(DataBuffer& out, Text bytes) {
     for (const char c : bytes) {
-        const char mark[] = {kMark, c & 0x40 ? '\x9F' : '\x9E', static_cast<char>(c & ~0x40)};
+        const char mark[] = {kStart[0], kStart[1], static_cast<char>(0x90 | ((c >> 4) & 15)),
+                             kStart[0], kStart[1], static_cast<char>(0xA0 | (c & 15))};
         append(out, c & 0x80 ? Text(mark, sizeof mark) : Text(&c, 1));
     }
     return !out.isIncomplete();
 }
 
-char unmarked(Text mark) { return mark[1] == '\x9F' ? static_cast<char>(mark[2] | 0x40) : mark[2]; }
+char unmarked(Text mark) { return static_cast<char>((mark[2] & 15) << 4 | (mark[5] & 15)); }
 
 // ---- Letters ----
 
@@ -77,7 +82,7 @@ bool encode(Text utf8, int codePage, DataBuffer& out) {
         utf8.remove_prefix(end);
         if (mark == npos) break;
         if (!out.appendChar(unmarked(utf8))) return false;
-        utf8.remove_prefix(3);
+        utf8.remove_prefix(kMarkSize);
     }
     return true;
 }
@@ -87,8 +92,12 @@ bool encode(Text utf8, int codePage, DataBuffer& out) {
 // One and the same walk goes over bytes and over text: it looks at ASCII only, which is the same in both.
 class Walk {
   public:
-    Walk(Text message, bool toText, DataBuffer& out);
-    bool run();
+    Walk(Text message, bool toText, DataBuffer& out) : m_rest(message), m_toText(toText), m_out(out) {
+        m_next = findDelimiter();
+    }
+    // Only looks which charsets the parts name. False when the text and the bytes are the same, as of most messages.
+    bool findCharsets();
+    bool run(const Walk& survey);
 
   private:
     struct Type {
@@ -104,6 +113,8 @@ class Walk {
         size_t level;
         bool closes;
     };
+    void passAll();
+    void note(Text charset);
     Delimiter findDelimiter() const;
     size_t sizeToDelimiter() const { return m_next.at - m_rest.data(); }
     Text take(size_t size);
@@ -116,6 +127,7 @@ class Walk {
     const bool m_toText;
     DataBuffer& m_out;
     int m_usualCodePage = kUnlabelled;
+    bool m_isSurvey = false, m_knowsUsual = false, m_isAllUtf8 = true;
     std::vector<std::string> m_delimiters;  // of the multiparts around
     Delimiter m_next;
 };
@@ -126,35 +138,28 @@ int codePageNamed(Text name) {
     return codePage && !isWideCodePage(codePage) && isAsciiBased(codePage) ? codePage : kUtf8;
 }
 
-// The next charset that is named, wherever that is.
-bool takeCharset(Text& rest, int& codePage) {
-    constexpr char kAttribute[] = "charset=";
-    const size_t at = findNoCase(rest, kAttribute);
-    if (at == npos) return false;
-    rest.remove_prefix(at + strlen(kAttribute));
-    const size_t start = std::min(rest.find_first_not_of("\"'"), rest.size());
-    codePage = codePageNamed(rest.substr(start, rest.find_first_of("\"'; \t\r\n>", start) - start));
-    return true;
+void Walk::note(Text charset) {
+    const int codePage = charset.empty() ? kUsAscii : codePageNamed(charset);
+    m_isAllUtf8 = m_isAllUtf8 && (codePage == kUtf8 || codePage == kUsAscii);
+    if (m_knowsUsual || codePage == kUsAscii || isSevenBitCharset(codePage)) return;
+    m_knowsUsual = true;
+    if (codePage != kUtf8) m_usualCodePage = codePage;
 }
 
-// Most messages are the same as bytes and as text.
-bool isAllUtf8(Text message) {
-    int codePage = kUtf8;
-    for (Text rest = message; codePage == kUtf8 || codePage == kUsAscii;) {
-        if (!takeCharset(rest, codePage)) return isUtf8(message) && findMark(message) == npos;
-    }
-    return false;
-}
-
-Walk::Walk(Text message, bool toText, DataBuffer& out) : m_rest(message), m_toText(toText), m_out(out) {
-    m_next = findDelimiter();
-    int codePage = kUsAscii;
-    while ((codePage == kUsAscii || isSevenBitCharset(codePage)) && takeCharset(message, codePage)) continue;
-    if (codePage != kUsAscii && codePage != kUtf8 && !isSevenBitCharset(codePage)) m_usualCodePage = codePage;
-}
-
-bool Walk::run() {
+void Walk::passAll() {
     while (!m_rest.empty() && !m_out.isIncomplete()) passEntity();
+}
+
+bool Walk::findCharsets() {
+    const Text message = m_rest;
+    m_isSurvey = true;
+    passAll();
+    return !m_isAllUtf8 || !isUtf8(message) || findMark(message) != npos;
+}
+
+bool Walk::run(const Walk& survey) {
+    m_usualCodePage = survey.m_usualCodePage;
+    passAll();
     return !m_out.isIncomplete();
 }
 
@@ -223,6 +228,7 @@ Text Walk::take(size_t size) {
 }
 
 void Walk::pass(Text piece, int codePage) {
+    if (m_isSurvey) return;
     const unsigned int before = m_out.getSize();
     if (m_toText ? decode(piece, codePage, m_out) : encode(piece, codePage, m_out)) return;
     m_out.shorten(m_out.getSize() - before);
@@ -230,6 +236,7 @@ void Walk::pass(Text piece, int codePage) {
 }
 
 void Walk::passLeaf(Text header, Text body, const Type& type) {
+    if (m_isSurvey) return;
     const int codePage = codePageOf(type);
     // Nobody knows what raw letters in a header are in. UTF-8 is the standard's.
     const int ofHeader = codePage == kUtf8 || isSevenBitCharset(codePage) ? kUnlabelled : codePage;
@@ -265,6 +272,7 @@ void Walk::passEntity() {
     constexpr size_t kMostLevels = 100;
     const Text header = take(headerSize(m_rest.substr(0, sizeToDelimiter())));
     const Type type = readType(header);
+    if (m_isSurvey) note(type.charset);
     const bool hasParts =
         type.isMultipart && !type.boundary.empty() && is7bit(type.boundary) && m_delimiters.size() < kMostLevels;
     if (!hasParts && !type.isMessage) {
@@ -282,9 +290,10 @@ void Walk::passEntity() {
 }  // namespace
 
 bool messageToText(DataBuffer& message) {
-    if (is7bit(textOf(message)) || isAllUtf8(textOf(message))) return true;
     DataBuffer utf8;
-    if (!Walk(textOf(message), true, utf8).run()) return false;
+    Walk survey(textOf(message), true, utf8);
+    if (is7bit(textOf(message)) || !survey.findCharsets()) return true;
+    if (!Walk(textOf(message), true, utf8).run(survey)) return false;
     message.takeData(utf8);
     return true;
 }
@@ -292,7 +301,8 @@ bool messageToText(DataBuffer& message) {
 bool textToMessage(const char* utf8, unsigned int size, DataBuffer& message) {
     const Text text(utf8, size);
     message.clear();
-    if (!is7bit(text) && !isAllUtf8(text)) return Walk(text, false, message).run();
+    Walk survey(text, false, message);
+    if (!is7bit(text) && survey.findCharsets()) return Walk(text, false, message).run(survey);
     message.borrowData(utf8, size);
     return true;
 }

@@ -6,9 +6,10 @@ class DataBuffer;
 //
 // Every part keeps its labels. Its 8-bit letters are in the charset that its label names, and in the text they are
 // Unicode; what the header and parts without a label say is in the first charset that the message names, or else in
-// UTF-8. Bytes that are no letters there become characters of their own, U+F780 to U+F7FF for 80 to FF, as in the
-// encoding "x-user-defined". So a message that becomes text and then a message again has the same bytes. There is one
-// exception: Latin-1 in a message that names no charset comes back as UTF-8.
+// UTF-8. Bytes that are no letters there become two characters each that Unicode reserves for such uses, so that no
+// text has them: U+FDD8 and U+FDE0 for 80, to U+FDDF and U+FDEF for FF. So a message that becomes text and then a
+// message again has the same bytes. There is one exception: Latin-1 in a message that names no charset comes back as
+// UTF-8.
 
 bool messageToText(DataBuffer& message);  // in place
 

@@ -16,6 +16,14 @@ std::string messageOf(const std::string& text) {
     return stringOf(message);
 }
 
+// What bytes become that are no letters.
+std::string raw(const std::string& bytes) {
+    std::string text;
+    for (const unsigned char c : bytes)
+        text += {'\xEF', '\xB7', static_cast<char>(0x90 + c / 16), '\xEF', '\xB7', static_cast<char>(0xA0 + c % 16)};
+    return text;
+}
+
 const std::string kType = "Content-Type: text/plain; charset=";
 
 TEST(MessageText, EachPartIsConvertedByItsOwnCharsetAndBack) {
@@ -32,9 +40,13 @@ TEST(MessageText, EachPartIsConvertedByItsOwnCharsetAndBack) {
              "utf-8||€" + next + "koi8-r||а|--b|Content-Type: message/rfc822||" + kType + "\"windows-1251\"||а" + end +
              "ü"},
         // Bytes that are no letters come back, too.
-        {kType + "utf-8||ä\xFC|ü|", kType + "utf-8||\uF7C3\uF7A4\uF7FC|ü|"},
-        {"Content-Type: application/pdf||%\xC0\xFF|", "Content-Type: application/pdf||%\uF7C0\uF7FF|"},
-        {kType + "x-unknown||\xE4\uF7FF|", kType + "x-unknown||\uF7E4\uF7EF\uF79F\uF7BF|"},
+        {kType + "utf-8||ä\xFC|ü|", kType + "utf-8||" + raw("\xC3\xA4\xFC") + "|ü|"},
+        {"Content-Type: application/pdf||%\xC0\xFF|", "Content-Type: application/pdf||%" + raw("\xC0\xFF") + "|"},
+        {kType + "x-unknown||\xE4" + raw("\x80") + "|", kType + "x-unknown||" + raw("\xE4" + raw("\x80")) + "|"},
+        // Only a part's own type tells.
+        {"Subject: ä||charset=koi8-r ü|Content-Type: text/plain; charset=koi8-r|",
+         "Subject: ä||charset=koi8-r ü|Content-Type: text/plain; charset=koi8-r|"},
+        {kType + "utf-8||\uF7E9|", kType + "utf-8||\uF7E9|"},
         {kType + "iso-2022-jp||\x1B$B0l\x1B(B|", kType + "iso-2022-jp||\x1B$B0l\x1B(B|"},
         {"Subject: ä||ö", "Subject: ä||ö"},
     };
