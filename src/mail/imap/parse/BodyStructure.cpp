@@ -1,9 +1,12 @@
 // BODYSTRUCTURE (RFC 3501, 7.4.2), and which of its parts count as attachments.
 
+#include <algorithm>
+#include <deque>
 #include <utility>
 
 #include "core/log/FailWith.h"
 #include "core/strings/StringBuffer.h"
+#include "mail/common/PartRoles.h"
 #include "mail/imap/parse/ImapMsgSummary.h"
 #include "mime/header/ParameterReader.h"
 
@@ -11,45 +14,6 @@ namespace {
 
 constexpr int kMostDepth = 40;
 constexpr size_t kMostParts = 100000;
-
-bool hasEnding(const std::string& name, std::initializer_list<std::string_view> endings) {
-    for (const std::string_view ending : endings)
-        if (name.size() >= ending.size() &&
-            sameWord(std::string_view(name).substr(name.size() - ending.size()), ending))
-            return true;
-    return false;
-}
-
-// What has come before a child of the same parent.
-struct Before {
-    bool letter = false;  // a text that is no attachment
-    bool body = false;    // an enclosure that holds the letter
-};
-
-// ClsEmail finds the same ones in the whole message.
-bool checkSetAttachment(const ImapMsgPart& part, const std::string& parentSubType, const Before& before) {
-    if (part.is("multipart") || part.is("message")) return false;
-    if (sameWord(parentSubType, "signed") && hasEnding(part.subType, {"pkcs7-signature"})) return false;
-    if (sameWord(parentSubType, "mixed") &&
-        (before.body || !part.is("text") || (before.letter && !part.filename.empty())))
-        return true;
-    if (sameWord(part.disposition, "attachment")) return true;
-    if (sameWord(parentSubType, "related")) {
-        if (hasEnding(part.filename, {".jpg", ".js", ".png", ".gif"})) return false;
-    } else if (part.is("application") || part.is("audio") || part.is("video") || part.is("fax")) {
-        return true;
-    }
-    return sameWord(part.disposition, "inline") && !part.filenameExact.empty();
-}
-
-// A message of a single part has no parent that tells. ClsEmail counts such an e-mail's attachments in the same way.
-bool isNothingButAttachment(const ImapMsgPart& part) {
-    if (part.is("multipart") || part.is("message")) return false;
-    const bool isNamed = sameWord(part.encoding, "base64")
-                             ? !part.filename.empty()
-                             : sameWord(part.disposition, "inline") && !part.filenameExact.empty();
-    return !part.is("text") || sameWord(part.disposition, "attachment") || isNamed;
-}
 
 // White space between two encoded words is no part of the name.
 std::string withWordsJoined(const std::string& name) {
@@ -69,6 +33,7 @@ class StructureReader {
         if (depth > kMostDepth || m_summary.parts.size() >= kMostParts || !m_cursor.take('(')) return false;
         const size_t index = m_summary.parts.size();
         m_summary.parts.emplace_back().part = number;
+        m_children.emplace_back();
         // What isn't read, at the end of each, is extension data.
         return (m_cursor.peek() == '(' ? readMultipart(index, depth) : readSinglePart(m_summary.parts[index])) &&
                m_cursor.skipRestOfList();
@@ -81,7 +46,32 @@ class StructureReader {
         return failWith(m_log, "Error parsing BODYSTRUCTURE.");
     }
 
+    void findAttachments() {
+        judgeParts(factsOf(0, true), [this](const PartFacts& facts, const PartRole& role) {
+            if (role.kind != PartRole::kAttachment) return;
+            ImapMsgPart& part = m_summary.parts[static_cast<const ImapMsgPart*>(facts.part) - m_summary.parts.data()];
+            part.isAttachment = true;
+            m_summary.attachments.push_back(part);
+            if (part.part.empty()) m_summary.attachments.back().part = "1";
+        });
+    }
+
   private:
+    // ClsEmail opens the layers of S/MIME, but for those in a mixed message.
+    PartFacts factsOf(size_t index, bool opensLayers) {
+        const ImapMsgPart& part = m_summary.parts[index];
+        const std::vector<size_t>& children = m_children[index];
+        const bool isLayer = opensLayers && part.is("multipart", "signed") && children.size() == 2 &&
+                             m_summary.parts[children[1]].subType.find("pkcs7-signature") != std::string::npos;
+        if (isLayer) return factsOf(children[0], true);
+        std::string& type = m_types.emplace_back(part.type + "/" + part.subType);
+        std::transform(type.begin(), type.end(), type.begin(), mimetext::lowered);
+        PartFacts facts{&part, type, part.disposition, part.name, part.filename, sameWord(part.encoding, "base64")};
+        const bool isMixed = isMixedType(type);
+        for (const size_t child : children) facts.parts.push_back(factsOf(child, opensLayers && !isMixed));
+        return facts;
+    }
+
     bool hasMore() { return m_cursor.peek() != ')'; }
     bool skip(int numValues) {
         while (numValues-- > 0 && hasMore())
@@ -94,23 +84,11 @@ class StructureReader {
         std::vector<ImapMsgPart>& parts = m_summary.parts;
         const std::string prefix = parts[index].part + (depth ? "." : "");
         parts[index].type = "multipart";
-        std::vector<size_t> children;
         while (m_cursor.peek() == '(') {
-            children.push_back(parts.size());
-            if (!readBody(prefix + std::to_string(children.size()), depth + 1)) return false;
+            m_children[index].push_back(parts.size());
+            if (!readBody(prefix + std::to_string(m_children[index].size()), depth + 1)) return false;
         }
-        if (!read(parts[index].subType)) return false;
-
-        Before before;
-        for (const size_t child : children) {
-            ImapMsgPart& part = parts[child];
-            for (const char* enclosure : {"alternative", "related", "signed"})
-                before.body = before.body || part.is("multipart", enclosure);
-            part.isAttachment = checkSetAttachment(part, parts[index].subType, before);
-            if (part.isAttachment) m_summary.attachments.push_back(part);
-            before.letter = before.letter || (part.is("text") && !part.isAttachment);
-        }
-        return true;
+        return read(parts[index].subType);
     }
 
     bool readSinglePart(ImapMsgPart& part) {
@@ -120,8 +98,8 @@ class StructureReader {
             part.subType = std::exchange(part.type, "multipart");
             return true;
         }
-        std::string name, size;
-        if (!read(part.subType) || !readParameter("name", name) || !skip(2) || !read(part.encoding) || !read(size))
+        std::string size, filename;
+        if (!read(part.subType) || !readParameter("name", part.name) || !skip(2) || !read(part.encoding) || !read(size))
             return false;
         parseId(size, part.size);
         // The number of lines; before it, an attached message has its envelope and its structure. Then the MD5.
@@ -129,11 +107,10 @@ class StructureReader {
         if (!skip(holdsMessage ? 3 : part.is("text") ? 1 : 0) || !skip(1)) return false;
         if (!m_cursor.take('(')) {
             if (!read(part.disposition)) return false;
-        } else if (!read(part.disposition) || !readParameter("filename", part.filenameExact) ||
-                   !m_cursor.skipRestOfList()) {
+        } else if (!read(part.disposition) || !readParameter("filename", filename) || !m_cursor.skipRestOfList()) {
             return false;
         }
-        part.filename = part.filenameExact.empty() ? withWordsJoined(name) : part.filenameExact;
+        part.filename = filename.empty() ? withWordsJoined(part.name) : filename;
         return true;
     }
 
@@ -155,6 +132,8 @@ class StructureReader {
     ImapCursor m_cursor;
     ImapMsgSummary& m_summary;
     LogBase& m_log;
+    std::vector<std::vector<size_t>> m_children;  // of each part
+    std::deque<std::string> m_types;              // which the facts refer to
 };
 
 }  // namespace
@@ -164,10 +143,6 @@ bool parseBodyStructure(ImapCursor cursor, ImapMsgSummary& summary, LogBase& log
     summary.attachments.clear();
     StructureReader reader(cursor, summary, log);
     if (!reader.readBody("", 0)) return reader.fail();
-    ImapMsgPart& whole = summary.parts[0];
-    whole.isAttachment = isNothingButAttachment(whole);
-    if (!whole.isAttachment) return true;
-    summary.attachments.push_back(whole);
-    summary.attachments[0].part = "1";
+    reader.findAttachments();
     return true;
 }

@@ -20,9 +20,9 @@ struct ImapMsgPart {
 
     std::string part;  // such as "2" or "1.2"; empty for the message itself
     std::string type, subType, disposition, encoding;
-    std::string filenameExact;  // of the disposition
-    std::string filename;       // that, or else the name of the content type
-    uint32_t size = 0;          // still encoded
+    std::string name;      // of the content type
+    std::string filename;  // of the disposition, or else that
+    uint32_t size = 0;     // still encoded
     bool isAttachment = false;
 };
 
@@ -53,7 +53,7 @@ class ImapMsgSummary {
     std::string internalDate;
     std::string header;                    // of BODY[HEADER], which is in the sections too
     std::vector<ImapMsgPart> parts;        // each multipart before its children; not those of an attached message
-    std::vector<ImapMsgPart> attachments;  // those of an inner multipart come first
+    std::vector<ImapMsgPart> attachments;  // the same as in the whole message
     std::vector<std::pair<std::string, ImapString>> sections;
 };
 
