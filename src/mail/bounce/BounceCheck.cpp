@@ -16,7 +16,7 @@ namespace {
 
 StringBuffer bodyOf(const Email2* part) {
     StringBuffer text;
-    if (part) text.append(part->getNonMultipartBody3());
+    if (part) part->getOwnText(text);
     return text;
 }
 
@@ -422,7 +422,7 @@ BounceCheck::Type BounceCheck::checkSpecialCases2() {
     if (hasField("X-DSNContext")) return checkEmailBody();
     if (field("delivered-to").equalsIgnoreCase("autoresponder")) return decideAboutSender(kAutoReply, "6.2");
     StringBuffer body;
-    body.append(m_email.getEffectiveBodyData());
+    m_email.getEffectiveText(body);
     if (body.containsSubstringNoCase("this is an auto response") ||
         body.containsSubstringNoCase("This is an automatic reply"))
         return decide(kAutoReply, "6.3");

@@ -217,7 +217,9 @@ bool MhtmlConversion::fillHtmlPart(MhtmlContext& document, MimeMessage2& part) {
     if (document.charset.getCodePage() != 0) part.setCharset(document.charset, m_log);
     part.setContentEncoding("quoted-printable", m_log);
     const bool isWhole = !document.html.isIncomplete();
-    part.getMimeBodyDb().takeString(document.html);
+    DataBuffer body;
+    body.takeString(document.html);
+    part.takeMimeBody(body);
     return isWhole;
 }
 

@@ -182,7 +182,7 @@ bool MhtmlConversion::fillPart(const MhtmlResource& resource, DataBuffer& bytes,
     part.setContentEncoding(isSheet || (!isBinary && extension.beginsWith("js")) ? "quoted-printable" : "base64",
                             m_log);
     if (!isSheet) {
-        part.getMimeBodyDb().takeData(bytes);
+        part.takeMimeBody(bytes);
         return true;
     }
     // The label under which any bytes stay what they are.

@@ -11,7 +11,6 @@ using namespace mimetext;
 MimeMessage2* MimeMessage2::createNewObject() { return new (std::nothrow) MimeMessage2; }
 
 void MimeMessage2::clear() {
-    m_signedData.clearWithDeallocate();
     m_body.clearWithDeallocate();
     m_source.reset();
     m_contentType.clear();
@@ -43,9 +42,7 @@ void MimeMessage2::takeMimeMessage(MimeMessage2& other) {
 
 MimeMessage2* MimeMessage2::cloneMimeMessage() const {
     MimeMessage2* copy = createNewObject();
-    const DataBuffer* const signedData = getSignedData();
-    bool ok = copy && copy->m_header.cloneMimeHeader(m_header) && copy->m_body.append(m_body) &&
-              (!signedData || copy->m_signedData.append(*signedData));
+    bool ok = copy && copy->m_header.cloneMimeHeader(m_header) && copy->m_body.append(m_body);
     for (int i = 0; ok && i < getNumParts(); i++) ok = copy->addPart(getPart(i)->cloneMimeMessage());
     if (!ok) {
         delete copy;
@@ -53,7 +50,8 @@ MimeMessage2* MimeMessage2::cloneMimeMessage() const {
     }
     copy->copyTypedFieldsFrom(*this);
     copy->m_useMmMessage = m_useMmMessage;
-    if (m_source) copy->m_source = m_source->clone();
+    copy->m_source = m_source;
+    copy->m_isChanged = m_isChanged;
     return copy;
 }
 

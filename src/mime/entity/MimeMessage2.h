@@ -3,7 +3,7 @@
 #include "core/base/ZelvaneObjectWithId.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/text/_zvCharset.h"
-#include "mime/entity/SourceText.h"
+#include "mime/entity/EntitySource.h"
 #include "mime/header/_zvContentType.h"
 #include "mime/header/MimeHeader.h"
 
@@ -55,6 +55,7 @@ class MimeMessage2 : public ZelvaneObjectWithId {
                   bool bodyIsUtf8, LogBase& log);
     // The first CR LF CR LF, else LF LF, else CR CR; or null.
     static const char* findEndOfHeader(const char* text);
+    static size_t findBody(mimetext::Text entity);  // by the parser's own rules; at the end where there is none
 
     // ---- The tree. Entities that are added are taken over, and deleted when that fails. ----
     int getNumParts() const { return m_parts.getSize(); }
@@ -181,25 +182,21 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     bool containsSecuredParts() const;  // either, and what PGP has signed
 
     // ---- The body as it is kept ----
-    DataBuffer& getMimeBodyDb() { return m_body; }
     const DataBuffer& getMimeBodyDb() const { return m_body; }
-    void copyMimeBody(DataBuffer& out) const { out.copy(m_body); }  // replaces `out`, as does the next
-    void extractMimeBody(DataBuffer& out) { out.takeData(m_body); }
-    void clearMimeBody() { m_body.clear(); }
+    void takeMimeBody(DataBuffer& bytes);
+    void extractMimeBody(DataBuffer& out) { out.takeData(m_body); }  // replaces `out`
     bool setMimeBodyBinary2(const void* bytes, unsigned int n);
     bool setMimeBodyString(const StringBuffer& utf8) { return setMimeBodyBinary2(utf8.getString(), utf8.getSize()); }
     bool setMimeBodyString_UnencodedX(const XString& text);
     // Also sets the type, and a charset and a transfer encoding where they are needed and missing.
     bool setBodyFromText(const XString& text, const char* type, LogBase& log);
     bool setBodyFromPlainText(const XString& text, LogBase& log) { return setBodyFromText(text, "text/plain", log); }
-    // Of the first part of multipart/signed: the bytes that were signed. They are written in place of this entity,
-    // until a change of it or of something in it is noted; then there are none, and this is null.
-    const DataBuffer* getSignedData() const;
-    bool setSignedData(const void* bytes, unsigned int n);
-    void takeSignedData(DataBuffer& bytes);
+    // How this entity came, if that is kept. Of the first part of multipart/signed it is until a change of the part or
+    // of something in it is noted, of a text until it gets another body or charset.
+    const EntitySource::Ptr& getSource() const { return m_source; }
+    bool isAsItCame() const { return m_source && !hasChanged(); }
+    void setSource(EntitySource::Ptr source);
     void noteChange() { m_isChanged = true; }
-    // Null where the body and its charset say it all.
-    std::unique_ptr<SourceText> extractSource() { return std::move(m_source); }
     void setUseMmMessage(bool on) { m_useMmMessage = on; }  // kPreamble goes before the parts
     bool getUseMmMessage() const { return m_useMmMessage; }
 
@@ -299,12 +296,11 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     bool hasChanged() const;
     void forgetChanges();
 
-    DataBuffer m_signedData;
     DataBuffer m_body;
-    std::unique_ptr<SourceText> m_source;  // of the body; mostly null
-    ExtPtrArray m_parts;                   // MimeMessage2s, never null
+    EntitySource::Ptr m_source;
+    ExtPtrArray m_parts;       // MimeMessage2s, never null
     int m_labelCodePage = 0;   // what the field says of text that is kept as bytes; a rebuild mustn't lose it
-    bool m_isChanged = false;  // since it was loaded or signed
+    bool m_isChanged = false;  // since it came
     bool m_useMmMessage = false;
     bool m_settingContentType = false;  // the field is rebuilt once, at the end
     StringBuffer m_disposition;

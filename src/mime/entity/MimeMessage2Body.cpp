@@ -18,7 +18,15 @@ static bool replaceBytes(DataBuffer& buffer, const void* bytes, unsigned int n) 
     return buffer.getSize() == n;
 }
 
-bool MimeMessage2::setMimeBodyBinary2(const void* bytes, unsigned int n) { return replaceBytes(m_body, bytes, n); }
+bool MimeMessage2::setMimeBodyBinary2(const void* bytes, unsigned int n) {
+    m_source.reset();
+    return replaceBytes(m_body, bytes, n);
+}
+
+void MimeMessage2::takeMimeBody(DataBuffer& bytes) {
+    m_source.reset();
+    m_body.takeData(bytes);
+}
 
 bool MimeMessage2::hasChanged() const {
     for (int i = 0; i < getNumParts(); i++) {
@@ -32,16 +40,10 @@ void MimeMessage2::forgetChanges() {
     for (int i = 0; i < getNumParts(); i++) getPart(i)->forgetChanges();
 }
 
-const DataBuffer* MimeMessage2::getSignedData() const {
-    return m_signedData.empty() || hasChanged() ? nullptr : &m_signedData;
-}
-
-void MimeMessage2::takeSignedData(DataBuffer& bytes) {
-    m_signedData.takeData(bytes);
+void MimeMessage2::setSource(EntitySource::Ptr source) {
+    m_source = std::move(source);
     forgetChanges();
 }
-
-bool MimeMessage2::setSignedData(const void* bytes, unsigned int n) { return replaceBytes(m_signedData, bytes, n); }
 
 bool MimeMessage2::setMimeBodyString_UnencodedX(const XString& text) { return setMimeBodyString(text.getUtf8Sb()); }
 
@@ -87,6 +89,7 @@ bool MimeMessage2::convertBodyToUtf8(int codePage, LogBase& log) {
 
 bool MimeMessage2::setMimeBodyBase64(const char* text, unsigned int length, const _zvCharset& charset, bool isText,
                                      LogBase& log) {
+    m_source.reset();
     m_body.clear();
     if (!ContentCoding::decodeBase64ToDb(text, length, m_body)) return false;
     return !isText || convertBodyToUtf8(charset.getCodePage(), log);
@@ -126,6 +129,7 @@ static int actualCodePage(Text body, int labelled) {
 bool MimeMessage2::setMimeBodyQP(const char* text, unsigned int length, const _zvCharset& charset, bool isText,
                                  bool* relabelled, LogBase& log) {
     if (relabelled) *relabelled = false;
+    m_source.reset();
     m_body.clear();
     const int labelled = charset.getCodePage();
     if (text && !decodeAllQuotedPrintable(Text(text, length), isText && !isWideCodePage(labelled), m_body))
@@ -204,7 +208,7 @@ void MimeMessage2::convert8Bit(LogBase& log) {
 void MimeMessage2::uuDecodeAttachment(LogBase& log) {
     DataBuffer bytes;
     if (!m_encoding.equalsIgnoreCase("X-UUencode") || !uuDecode(textOf(m_body), bytes)) return;
-    m_body.takeData(bytes);
+    takeMimeBody(bytes);
     setContentEncoding("base64", log);
 }
 

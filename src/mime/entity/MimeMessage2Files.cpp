@@ -39,6 +39,10 @@ void MimeMessage2::shortenFilename(StringBuffer& name) {
 }
 
 bool MimeMessage2::getMimeBodyForFile(DataBuffer& out) const {
+    if (DataBuffer bytes; m_source && getNumParts() == 0) {
+        StringBuffer charset;
+        return m_source->readText(bytes, charset) && out.append(bytes);
+    }
     const int codePage = getCharsetCodePage();
     const Text body = textOf(m_body);
     DataBuffer converted;

@@ -152,6 +152,11 @@ const char* MimeMessage2::findEndOfHeader(const char* text) {
     return nullptr;
 }
 
+size_t MimeMessage2::findBody(Text entity) {
+    const Text message = withoutMboxLine(entity);
+    return entity.size() - message.size() + std::min(findEndOfFields(message).bodyAt, message.size());
+}
+
 class MimeMessage2::Parser {
   public:
     Parser(bool sourceIsUtf8, LogBase& log) : m_sourceIsUtf8(sourceIsUtf8), m_log(log) {}
@@ -284,7 +289,7 @@ bool MimeMessage2::Parser::parseEntity(MimeMessage2& entity, Text text, Form for
 bool MimeMessage2::Parser::parseBodyToRepair(MimeMessage2& entity, Text body, int level) {
     if (!entity.isMultipart() && entity.m_encoding.equalsIgnoreCase("base64")) return parseLeaf(entity, body);
     const Text boundary = textOf(entity.m_contentType.m_boundary);
-    if (entity.isMultipart() && !entity.isMultipartSigned() && !boundary.empty() && level < kMostLevels) {
+    if (entity.isMultipart() && !entity.hasType("multipart/signed") && !boundary.empty() && level < kMostLevels) {
         PartSplitter splitter(body);
         if (splitter.start(boundary, PartSplitter::Where::AtLineStarts))
             return parseParts(entity, body, splitter, kLfToRepair, level);
@@ -375,8 +380,10 @@ bool MimeMessage2::Parser::parseParts(MimeMessage2& entity, Text body, PartSplit
         MimeMessage2* part = createNewObject();
         m_isInDigest = entity.hasType("multipart/digest");
         if (!entity.addPart(part) || !parseEntity(*part, text, form, level + 1)) return false;
-        const bool isSigned = entity.getNumParts() == 1 && entity.isMultipartSigned();
-        if (isSigned && !part->setSignedData(text.data(), sizeOf(text))) return false;
+        if (entity.getNumParts() > 1 || !entity.hasType("multipart/signed")) continue;
+        DataBuffer bytes;
+        if (!append(bytes, text)) return false;
+        part->setSource(EntitySource::create(bytes));
     }
     if (!splitter.sawDelimiter()) m_log.LogData("warning", "The last part has no end: it may be cut off.");
     return true;
@@ -427,6 +434,10 @@ bool MimeMessage2::Parser::guessCharset(MimeMessage2& entity) {
     if (claimed == kUtf8 && isUtf8(body)) return true;  // most mail: one look has to do
     if (is7bit(body) || contains(body, '\0')) return true;
     if (claimed == kUtf8 ? isMostlyUtf8(body) : isUtf8(body)) return claimed != kUsAscii || relabel(entity, "utf-8");
+    if (entity.m_filename.getSize() || entity.m_contentType.m_name.getSize()) {  // a file, perhaps
+        entity.keepBodyAsBytes();
+        return true;
+    }
     StringBuffer declared;
     if (beginsWith(body, "<?xml")) entity.m_body.getXmlCharset(declared);
     return (declared.getSize() && convertBody(entity, codePageOf(textOf(declared)))) ||
@@ -526,7 +537,7 @@ void MimeMessage2::Parser::keepSource(MimeMessage2& entity, Text body, const cha
     if (isKnown ? convertToLabelled(codePage, text, again) && again.equals(source.m_body)
                 : isUtf8(textOf(source.m_body)))
         return;
-    entity.m_source = SourceText::create(source.m_body, label, entity.m_body);
+    entity.setSource(EntitySource::createText(label, source.m_body));
 }
 
 void MimeMessage2::Parser::checkHtmlMarker(MimeMessage2& entity) {

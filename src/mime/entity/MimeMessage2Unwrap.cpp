@@ -149,7 +149,7 @@ bool MimeMessage2::Unwrapper::decrypt(Pkcs7& cms, const DataBuffer& der, DataBuf
 void MimeMessage2::Unwrapper::replace(MimeMessage2& entity, MimeMessage2& inner) {
     entity.removeSubparts();
     entity.takePartsFrom(inner.m_parts);
-    entity.m_body.takeData(inner.m_body);
+    entity.takeMimeBody(inner.m_body);
     for (const char* name : {"content-disposition", "content-type", "content-transfer-encoding"}) {
         entity.m_header.removeMimeField(name, true);
     }
@@ -211,12 +211,12 @@ void MimeMessage2::Unwrapper::unwrapMultipartSigned(MimeMessage2& entity, int le
 
     // Only a first part that was loaded or signed, and not changed since, has these bytes. A signature over none would
     // fit any content.
-    const DataBuffer* const signedBytes = entity.getPart(contentIndex)->getSignedData();
-    if (contentIndex != 0 || !signedBytes || !verifyDetached(signature, *signedBytes)) {
+    const MimeMessage2& first = *entity.getPart(0);
+    if (contentIndex != 0 || !first.isAsItCame() || !verifyDetached(signature, first.m_source->bytes())) {
         notVerified("Failed to verify detached digital signature");
     }
     const std::unique_ptr<MimeMessage2> content(entity.extractPart(contentIndex));
-    content->m_signedData.clearWithDeallocate();
+    content->m_source.reset();
     unwrapInner2(*content, level + 1);
     replace(entity, *content);
     if (level == 0) m_info.m_rootSigned = true;

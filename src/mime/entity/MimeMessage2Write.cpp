@@ -27,7 +27,7 @@ class MimeMessage2::Writer {
         Encoding encoding = Encoding::None;
         bool becomesUtf8 = false;
         bool becomesBase64 = false;
-        const SourceText* source = nullptr;  // where it goes out as it came
+        StringBuffer sourceCharset;  // where it goes out as it came
     };
 
     static uint64_t estimateSize(const MimeMessage2& entity);
@@ -55,7 +55,7 @@ MimeMessage2::Writer::Encoding MimeMessage2::Writer::encodingOf(const MimeMessag
 
 uint64_t MimeMessage2::Writer::estimateSize(const MimeMessage2& entity) {
     constexpr uint64_t kDelimitersAndFolds = 256;
-    if (!entity.m_signedData.empty()) return entity.m_signedData.getSize() + kDelimitersAndFolds;
+    if (entity.isAsItCame()) return entity.m_source->bytes().getSize() + kDelimitersAndFolds;
     const uint64_t body = entity.m_body.getSize();
     uint64_t size = (encodingOf(entity) == Encoding::None ? body : body * 78 / 57) + kDelimitersAndFolds +
                     entity.m_header.getMimeHeaderSize();
@@ -88,9 +88,9 @@ void MimeMessage2::Writer::prepare(const MimeMessage2& entity, Body& body) {
     const Text kept = textOf(entity.m_body);
     body.bytes = kept;
     body.encoding = encodingOf(entity);
-    if (m_form == Form::Bytes && entity.m_source && entity.m_source->isOf(entity.m_body)) {
-        body.source = entity.m_source.get();
-        body.bytes = textOf(body.source->bytes());
+    if (m_form == Form::Bytes && entity.m_source) {
+        m_ok = entity.m_source->readText(body.converted, body.sourceCharset) && m_ok;
+        body.bytes = textOf(body.converted);
         return;
     }
     convertToCharset(entity, body);
@@ -130,16 +130,18 @@ void MimeMessage2::Writer::writeFields(const MimeHeader& header, int codePage) {
 }
 
 void MimeMessage2::Writer::writeHeader(const MimeMessage2& entity, const Body& body) {
-    if (!body.becomesUtf8 && !body.becomesBase64 && !body.source)
+    if (!body.becomesUtf8 && !body.becomesBase64 && body.sourceCharset.getSize() == 0)
         return writeFields(entity.m_header, entity.getCharsetCodePage());
     MimeHeader header;
     _zvCharset charset;
     m_ok = header.cloneMimeHeader(entity.m_header) && m_ok;
     charset.setByCodePage(body.becomesUtf8 ? kUtf8 : entity.getCharsetCodePage());
     StringBuffer type;
-    if (body.becomesUtf8) entity.m_contentType.buildMimeHeaderValue(type, charset, false, false);
-    if (body.becomesUtf8 || (body.source && body.source->buildTypeField(entity.m_contentType, type)))
-        header.replaceMimeFieldUtf8("Content-Type", type.getString(), m_log);
+    if (body.sourceCharset.getSize())
+        entity.m_contentType.buildWithCharset(body.sourceCharset, type);
+    else if (body.becomesUtf8)
+        entity.m_contentType.buildMimeHeaderValue(type, charset, false, false);
+    if (type.getSize()) header.replaceMimeFieldUtf8("Content-Type", type.getString(), m_log);
     if (body.becomesBase64) header.replaceMimeFieldUtf8("Content-Transfer-Encoding", "base64", m_log);
     writeFields(header, charset.getCodePage());
 }
@@ -151,8 +153,8 @@ void MimeMessage2::Writer::writeParts(const MimeMessage2& entity) {
     for (int i = 0; i < entity.getNumParts(); i++) {
         m_ok = m_out.append3("--", boundary, "\r\n") && m_ok;
         const MimeMessage2& part = *entity.getPart(i);
-        const DataBuffer* const signedData = i == 0 && entity.isMultipartSigned() ? part.getSignedData() : nullptr;
-        const Text signedBytes = signedData ? textOf(*signedData) : Text();
+        const bool isSigned = i == 0 && entity.hasType("multipart/signed") && part.isAsItCame();
+        const Text signedBytes = isSigned ? textOf(part.m_source->bytes()) : Text();
         if (!signedBytes.empty() && (m_form == Form::Bytes || isUnicodeText(signedBytes))) {
             write(signedBytes);
         } else {
@@ -249,7 +251,7 @@ bool MimeMessage2::getMimeBody8Bit(DataBuffer& out, int codePage, LogBase& log) 
 
 bool MimeMessage2::getMimeBodyAsUtf8(DataBuffer& out) const {
     const Text body = textOf(m_body);
-    const int codePage = !m_labelCodePage && isFile() && !contains(body, '\0') ? kWindows1252 : m_labelCodePage;
+    const int codePage = !m_labelCodePage && !contains(body, '\0') ? kWindows1252 : m_labelCodePage;
     const bool isText = isTextType() || !*getContentType();
     if (!codePage || !isText || isUnicodeText(body)) return out.append(m_body);
     convertText(codePage, kUtf8, m_body.getData2(), m_body.getSize(), out);

@@ -304,16 +304,20 @@ void MimeHeader::collapseMultiple(const char* name, LogBase& log) {
     field->setMfContents(field->getName(), joined.getString(), m_control, log);
 }
 
-void MimeHeader::replacePattern(const char* pattern, const char* replacement, LogBase& log) {
+bool MimeHeader::replacePattern(const char* pattern, const char* replacement, LogBase& log) {
+    bool any = false;
     for (int i = 0; i < getNumFields(); i++) {
         MimeField& field = fieldAt(i);
-        if (!field.replaceInValue(pattern, replacement) || !log.m_verboseLogging) continue;
+        if (!field.replaceInValue(pattern, replacement)) continue;
+        any = true;
+        if (!log.m_verboseLogging) continue;
         StringBuffer note;
         note.append3("updated ", field.getName(), " to [");
         MimeField::appendMaskedValue(field.getName(), field.getValue(), note);
         note.appendChar(']');
         log.LogInfo(note.getString());
     }
+    return any;
 }
 
 void MimeHeader::setAllowEncoding(bool allow) {

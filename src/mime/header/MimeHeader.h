@@ -92,7 +92,7 @@ class MimeHeader : public ZelvaneObject {
     MimeField* getFirstAndRemoveDuplicates(const char* name);
     void moveToBottom(const char* name);
     void collapseMultiple(const char* name, LogBase& log);  // one field, with all the values joined by ","
-    void replacePattern(const char* pattern, const char* replacement, LogBase& log);  // in all values
+    bool replacePattern(const char* pattern, const char* replacement, LogBase& log);  // in all values; whether in any
     void setAllowEncoding(bool allow);                                                // of the fields there are now
     // Replaces `out` by the boundary, which a multipart Content-Type gets when it has none. False for other types.
     bool getAddBoundary(StringBuffer& out, LogBase& log);

@@ -97,10 +97,7 @@ void _zvContentType::loadFromMimeHeaderValue(const char* value, _zvCharset& char
 
 // ---- Building ----
 
-bool _zvContentType::mayNameCharset() const {
-    return m_mediaType.beginsWith("text") || m_mediaType.beginsWith("message") ||
-           m_mediaType.containsSubstring("multipart/signed") || beginsWith(m_type.getString(), "text");
-}
+bool _zvContentType::mayNameCharset() const { return m_mediaType.beginsWith("text"); }
 
 static void appendQuotedParameter(StringBuffer& out, const char* name, const StringBuffer& value) {
     out.append3("; ", name, "=");
@@ -151,4 +148,12 @@ void _zvContentType::buildMimeHeaderValue(StringBuffer& out, const _zvCharset& c
     if (m_formatFlowed && !m_noFormatFlowed && !namesFormat && m_mediaType.equalsIgnoreCase("text/plain"))
         out.append("; format=flowed");
     out.append(others);
+}
+
+void _zvContentType::buildWithCharset(const StringBuffer& name, StringBuffer& out) const {
+    _zvContentType named;
+    named.copyFrom(*this);
+    named.m_params.removeParam("charset", true);
+    named.m_params.addParam("charset", name.getString(), false);
+    named.buildMimeHeaderValue(out, _zvCharset(), false, false);
 }

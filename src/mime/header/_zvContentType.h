@@ -21,10 +21,10 @@ class _zvContentType {
     // Replaces all, and the charset too; a name that isn't known leaves none. It is written again as long as there is
     // no other.
     void loadFromMimeHeaderValue(const char* value, _zvCharset& charset, LogBase& log);
-    // Appends. usAsciiDefault: text without a charset says "us-ascii". limitCharset: only text, messages and signed
-    // parts name theirs.
+    // Appends. usAsciiDefault: text without a charset says "us-ascii". limitCharset: only text names its own.
     void buildMimeHeaderValue(StringBuffer& out, const _zvCharset& charset, bool usAsciiDefault,
                               bool limitCharset) const;
+    void buildWithCharset(const StringBuffer& name, StringBuffer& out) const;  // be it one that we lack; appends
 
     StringBuffer m_mediaType;  // in lower case, as are the parameters but for name and boundary
     StringBuffer m_name;

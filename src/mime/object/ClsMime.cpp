@@ -199,7 +199,7 @@ bool ClsMime::NewMessageRfc822(ClsMime& other) {
     if (!entity) return call.ends(false);
     entity.reshaped().newMessageRfc822Sb(StringBuffer(), m_log);
     entity->noteChange();
-    entity->getMimeBodyDb().takeData(message);
+    entity->takeMimeBody(message);
     return call.ends(true);
 }
 

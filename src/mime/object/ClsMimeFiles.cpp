@@ -62,7 +62,7 @@ static bool loadFile(MimeMessage2& entity, const XString& path, bool asAttachmen
     const bool isNamed = asAttachment || !(isText || beginsWith(type, "x-world/"));
     entity.setContentType({type.data(), isNamed ? name : "", "", "", ""}, log);
     if (charset.getCodePage()) return entity.setMimeBody8Bit_2(bytes.data(), sizeOf(bytes), charset, true, log);
-    entity.getMimeBodyDb().takeData(data);
+    entity.takeMimeBody(data);
     return true;
 }
 

@@ -18,7 +18,7 @@ void becomeCms(MimeMessage2& entity, const MimeMessage2::TypeSettings& type, Dat
     entity.setContentDisposition("attachment", type.name, log);
     entity.setContentEncoding("base64", log);
     entity.setContentType(type, log);
-    entity.getMimeBodyDb().takeData(der);
+    entity.takeMimeBody(der);
     entity.removeSubparts();
     entity.noteChange();
 }
@@ -145,12 +145,11 @@ bool ClsMime::wrapInDetachedSignature(const ExtPtrArray& signers, bool transferH
     if (transferHeaders && !content->moveOuterFieldsTo(whole->m_header)) return false;
     whole->refreshCaches(m_log);
 
-    DataBuffer signedBytes;
-    if (!content->getMimeTextDb(signedBytes, false, m_log) ||
-        !createSignature(signedBytes, true, signers, signature->getMimeBodyDb())) {
+    DataBuffer signedBytes, cms;
+    if (!content->getMimeTextDb(signedBytes, false, m_log) || !createSignature(signedBytes, true, signers, cms))
         return false;
-    }
-    content->takeSignedData(signedBytes);
+    content->setSource(EntitySource::create(signedBytes));
+    signature->takeMimeBody(cms);
     signature->setContentEncoding("base64", m_log);
     signature->setContentType({protocol, "smime.p7s"}, m_log);
     signature->setContentDisposition("attachment", "smime.p7s", m_log);

@@ -261,7 +261,10 @@ TEST_F(SlowSmimePeer, WhatHasNotChangedIsStoredAsItCame) {
         expected.toCRLF();
         EXPECT_TRUE(appended.equals(expected));
         copy->put_Subject(Text("inner"));
-        EXPECT_TRUE(has(saved(copy), "Subject: inner") && has(saved(copy), "the truth"));
+        const std::string renamed = saved(copy);
+        EXPECT_TRUE(has(renamed, "Subject: inner\r\n") && has(renamed, mime.substr(mime.size() / 2))) << renamed;
+        copy->put_Body(Text("other"));
+        EXPECT_TRUE(has(saved(copy), "other"));
     }
 }
 

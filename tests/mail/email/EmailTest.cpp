@@ -162,13 +162,71 @@ TEST(Email, AttachmentsKeepTheirBytesAndLabelsThroughEveryForm) {
     for (const std::string& mime : {mimeOf(Ref<E>(email->Clone())), mimeOf(fromXml), mimeOf(fromFile)}) {
         const Ref<E> again = loaded(mime);
         EXPECT_EQ(attachmentNames(again), "i.txt t.txt ü \"x\".bin u.txt ");
-        EXPECT_EQ(got(again, &E::GetAttachmentData, 0), "ж");
+        EXPECT_EQ(got(again, &E::GetAttachmentData, 0), "\xD6");
+        EXPECT_EQ(got(again, &E::GetAttachmentAttr, 0, Text("Content-Type"), Text("charset")), "koi8-r");
         EXPECT_EQ(got(again, &E::GetAttachmentData, 1), text);
         EXPECT_EQ(got(again, &E::GetAttachmentAttr, 1, Text("Content-Type"), Text("charset")), "iso-8859-15");
         EXPECT_EQ(got(again, &E::GetAttachmentAttr, 3, Text("Content-Type"), Text("charset")), "utf-8");
         EXPECT_EQ(got(again, &E::GetAttachmentStringCrLf, 1, Text("iso-8859-15")), "a\r\nb\r\n.\r\nc é \r\n");
         EXPECT_EQ(got(again, &E::GetAttachmentData, 2), binary);
     }
+}
+
+TEST(Email, WhatCountsAsAFileKeepsItsBytes) {
+    const std::string bytes = "\xF2\xE5\xEA\xF1\xF2;1\n";  // in Windows-1251
+    for (const std::string charset : {"", "; charset=us-ascii", "; charset=windows-1251", "; charset=utf-8"}) {
+        const std::string type = "Content-Type: text/csv; name=a.csv" + charset + "|",
+                          kinds[] = {type, type + "Content-Disposition: inline; filename=a.csv|",
+                                     type + "Content-Disposition: attachment|"};
+        for (const std::string& kind : kinds) {
+            const Ref<E> email = mail(multi("mixed", {kPlain, kind + "|" + bytes}));
+            EXPECT_EQ(got(email, &E::GetAttachmentData, 0), bytes) << kind;
+            EXPECT_EQ(got(loaded(mimeOf(email)), &E::GetAttachmentData, 0), bytes) << kind;
+        }
+    }
+    // It may be the letter as well.
+    EXPECT_EQ(got(mail("Content-Disposition: inline; filename=a|" + part("text/plain; charset=koi8-r", "\xD6")),
+                  &E::get_Body),
+              "ж");
+}
+
+TEST(Email, ATypeNamesItsCharsetOnce) {
+    const Ref<E> email = newEmail();
+    email->SetHtmlBody(Text("<p>"));
+    email->AddDataAttachment2(Text("a.csv"), Bytes("ü"), Text("text/csv; charset=utf-8"));
+    email->AddRelatedData2(Bytes("p {}"), Text("a.css"));
+    email->AddRelatedData2(Bytes("p { content: 'ü' }"), Text("b.css"));
+    const std::string mime = mimeOf(email);
+    EXPECT_TRUE(has(mime, "Content-Type: text/csv; charset=utf-8; name=\"a.csv\"\r\n")) << mime;
+    EXPECT_TRUE(has(mime, "Content-Type: text/css; name=\"a.css\"\r\n")) << mime;
+    EXPECT_TRUE(has(mime, "Content-Type: text/css; charset=utf-8; name=\"b.css\"\r\n")) << mime;
+}
+
+TEST(Email, SignedPartsLeaveAsTheyCame) {
+    const std::string text =
+                          "Content-Type:  text/plain; charset=iso-8859-1|X: \t y|Content-Transfer-Encoding: "
+                          "quoted-printable||Gr=FC=DFe =20|-- =20|",
+                      forms = multi("alternative", {text, kHtml});
+    const auto sign = [](const std::string& content) {
+        return "Content-Type: multipart/signed; protocol=\"application/pgp-signature\"; boundary=s||--s|" + content +
+               "|--s|Content-Type: application/pgp-signature||x|--s--|";
+    };
+    for (const std::string& content :
+         {text, forms, multi("mixed", {text, attached("a")}), multi("related", {forms, kImage, kImage})}) {
+        for (const std::string& mime : {sign(content), multi("mixed", {sign(content), part("text/plain", "footer")})}) {
+            const std::string expected = "--s\r\n" + lines(content) + "\r\n--s\r\n";
+            const Ref<E> email = mail("Subject: s|" + mime), outer = newEmail();
+            EXPECT_TRUE(outer->AttachEmail(*email));
+            email->AddHeaderField(Text("X-New"), Text("1"));
+            email->put_Charset(Text("utf-8"));
+            email->AddDataAttachment(Text("a"), Bytes("a"));
+            for (const std::string& form : {mimeOf(email), mimeOf(Ref<E>(email->Clone())), mimeOf(outer)})
+                EXPECT_TRUE(has(form, expected)) << form;
+        }
+    }
+    const Ref<E> changed = mail(sign(text));
+    changed->put_Body(Text("new"));
+    EXPECT_TRUE(has(mimeOf(changed), "new") && !has(mimeOf(changed), "Gr=FC")) << mimeOf(changed);
 }
 
 TEST(Email, NoValueAddsAFieldOrARecipient) {

@@ -345,6 +345,7 @@ TEST(SlowImapPeer, AHeaderCountsTheAttachmentsOfTheWholeMessage) {
         {letter + "--b|" + image + end, 1},
         {letter + "--b|Content-Type: text/csv; name=t.csv||1;2|" + end, 1},
         {letter + "--b|Content-Type: text/plain||footer|" + end, 0},
+        {letter + "--b|Content-Type: text/html||letter|--b|Content-Type: text/plain||footer|" + end, 1},
         {isSigned("pgp") + "--b|Content-Type: text/plain||footer|" + end, 2},
         {isSigned("pkcs7") + "--b|Content-Type: text/plain||footer|" + end, 1},
     };

@@ -45,7 +45,7 @@ TEST(MimeParse, BareLineFeedsGiveTheSameTree) {
         const auto signedPart = [](const MimeMessage2& root) {
             for (int i = 0; i < root.getNumParts(); ++i)
                 if (root.getPart(i)->isMultipartSigned() && root.getPart(i)->getNumParts() > 0)
-                    return stringOf(*root.getPart(i)->getPart(0)->getSignedData());
+                    return stringOf(root.getPart(i)->getPart(0)->getSource()->bytes());
             return std::string();
         };
         EXPECT_EQ(signedPart(bare), signedPart(proper)) << text;
@@ -175,14 +175,16 @@ TEST(MimeParse, ABodyTellsTheCharsetOfRawHeaders) {
 TEST(MimeParse, SignedBytesAreKeptAndWrittenAsTheyCame) {
     const std::string content = "content-type:   a/b\n\nx\n\ny\r";
     for (const char* lineEnd : {"\r\n", "\n"}) {
-        const std::string mime =
-            "Content-Type: multipart/signed; boundary=B||--B|" + content + "|--B||sig\r\n\r\n|--B--";
-        const Entity entity(lines(mime, lineEnd), *lineEnd == '\r' ? Entity::kText : Entity::kBytes);
-        ASSERT_EQ(entity.getNumParts(), 2);
-        EXPECT_EQ(stringOf(*entity.getPart(0)->getSignedData()), content);
-        EXPECT_FALSE(entity.getPart(1)->getSignedData());
-        const std::unique_ptr<MimeMessage2> copy(entity.cloneMimeMessage());
-        EXPECT_NE(mimeOf(*copy).find("--B\r\n" + content + "\r\n--B\r\n"), std::string::npos);
+        for (const std::string protocol : {"", "; protocol=\"application/pgp-signature\""}) {
+            const std::string mime = "Content-Type: multipart/signed; boundary=B" + protocol + "||--B|" + content +
+                                     "|--B||sig\r\n\r\n|--B--";
+            const Entity entity(lines(mime, lineEnd), *lineEnd == '\r' ? Entity::kText : Entity::kBytes);
+            ASSERT_EQ(entity.getNumParts(), 2);
+            EXPECT_EQ(stringOf(entity.getPart(0)->getSource()->bytes()), content);
+            EXPECT_FALSE(entity.getPart(1)->getSource());
+            const std::unique_ptr<MimeMessage2> copy(entity.cloneMimeMessage());
+            EXPECT_NE(mimeOf(*copy).find("--B\r\n" + content + "\r\n--B\r\n"), std::string::npos);
+        }
     }
 }
 

@@ -422,7 +422,6 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     void warnOfMoreHtml();
 
     Email2* findAttachment(int index, LogBase& log) const;
-    bool attach(Email2* attachment, int codePage);  // null is false
     bool addFileAttachment(const XString& path, const char* contentType, XString& typeOut);
     bool addDataAttachment(const char* filename, const char* contentType, int codePage, const DataBuffer& data);
     bool getPartAttr(const Email2* part, const XString& name, const XString& attrName, XString& out);

@@ -20,26 +20,20 @@ bool textToFileBytes(const XString& text, const XString& charsetName, DataBuffer
     return ClsBase::prepInputString(charset, text, out, true, true, false, log);
 }
 
-// A text whose charset isn't given says so when it is UTF-8: readers would take another.
-bool ClsEmail::attach(Email2* attachment, int codePage) {
-    const Text bytes = attachment ? textOf(attachment->getNonMultipartBody3()) : Text();
-    if (!codePage && !is7bit(bytes) && attachment->typeBeginsWith("text/") && isUnicodeText(bytes)) codePage = kUtf8;
-    if (attachment && codePage) attachment->setOwnCodePage(codePage);
-    return m_root->addAttachment(attachment);
-}
-
 bool ClsEmail::addDataAttachment(const char* filename, const char* contentType, int codePage, const DataBuffer& data) {
     m_log.LogData("filename", filename);
     m_log.LogDataUint32("numBytes", data.getSize());
     if (strpbrk(filename, "/\\") && !_zvFilePath::IsAbsolutePath(filename))  // as in "Offer 3/4.pdf"
         m_log.LogData("warning", "Of the file name, only what stands behind the last \"/\" or \"\\\" is sent.");
-    return attach(Email2::createAttachmentFromDataUtf8(common(), filename, contentType, data), codePage);
+    Email2* attachment = Email2::createAttachmentFromDataUtf8(common(), filename, contentType, data);
+    if (attachment && codePage) attachment->setOwnCodePage(codePage);
+    return m_root->addAttachment(attachment);
 }
 
 bool ClsEmail::addFileAttachment(const XString& path, const char* contentType, XString& typeOut) {
     m_log.LogDataX("path", path);
     Email2* attachment = Email2::createAttachmentFromFileX(common(), path, contentType, m_log);
-    if (!attach(attachment, 0)) return failWith(m_log, "Failed to add file attachment");
+    if (!m_root->addAttachment(attachment)) return failWith(m_log, "Failed to add file attachment");
     m_log.LogData("contentType", attachment->getContentType());
     return setText(typeOut, attachment->getContentType());
 }

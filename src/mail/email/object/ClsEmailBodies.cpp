@@ -10,9 +10,8 @@ using namespace mimetext;
 
 // Zero bytes become spaces.
 static bool appendBodyText(const Email2& part, StringBuffer& out) {
-    const Text body = textOf(part.getEffectiveBodyData());
-    if (!appendExactly(out, body)) return false;
-    if (contains(body, '\0')) out.replaceNullsWithSpaces();
+    if (!part.getEffectiveText(out)) return false;
+    if (contains(textOf(out), '\0')) out.replaceNullsWithSpaces();
     return true;
 }
 
@@ -172,7 +171,8 @@ bool ClsEmail::GetAlternativeBody(int index, XString& out) {
 bool ClsEmail::GetAlternativeBodyBd(int index, ClsBinData& out) {
     MethodCall call(*this, "GetAlternativeBodyBd");
     const Email2* part = findAlternative(index);
-    return call.ends(part && out.m_data.append(part->getEffectiveBodyData()));
+    StringBuffer text;
+    return call.ends(part && part->getEffectiveText(text) && out.m_data.append(text));
 }
 
 const Email2* ClsEmail::findNthPartOfType(int index, const XString& contentType, bool inlineOnly,
@@ -198,7 +198,7 @@ bool ClsEmail::GetNthTextPartOfType(int index, const XString& contentType, bool 
     MethodCall call(*this, "GetNthTextPartOfType");
     out.clear();
     const Email2* part = findNthPartOfType(index, contentType, inlineOnly, excludeAttachments);
-    return part && setText(out, textOf(part->getNonMultipartBody3()));
+    return part && part->getOwnText(emptiedText(out));
 }
 
 bool ClsEmail::GetNthBinaryPartOfType(int index, const XString& contentType, bool inlineOnly, bool excludeAttachments,

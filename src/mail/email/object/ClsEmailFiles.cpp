@@ -319,8 +319,9 @@ bool ClsEmail::unpackForWeb(const XString& prefix, const XString& dirPath, const
 
     const Email2* plain = findPlainText();
     StringBuffer page;
-    page.append3("<pre>", escapedForHtml(textOf((plain ? plain : m_root)->getEffectiveBodyData())).getString(),
-                 "</pre>");
+    StringBuffer text;
+    (plain ? plain : m_root)->getEffectiveText(text);
+    page.append3("<pre>", escapedForHtml(textOf(text)).getString(), "</pre>");
     if (html) return html->append(page);
     page.prepend("<html><head><meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\" /></head><body>");
     path.clear();

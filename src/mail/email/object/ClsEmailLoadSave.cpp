@@ -66,7 +66,7 @@ bool ClsEmail::setFromMimeBytes(DataBuffer& bytes, const char* charset, SystemCe
     return !converted.isIncomplete() && replaceTree([&](_zvEmailCommon& common) {
         Email2* tree =
             Email2::createFromMimeDb(common, converts ? converted : bytes, {unwrapWith, true, codePage != 0}, log);
-        if (converts && common.m_receivedMime) common.keepReceived(bytes);
+        if (converts && common.m_received) common.m_received = EntitySource::create(bytes);
         return withNestingFixed(tree, log);
     });
 }
@@ -175,16 +175,13 @@ bool ClsEmail::getMimeSb3(StringBuffer& out, const char* skipPrefix, LogBase& lo
 
 bool ClsEmail::getSendersCopy(StringBuffer& out, const char* skipPrefix, LogBase& log) const {
     CritSecExitor lock(this);
-    if (m_root->getMimeAsReceived(false, out)) {
-        if (!contains(textOf(out), '\0') && out.countLoneLineEnds()) out.toCRLF();
-        return !out.isIncomplete();
-    }
     StringBuffer recipients;
     if (!m_root->hasHeaderField("Bcc")) m_root->getAllRecipients(Email2::kBcc, recipients);
-    if (recipients.getSize() == 0) return getMimeSb3(out, skipPrefix, log);
-    m_root->addHeaderField2("Bcc", recipients.getString());
-    const bool ok = getMimeSb3(out, skipPrefix, log);
-    m_root->clearBccFromHeader();
+    if (recipients.getSize()) m_root->addHeaderField2("Bcc", recipients.getString());
+    const bool isAsReceived = m_root->getMimeAsReceived(false, out);
+    if (isAsReceived && !contains(textOf(out), '\0') && out.countLoneLineEnds()) out.toCRLF();
+    const bool ok = isAsReceived ? !out.isIncomplete() : getMimeSb3(out, skipPrefix, log);
+    if (recipients.getSize()) m_root->clearBccFromHeader();
     return ok;
 }
 

@@ -149,19 +149,14 @@ bool ClsEmail::getRelatedString(int index, const XString& charset, bool crlf, XS
     StringBuffer& text = emptiedText(out);
     const Email2* item = findRelatedItem(index);
     if (!item || item->getNumParts()) return call.ends(false);
-    const DataBuffer& bytes = item->getNonMultipartBody3();
     const int codePage = codePageOf(charset.getUtf8());
-    // Text that was loaded is UTF-8 by now, whatever it was sent in.
-    const bool isConverted = !is7bit(textOf(bytes)) && isUnicodeText(textOf(bytes));
-    DataBuffer utf8;
-    convertText(codePage && !isConverted ? codePage : kUtf8, kUtf8, bytes.getData2(), bytes.getSize(), utf8, &m_log);
-    text.append(utf8);
+    const bool isRead = item->getOwnText(text, codePage ? codePage : kUtf8);
     if (text.beginsWith("\xEF\xBB\xBF")) text.removeChunk(0, 3);
     if (crlf) {
         text.replaceAllOccurances("\r\n", "\n");
         text.replaceAllOccurances("\n", "\r\n");
     }
-    return call.ends(!utf8.isIncomplete() && !text.isIncomplete());
+    return call.ends(isRead && !text.isIncomplete());
 }
 
 bool ClsEmail::GetRelatedString(int index, const XString& charset, XString& out) {

@@ -51,6 +51,7 @@ void Email2::use_codepage(int codePage) {
 }
 
 void Email2::forgetSources() {
+    if (hasType("multipart/signed")) return;
     m_source.reset();
     for (int i = 0; i < getNumParts(); i++) getPart(i)->forgetSources();
 }
@@ -63,26 +64,47 @@ bool Email2::getReceivedEncrypted() const {
     return m_common.m_numEncrypted > 0 || contains(getContentType(), "pkcs7-mime");
 }
 
-bool Email2::isMultipartMixed() const {
-    return hasType("multipart/mixed") ||
-           (isMultipart() &&
-            !isOneOf(getContentType(), {"multipart/alternative", "multipart/related", "multipart/signed",
-                                        "multipart/report", "multipart/digest", "multipart/encrypted",
-                                        "multipart/appledouble", "multipart/fax-message", "multipart/voice-message"}));
-}
-
-bool Email2::isMultipartMixedForAttachmentPurposes() const {
-    return isMultipartMixed() || hasType("multipart/encrypted") || hasType("multipart/voice-message");
-}
-
 bool Email2::isReportPart() const {
     return !isMessage() && (typeBeginsWith("message/") || typeBeginsWith("text/rfc822-headers"));
+}
+
+// ---- Changes ----
+
+void Email2::noteChange(bool inContent) {
+    m_common.m_numChanges++;
+    m_isChanged = true;
+    if (!inContent) return;
+    m_source.reset();
+    m_common.m_received.reset();
+}
+
+bool Email2::hasChanged() const {
+    for (int i = 0; i < getNumParts(); i++) {
+        if (getPart(i)->hasChanged()) return true;
+    }
+    return m_isChanged;
+}
+
+void Email2::forgetChanges() {
+    m_isChanged = false;
+    for (int i = 0; i < getNumParts(); i++) getPart(i)->forgetChanges();
+}
+
+DataBuffer& Email2::editBody() {
+    noteChange(true);
+    return m_body;
+}
+
+DataBuffer& Email2::editText() {
+    if (StringBuffer text; m_isFile && getOwnText(text)) m_body.takeString(text);
+    m_isFile = false;
+    return editBody();
 }
 
 // ---- Parts ----
 
 ExtPtrArray& Email2::editParts() {
-    m_common.m_numChanges++;
+    noteChange(true);
     return m_parts;
 }
 
@@ -133,9 +155,11 @@ void Email2::dropParts(const ExtPtrArray& nodes, ExtPtrArray* taken) {
 bool Email2::convertToMultipartX(const char* multipartType) {
     OwnedEmail child(createNewObject0(m_common));
     if (!child) return false;
+    child->m_source = m_source;
     const bool holdsNothing = isOneOf(getContentType(), {"text/plain", ""}) && m_body.empty() && getNumParts() == 0;
     child->m_contentType.copyFrom(m_contentType);
     child->m_ownCodePage = m_ownCodePage;
+    child->m_isFile = m_isFile;
     child->refreshContentTypeHeader();
     child->setContentEncodingNonRecursive(getContentEncoding());
     if (m_disposition.getSize() && !isMultipart()) {  // an attachment takes its name along
@@ -144,8 +168,8 @@ bool Email2::convertToMultipartX(const char* multipartType) {
     }
     if (!child->m_parts.transferPtrs(editParts())) return false;
     child->m_body.takeData(m_body);
-    child->m_source = std::move(m_source);
     m_filename.clear();
+    m_isFile = false;
     setContentTypeUtf8(multipartType, {});
     setContentEncodingNonRecursive("");
     return holdsNothing || appendSubPart(child.release());
@@ -156,8 +180,9 @@ void Email2::becomeItsOnlyPart() {
     const OwnedEmail part(extractSubpartByIndex(0));
     m_parts.transferPtrs(part->m_parts);
     m_body.takeData(part->m_body);
-    m_source = std::move(part->m_source);
+    m_source = part->m_source;
     m_ownCodePage = part->m_ownCodePage;
+    m_isFile = part->m_isFile;
     m_contentType.copyFrom(part->m_contentType);
     setContentEncodingNonRecursive(part->getContentEncoding());
     setContentDispositionUtf8(part->getDisposition(), part->getStoredFilename());
@@ -241,6 +266,7 @@ static bool copyAddresses(const ExtPtrArray& from, ExtPtrArray& to) {
 bool Email2::copyHeader(const Email2& source) {
     m_contentType.copyFrom(source.m_contentType);
     m_ownCodePage = source.m_ownCodePage;
+    m_isFile = source.m_isFile;
     m_disposition = source.m_disposition;
     m_encoding = source.m_encoding;
     m_contentId = source.m_contentId;
@@ -251,27 +277,30 @@ bool Email2::copyHeader(const Email2& source) {
     for (RecipientKind kind : {kTo, kCc, kBcc}) {
         if (!copyAddresses(source.recipients(kind), recipients(kind))) return false;
     }
-    return editHeader().cloneMimeHeader(source.header());
+    return m_header.cloneMimeHeader(source.header());
 }
 
 Email2* Email2::clone_v3_inner(_zvEmailCommon& common, bool borrowLargeBodies) const {
     OwnedEmail copy(createNewObject0(common));
-    if (!copy || !copy->copyHeader(*this) || !copy->m_signedBytes.append(m_signedBytes)) return nullptr;
+    if (!copy || !copy->copyHeader(*this)) return nullptr;
     if (borrowLargeBodies && !typeBeginsWith("text")) {  // mail merge changes texts
         copy->m_body.borrowData(m_body.getData2(), m_body.getSize());
     } else if (!copy->m_body.append(m_body)) {
         return nullptr;
     }
-    if (m_source) copy->m_source = m_source->clone();
     for (int i = 0; i < getNumParts(); i++) {
         if (!copy->appendSubPart(getPart(i)->clone_v3_inner(common, borrowLargeBodies))) return nullptr;
     }
+    copy->m_source = m_source;
+    copy->m_isChanged = m_isChanged;
     return copy.release();
 }
 
 Email2* Email2::clone_v3(bool borrowLargeBodies) const {
     return onFreshCommon([&](_zvEmailCommon& common) {
-        return common.copyFrom(m_common) ? clone_v3_inner(common, borrowLargeBodies) : nullptr;
+        Email2* const copy = common.copyFrom(m_common) ? clone_v3_inner(common, borrowLargeBodies) : nullptr;
+        common.m_received = m_common.m_received;
+        return copy;
     });
 }
 
@@ -280,7 +309,7 @@ Email2* Email2::clone_v3(bool borrowLargeBodies) const {
 static unsigned int capped(uint64_t n) { return static_cast<unsigned int>(std::min<uint64_t>(n, UINT32_MAX)); }
 
 uint64_t Email2::estimateSize() const {
-    if (!m_signedBytes.empty()) return m_signedBytes.getSize();
+    if (isAsItCame()) return m_source->bytes().getSize();
     StringBuffer note;
     if (getHeaderFieldUtf8(kHeaderOnlyField, note) && note.getSize()) {
         note.clear();
@@ -299,7 +328,8 @@ unsigned int Email2::getEmailSize() const { return capped(estimateSize()); }
 
 uint64_t Email2::estimateSendCost() const {
     constexpr unsigned int kCostOfSigning = 2000;
-    uint64_t cost = uint64_t{m_body.getSize()} + m_signedBytes.getSize() + header().getSendCost();
+    if (isAsItCame()) return m_source->bytes().getSize();
+    uint64_t cost = uint64_t{m_body.getSize()} + header().getSendCost();
     for (int i = 0; i < getNumParts(); i++) cost += getPart(i)->estimateSendCost();
     if (getSendSigned()) cost += kCostOfSigning;
     return capped(getSendEncrypted() ? cost * 100 / 80 : cost);

@@ -2,8 +2,9 @@
 
 #include "core/strings/parse/ExpressionTermSource.h"
 #include "core/time/ZelvaneSysTime.h"
+#include "mail/common/PartRoles.h"
 #include "mail/email/tree/_zvEmailCommon.h"
-#include "mime/entity/SourceText.h"
+#include "mime/entity/EntitySource.h"
 #include "mime/header/_zvContentType.h"
 #include "mime/header/_zvEmailAddress.h"
 #include "mime/header/MimeHeader.h"
@@ -30,7 +31,8 @@ struct _zvParentEmailPtr {
 // fields mean (sender, recipients, date, type, …), and the setters keep both in step.
 //
 // - Bodies are kept without their transfer encoding, and text as UTF-8: the message's charset counts only when it is
-//   written. Attachments are kept as the bytes that they are.
+//   written. Files, also those of text, are kept as the bytes that they are.
+// - What is signed, and text that we can't read all of, is written as it came, until it is changed.
 // - Fields whose names begin with "ZVX-" or "ZVZ-" are the library's own notes. Bcc recipients have no field.
 // - Getters append to `out` unless they say otherwise. Names of fields and types compare without regard to case.
 // - create…, clone… and extract… give the caller a node to delete, or null. Nodes that are added are taken over, also
@@ -59,7 +61,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     int get_charset_codepage() const { return m_common.m_charset.getCodePage(); }  // 0 while there is none
     const char* get_charset_name() const { return m_common.m_charset.getName(); }
     void use_codepage(int codePage);  // 0 changes nothing
-    void forgetSources();             // here and below: all texts go out in the message's charset
+    void forgetSources();             // here and below: texts go out in the message's charset, but for signed ones
     int getIdOnServer() const { return m_common.m_idOnServer; }
     void setIdOnServer(int id) { m_common.m_idOnServer = id; }
     bool getSendSigned() const { return m_common.m_sendSigned; }
@@ -93,21 +95,21 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     };
     bool assembleMimeBody2(StringBuffer& out, const Assembly& how, LogBase& log);
     bool assembleMimeBody2(_zvOutput& out, const Assembly& how, _zvIoParams& io, LogBase& log);
-    // A signature and an envelope can't be made again from the tree. So what came with them is stored as it came,
-    // behind our notes if they are wanted. False when it had none, or when the tree says anything else by now.
+    // A signature and an envelope can't be made again from the tree. So a message that came with them is stored as it
+    // came, with our notes if they are wanted; new header fields don't matter. False when it had none, or when its
+    // content has changed.
     bool getMimeAsReceived(bool withNotes, StringBuffer& out) const;
-    bool isAsReceived() const;
-    void noteAsReceived();  // from now on this is what the bytes have given
     // For a change to this node's header that the application hasn't asked for.
     template <typename Change>
     void changeUnasked(Change change) {
-        if (!m_common.m_receivedMime) return change();
-        const uint64_t before = getHeaderState();
+        const EntitySource::Ptr received = m_common.m_received;
+        const bool wasChanged = m_isChanged;
         change();
-        m_common.m_receivedState += getHeaderState() - before;
+        m_common.m_received = received;
+        m_isChanged = wasChanged;
     }
     void safeguardBodies();  // here and below: a transfer encoding for what wouldn't survive without one
-    void avoidEightBit();    // the same for 8-bit text alone, and not in signed parts: their signature would break
+    void avoidEightBit();    // the same for 8-bit text alone
     bool getEmailXml(bool withDeclaration, StringBuffer& out, LogBase& log);
     unsigned int getEmailSize() const;  // an estimate of the MIME; of a mere header, what the server said
     unsigned int getSendCost() const;   // for progress
@@ -164,17 +166,17 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool equalsContentType(const char* type) const { return m_contentType.m_mediaType.equalsIgnoreCase(type); }
     bool typeBeginsWith(const char* lowerCase) const { return m_contentType.m_mediaType.beginsWith(lowerCase); }
     bool isMultipart() const { return typeBeginsWith("multipart"); }
-    bool isMultipartMixed() const;  // also of a kind that nobody knows
-    bool isMultipartMixedForAttachmentPurposes() const;
+    bool isMultipartMixed() const { return isMixedType(getContentType()); }  // also of a kind that nobody knows
     bool isMultipartAlternative() const { return hasType("multipart/alternative"); }
     bool isMultipartRelated() const { return hasType("multipart/related"); }
-    bool isMultipartFax() const { return hasType("multipart/fax-message"); }
     bool isMultipartDigest() const { return hasType("multipart/digest"); }
     bool isMultipartReport() const { return hasType("multipart/report"); }
     bool isMessage() const { return hasType("message/rfc822"); }
     bool isReportPart() const;
-    bool isEmailAttachment(bool underMixed) const { return judgeAttachment(underMixed).isAttachment; }
-    bool isStrictAttachment() const;  // wherever it stands
+    bool isEmailAttachment(bool underMixed) const {
+        return judgePart(getFacts(), underMixed).kind == PartRole::kAttachment;
+    }
+    bool isStrictAttachment() const { return ::isStrictAttachment(getFacts()); }  // wherever it stands
     // Some mailers put files between the pieces of a plain text, all in one multipart/mixed.
     bool continues(const Email2& letter) const;
     bool isNotAlternativeBody() const;
@@ -191,7 +193,9 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     void setHeaderField(const char* name, const char* value, bool atFront = false);
     void addHeaderField2(const char* name, const char* value, bool atFront = false);
     void removeHeaderField(const char* name);  // all of the name, and what they mean
-    void clearBccFromHeader() { editHeader().removeMimeField("Bcc", true); }
+    void clearBccFromHeader() {
+        if (hasHeaderField("Bcc")) editHeader("Bcc").removeMimeField("Bcc", true);
+    }
     // The library's own notes. In a message from outside they would steer what is sent and deleted.
     void removePrivateFields();
     void setDate(const char* rfc822, bool writeHeader);
@@ -262,8 +266,10 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     static void replaceStringsSb(const ExtPtrArray& replacements, StringBuffer& text);
 
     // ---- Reading bodies ----
-    const DataBuffer& getNonMultipartBody3() const { return m_body; }           // the node's own
-    const DataBuffer& getEffectiveBodyData() const;                             // the text that a reader is shown first
+    const DataBuffer& getNonMultipartBody3() const { return m_body; }  // the node's own
+    // That as UTF-8. The code page counts for a file that names no charset; what is UTF-8 anyway is that.
+    bool getOwnText(StringBuffer& out, int codePage = 1252) const;
+    bool getEffectiveText(StringBuffer& out) const;                             // the text that a reader is shown first
     const DataBuffer& getEffectiveBodyObject3() { return firstLeaf().m_body; }  // of whatever type
     // The forms of the text to choose from, one of each type. The list doesn't own them.
     void enumerateAlternatives(ExtPtrArray& out);
@@ -287,7 +293,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     Email2* setBody(DataBuffer& body, bool isText, const char* type, LogBase& log);  // in place of the only one
     Email2* addAlternativeBody(DataBuffer& body, bool isText, const char* type, LogBase& log);
     Email2* addCalendarAlternative(DataBuffer& body, const char* method, LogBase& log);
-    void setBodyDb(DataBuffer& body) { m_body.takeData(body); }  // the node's own, and nothing else
+    void setBodyDb(DataBuffer& body) { editBody().takeData(body); }  // the node's own, and nothing else
     void removeAlternative(const char* type, LogBase& log);
     void moveMtMixedPlainTextToAlt();  // so that an HTML body will go beside it
     void unSpamify();
@@ -352,19 +358,22 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   private:
     class Loader;
     class Writer;
-    struct Verdict {
-        bool isAttachment;
-        const char* reason;
-    };
     using Test = bool (Email2::*)() const;
 
     explicit Email2(_zvEmailCommon& common);
     bool hasType(const char* lowerCase) const { return m_contentType.m_mediaType.equals(lowerCase); }
     bool hasDisposition(const char* disposition) const { return m_disposition.equalsIgnoreCase(disposition); }
     bool isEnclosure(Enclosure kind) const;
-    bool isMedia() const { return typeBeginsWith("image/") || typeBeginsWith("audio/") || typeBeginsWith("video/"); }
-    MimeHeader& editHeader();
+    // inContent: of more than the header fields that say nothing of the content.
+    void noteChange(bool inContent);
+    bool isAsItCame() const { return m_source && !hasChanged(); }
+    bool hasChanged() const;
+    void forgetChanges();
+    static Email2* asItCame(Email2* root, DataBuffer& received);
+    MimeHeader& editHeader(const char* fieldName);
     ExtPtrArray& editParts();
+    DataBuffer& editBody();
+    DataBuffer& editText();                                  // of a file, too: its body is UTF-8 from then on
     void replaceField(const char* name, const char* value);  // an empty value removes it
     bool setMeaningfulField(const char* name, const char* value, bool atFront);
     void setEncodingViaCodePage(int codePage);
@@ -372,8 +381,6 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool copyHeader(const Email2& source);
     Email2* clone_v3_inner(_zvEmailCommon& common, bool borrowLargeBodies) const;
     bool getEmailXmlR(ClsXml& element, LogBase& log);
-    uint64_t getHeaderState() const;
-    uint64_t getState() const;
     uint64_t estimateSize() const;
     uint64_t estimateSendCost() const;
 
@@ -388,6 +395,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     Email2& firstLeaf();
     Email2* findFirstBody(const char* type);
     void collectAlternatives(ExtPtrArray& out);
+    void labelUtf8();  // a file of text that has no label: readers would take another charset
     void replaceEmailBody(DataBuffer& body, bool isText, const char* type);
     Email2* replaceOrAddNonMultipart(bool htmlFirst, DataBuffer& body, bool isText, const char* type);
     Email2* ensureAlternativeEnclosure();
@@ -401,6 +409,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     void becomeItsOnlyPart();
     void quoteHeaderInBodies(const StringBuffer& subject, LogBase& log);
     void liftOutOfRelated(Enclosure kind, LogBase& log);
+    void mergeRelatedSiblings();
     bool isNamedText() const;
     void putTextFirst();  // where pictures, files or messages stand in front of it
     void gatherText();    // the same, and what continues it joins it
@@ -408,9 +417,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     Email2* findMixedWithHtml();
     void removeTextsOf(Email2& mixed, const char* type);
 
-    Verdict judgeAttachment(bool underMixed) const;
+    PartFacts getFacts(bool withParts = false) const;
     void logAttachmentReason(const char* reason, LogBase& log) const;
-    void collectAttachments(bool underMixed, ExtPtrArray& out, LogBase& log);
     void collectEnclosed(Test isWanted, bool inReportsOfReports, ExtPtrArray& out);
     Email2* detach(const Email2* node, int guess = 0);  // which of its parts that may be
     void dropAttachmentsForTempMht(const StringBuffer& html, LogBase& log);
@@ -426,11 +434,12 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     Email2* createCmsCarrier(DataBuffer& der, const char* partName, const TypeSettings& type) const;
 
     _zvEmailCommon& m_common;  // one reference
-    int m_ownCodePage = 0;
+    int m_ownCodePage = 0;     // of a file
+    bool m_isFile = false;     // its body isn't text in UTF-8
+    bool m_isChanged = false;  // since it came
     DataBuffer m_body;
-    DataBuffer m_signedBytes;              // of the first part of multipart/signed: written in place of the node
-    std::unique_ptr<SourceText> m_source;  // of the body; mostly null
-    ExtPtrArray m_parts;                   // never null; changed through editParts
+    EntitySource::Ptr m_source;  // of the first part of multipart/signed, and of text that we can't read all of
+    ExtPtrArray m_parts;         // never null; changed through editParts
     // Read through header() and changed through editHeader(), which write the recipients' fields when they are due:
     // adding many recipients one by one would take quadratic time otherwise.
     mutable MimeHeader m_header;

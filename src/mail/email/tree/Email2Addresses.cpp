@@ -199,6 +199,7 @@ void Email2::writeRecipientFields() const {
 
 // A new field is written at once, so that it has its place among the others.
 void Email2::noteRecipients(RecipientKind kind, const char* fieldName) {
+    noteChange(false);
     if (kind == kBcc) return;
     m_dueFields[kind - kTo] = fieldName;
     if (!m_header.hasField(fieldName)) writeRecipientFields();
@@ -227,7 +228,8 @@ int Email2::addMultipleRecip(RecipientKind kind, const char* list) {
 }
 
 void Email2::clearRecipients(RecipientKind kind) {
-    editHeader().removeMimeField(kind == kTo ? "To" : kind == kCc ? "Cc" : "Bcc", true);
+    const char* const name = kind == kTo ? "To" : kind == kCc ? "Cc" : "Bcc";
+    editHeader(name).removeMimeField(name, true);
     recipients(kind).removeAllObjects();
 }
 
@@ -303,7 +305,8 @@ void Email2::replaceInHeader(const char* pattern, const char* replacement, LogBa
     if (const MimeField* field = header().getMimeFieldByName("Reply-To"))
         _zvEmailAddress::parseAndLoadList(field->getValue(), replyTo, 0, log);
     for (int i = 0; i < replyTo.getSize(); i++) addressAt(replyTo, i).decodeFriendlyName(log);
-    editHeader().replacePattern(pattern, replacement, log);
+    header();
+    if (m_header.replacePattern(pattern, replacement, log)) noteChange(false);
 
     const auto changes = [&](const ExtPtrArray& list) {
         bool any = false;
@@ -321,8 +324,8 @@ void Email2::replaceInHeader(const char* pattern, const char* replacement, LogBa
 void Email2::replaceStrings(const ExtPtrArray& replacements, LogBase& log) {
     for (int i = 0; i < replacements.getSize(); i++) {
         const Text pattern = pairAt(replacements, i).getKey(), value = pairAt(replacements, i).getValue();
-        if (typeBeginsWith("text"))
-            m_body.replaceAllOccurances(pattern.data(), sizeOf(pattern), value.data(), sizeOf(value));
+        if (typeBeginsWith("text") && contains(textOf(m_body), pattern))
+            editBody().replaceAllOccurances(pattern.data(), sizeOf(pattern), value.data(), sizeOf(value));
         replaceInHeader(pattern.data(), value.data(), log);
     }
     for (int i = 0; i < getNumParts(); i++) getPart(i)->replaceStrings(replacements, log);

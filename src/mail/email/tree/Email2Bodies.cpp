@@ -1,6 +1,6 @@
 // The texts of a message: finding them, setting them, and the charset that they need.
-#include "core/base/Lasting.h"
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/strings/ConvertText.h"
 #include "core/text/UnicodeInfo.h"
 #include "html/_zvHtml.h"
 #include "html/_zvHtmlHelp.h"
@@ -20,15 +20,25 @@ bool Email2::isNotAlternativeBody() const {
 
 Email2& Email2::firstLeaf() { return getNumParts() ? getPart(0)->firstLeaf() : *this; }
 
-const DataBuffer& Email2::getEffectiveBodyData() const {
+bool Email2::getOwnText(StringBuffer& out, int codePage) const {
+    const Text body = textOf(m_body);
+    if (m_ownCodePage) codePage = m_ownCodePage;
+    const bool hasEscapes = !extendsAscii(codePage) && is7bit(body);
+    if (!m_isFile || (isUnicodeText(body) && !hasEscapes)) return appendExactly(out, body);
+    DataBuffer utf8;
+    convertText(codePage, kUtf8, body.data(), sizeOf(body), utf8);
+    return !utf8.isIncomplete() && appendExactly(out, textOf(utf8));
+}
+
+bool Email2::getEffectiveText(StringBuffer& out) const {
     if (getNumParts()) {
         const bool skipsFirst = getPart(0)->isNotAlternativeBody() && getPart(1) && !getPart(1)->isNotAlternativeBody();
-        return getPart(skipsFirst ? 1 : 0)->getEffectiveBodyData();
+        return getPart(skipsFirst ? 1 : 0)->getEffectiveText(out);
     }
     for (const char* type : {"application", "image", "video", "audio"}) {
-        if (typeBeginsWith(type)) return lasting<DataBuffer, Email2>();
+        if (typeBeginsWith(type)) return true;
     }
-    return m_body;
+    return getOwnText(out);
 }
 
 static void addUnlessTypeIsListed(Email2& node, ExtPtrArray& list) {
@@ -113,21 +123,22 @@ Email2* Email2::findFirstBody(const char* type) {
 
 bool Email2::getHtmlBodyUtf8(StringBuffer& out) {
     const Email2* part = hasType("text/html") ? this : getHtmlAlternative();
-    return part && out.append(part->getEffectiveBodyData());
+    return part && part->getEffectiveText(out);
 }
 
 bool Email2::getPlainTextBodyUtf8(StringBuffer& out) {
     const Email2* part = isMultipartReport() && getNumParts() ? getPart(0)
                          : hasType("text/plain")              ? this
                                                               : getPlainTextAlternative();
-    return part && out.append(part->getEffectiveBodyData());
+    return part && part->getEffectiveText(out);
 }
 
 void Email2::captureHyperlinkUrls(ExtPtrArraySb& urls) {
     for (const Email2* part : {getPlainTextAlternative(), getHtmlAlternative(), this}) {
-        if (!part) continue;
+        StringBuffer html;
+        if (!part || !part->getEffectiveText(html)) continue;
         _zvHtml document;
-        document.setHtml(stringOf(part->getEffectiveBodyData()));
+        document.setHtml(html);
         document.unSpam();
         document.getHyperlinkUrls2(urls);
     }
@@ -217,8 +228,9 @@ void Email2::replaceEmailBody(DataBuffer& body, bool isText, const char* type) {
     }
     m_contentType.m_formatFlowed = false;
     m_contentType.m_params.removeParam("delsp", true);
+    editBody().takeData(body);
+    m_isFile = false;
     refreshContentTypeHeader();
-    m_body.takeData(body);
 }
 
 Email2* Email2::replaceOrAddNonMultipart(bool htmlFirst, DataBuffer& body, bool isText, const char* type) {
@@ -359,7 +371,7 @@ void Email2::unSpamify() {
     Email2* part = getHtmlAlternative();
     if (!part || part->m_body.empty()) return;
     _zvHtml document;
-    if (!document.setHtml(stringOf(part->m_body))) return;
+    if (!document.setHtml(stringOf(part->editText()))) return;
     document.unSpam();
     part->m_body.copyData(document.getHtml().getString(), document.getHtml().getSize());
 }
@@ -370,7 +382,6 @@ void Email2::safeguardBodies() {
 }
 
 void Email2::avoidEightBit() {
-    if (hasType("multipart/signed")) return;
     for (int i = 0; i < getNumParts(); i++) getPart(i)->avoidEightBit();
     if (isOneOf(textOf(m_encoding), {"8bit", "binary"})) safeguardBody();
 }

@@ -53,12 +53,12 @@ void Email2::quoteHeaderInBodies(const StringBuffer& subject, LogBase& log) {
     if (plain && plain != html) {
         log.LogInfo("Prepending to plain-text body");
         const StringBuffer block = quotedHeader(*this, subject, false);
-        plain->m_body.prepend(block.getString(), block.getSize());
+        plain->editText().prepend(block.getString(), block.getSize());
     }
     if (!html) return;
     log.LogInfo("Prepending to HTML body");
     const StringBuffer block = quotedHeader(*this, subject, true);
-    const StringBuffer page = stringOf(html->m_body);
+    const StringBuffer page = stringOf(html->editText());
     html->m_body.insertAt(_zvHtmlHelp::findBodyStart(page), block.getString(), block.getSize());
     chooseCharsetIfNecessary(html->m_body, log);
     StringBuffer charset;
@@ -128,7 +128,7 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
     StringBuffer lacking;
     getHeaderFieldUtf8(kLacksField, lacking);
     if (hasHeaderField(kHeaderOnlyField)) lacking.setString("body");
-    editHeader().keepOnly(servesAnswers);
+    editHeader("").keepOnly(servesAnswers);
     if (!isReply && lacking.getSize()) setHeaderField(kLacksField, lacking.getString());
     if (!hasPlainTextBody() && !hasHtmlBody()) {
         log.LogInfo("This email has no plain-text or HTML body...");
@@ -203,7 +203,7 @@ bool Email2::aesStandardEncryptAnsi(_zvCrypt& aes, _zvSymSettings& settings, Log
     }
     for (size_t i = 0; i < nodes.size(); i++) {
         if (nodes[i]->m_body.empty()) continue;
-        nodes[i]->m_body.takeString(texts[i]);
+        nodes[i]->editBody().takeString(texts[i]);
         nodes[i]->setHeaderField(kOriginalEncodingField, nodes[i]->getContentEncoding());
         nodes[i]->setContentEncodingNonRecursive("base64");
     }
@@ -237,7 +237,7 @@ bool Email2::aesStandardDecryptAnsi(_zvCrypt& aes, bool legacy, _zvSymSettings& 
         if (nodes[i]->getHeaderFieldUtf8(kOriginalEncodingField, encoding))
             nodes[i]->setContentEncodingNonRecursive(encoding.getString());
         nodes[i]->removeHeaderField(kOriginalEncodingField);
-        nodes[i]->m_body.takeData(bodies[i]);
+        nodes[i]->editBody().takeData(bodies[i]);
     }
     return true;
 }

@@ -22,15 +22,24 @@ const MimeHeader& Email2::header() const {
     return m_header;
 }
 
-MimeHeader& Email2::editHeader() {
+bool isOurNote(Text fieldName) {
+    return beginsWithNoCase(fieldName, Email2::kPrivatePrefix) || beginsWithNoCase(fieldName, "ZVZ-") ||
+           equalsNoCase(fieldName, "X-UIDL");
+}
+
+// Writing refreshes the type and the transfer encoding by itself.
+MimeHeader& Email2::editHeader(const char* fieldName) {
     header();
     m_common.m_numChanges++;
+    if (isOurNote(fieldName) || isOneOf(fieldName, {"Content-Type", "Content-Transfer-Encoding"})) return m_header;
+    m_isChanged = true;
+    if (equalsNoCase(fieldName, "Content-Disposition")) m_common.m_received.reset();
     return m_header;
 }
 
 void Email2::replaceField(const char* name, const char* value) {
     LogNull log;
-    editHeader().replaceMimeFieldUtf8(name, value, log);
+    editHeader(name).replaceMimeFieldUtf8(name, value, log);
 }
 
 void Email2::getQBEncodedMimeHeader(StringBuffer& out, LogBase& log) const {
@@ -39,7 +48,7 @@ void Email2::getQBEncodedMimeHeader(StringBuffer& out, LogBase& log) const {
 
 void Email2::supplyTermValue(const char* term, StringBuffer& out) {
     if (equalsNoCase(textOf(term), "body")) {
-        out.append(getEffectiveBodyData());
+        getEffectiveText(out);
     } else {
         getHeaderFieldUtf8(term, out);
     }
@@ -63,10 +72,10 @@ bool Email2::setMeaningfulField(const char* name, const char* value, bool atFron
     } else if (equalsNoCase(field, "Content-Type")) {
         LogNull log;
         _zvCharset charset;
-        m_source.reset();
-        editHeader().replaceMimeFieldUtf8_a("Content-Type", value, atFront, false, log);
+        noteChange(true);
+        editHeader(name).replaceMimeFieldUtf8_a("Content-Type", value, atFront, false, log);
         m_contentType.loadFromMimeHeaderValue(value, charset, log);
-        if (charset.getCodePage() && isStrictAttachment()) m_ownCodePage = charset.getCodePage();
+        if (charset.getCodePage() && m_isFile) m_ownCodePage = charset.getCodePage();
         if (!get_charset_codepage()) m_common.m_charset.copy(charset);
     } else {
         return false;
@@ -82,7 +91,8 @@ void Email2::setHeaderField(const char* name, const char* value, bool atFront) {
         setFromName(line.getString());
         replaceField("From", line.getString());
     } else if (!setMeaningfulField(name, line.getString(), atFront)) {
-        editHeader().replaceMimeFieldUtf8_a(stringOf(trimmed(name)).getString(), line.getString(), atFront, true, log);
+        editHeader(name).replaceMimeFieldUtf8_a(stringOf(trimmed(name)).getString(), line.getString(), atFront, true,
+                                                log);
     }
 }
 
@@ -91,17 +101,20 @@ void Email2::addHeaderField2(const char* name, const char* value, bool atFront) 
     const StringBuffer line = oneLine(value);
     LogNull log;
     if (!setMeaningfulField(name, line.getString(), false))
-        editHeader().addMimeField(name, line.getString(), atFront, log);
+        editHeader(name).addMimeField(name, line.getString(), atFront, log);
 }
 
 void Email2::removeHeaderField(const char* name) {
     const Text field = textOf(name);
-    editHeader().removeMimeField(name, true);
+    if (hasHeaderField(name)) editHeader(name).removeMimeField(name, true);
     if (equalsNoCase(field, "To")) recipients(kTo).removeAllObjects();
     if (equalsNoCase(field, "Cc")) recipients(kCc).removeAllObjects();
     if (equalsNoCase(field, "From")) m_from.clearEmailAddress();
     if (equalsNoCase(field, "Content-ID")) m_contentId.clear();
-    if (equalsNoCase(field, "Content-Type")) m_contentType.clear();
+    if (equalsNoCase(field, "Content-Type")) {
+        noteChange(true);
+        m_contentType.clear();
+    }
     if (equalsNoCase(field, "Content-Transfer-Encoding")) m_encoding.clear();
     if (equalsNoCase(field, "Content-Disposition")) {
         m_disposition.clear();
@@ -109,7 +122,7 @@ void Email2::removeHeaderField(const char* name) {
     }
 }
 
-void Email2::removePrivateFields() { ::removePrivateFields(editHeader()); }
+void Email2::removePrivateFields() { ::removePrivateFields(editHeader(kPrivatePrefix)); }
 
 // ---- Date and identifiers ----
 
@@ -179,6 +192,7 @@ void Email2::setContentTypeUtf8(const char* type, const TypeSettings& parameters
     fresh.m_protocol.setString(parameters.protocol);
     fresh.m_micalg.setString(parameters.micalg);
     fresh.m_smimeType.setString(parameters.smimeType);
+    noteChange(true);
     m_contentType.copyFrom(fresh);
     if (isMultipart()) BoundaryGen::generateBoundary(m_contentType.m_boundary);
     refreshContentTypeHeader();
@@ -191,20 +205,14 @@ void Email2::setTypeField(const _zvCharset& charset, bool usAsciiDefault) {
 }
 
 void Email2::refreshContentTypeHeader() {
-    if (!typeBeginsWith("text/") || !isEmailAttachment(false)) return setTypeField(m_common.m_charset, true);
-    int codePage = m_ownCodePage;
-    // Such as an image whose extension isn't known. It is written as it is, and readers would convert it by its label.
-    if (const Text body = textOf(m_body); !codePage && !isStrictAttachment() && !contains(body, '\0')) {
-        if (is7bit(body) ? !isWideCodePage(get_charset_codepage()) : !isUtf8(body))
-            return setTypeField(m_common.m_charset, true);
-        codePage = kUtf8;
-    }
+    if (!m_isFile) return setTypeField(m_common.m_charset, true);
     _zvCharset own;
-    if (codePage) own.setByCodePage(codePage);
+    if (m_ownCodePage) own.setByCodePage(m_ownCodePage);
     setTypeField(own, false);
 }
 
 void Email2::setName(const char* name) {
+    noteChange(true);
     m_contentType.m_name.setString(name);
     refreshContentTypeHeader();
 }
@@ -214,7 +222,14 @@ void Email2::setMicalg(const char* hashName) {
     refreshContentTypeHeader();
 }
 
+void Email2::labelUtf8() {
+    const Text body = textOf(m_body);
+    const bool hasLabel = m_ownCodePage || contains(getContentType(), "charset=");
+    if (typeBeginsWith("text/") && !hasLabel && !is7bit(body) && isUnicodeText(body)) setOwnCodePage(kUtf8);
+}
+
 void Email2::setOwnCodePage(int codePage) {
+    noteChange(true);
     m_ownCodePage = codePage;
     refreshContentTypeHeader();
 }

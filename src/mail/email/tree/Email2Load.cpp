@@ -1,5 +1,6 @@
 // From MIME entities to a tree, with the repairs that mail from the wild needs.
 #include <algorithm>
+#include <unordered_set>
 
 #include "core/codings/Uu.h"
 #include "core/time/_zvDateParser.h"
@@ -28,7 +29,9 @@ bool wrapBareAttachment(MimeMessage2& root, LogBase& log) {
         if (field && !attachment->m_header.appendMimeField(field->cloneMimeField())) return false;
     }
     attachment->refreshCaches(log);
-    root.extractMimeBody(attachment->getMimeBodyDb());
+    DataBuffer body;
+    root.extractMimeBody(body);
+    attachment->takeMimeBody(body);
     root.m_header.removeMimeField("Content-Disposition", true);
     root.m_header.removeMimeField("Content-Transfer-Encoding", true);
     root.m_header.replaceMimeFieldUtf8("Content-Type", "multipart/mixed", log);
@@ -55,6 +58,20 @@ bool transformMmToMa(MimeMessage2& mixed, LogBase& log) {
     alternative->newMultipartAlternative(log);
     return alternative->addPart(mixed.extractPart(plain)) && alternative->addPart(mixed.extractPart(plain)) &&
            mixed.insertPart(plain, alternative.release());
+}
+
+PartFacts factsOf(const MimeMessage2& entity) {
+    const Text name = textOf(entity.m_contentType.m_name), filename = entity.getMimeFilename();
+    PartFacts facts{&entity,
+                    entity.getContentType(),
+                    entity.getDisposition(),
+                    name,
+                    filename.empty() ? name : filename,
+                    equalsNoCase(entity.getContentEncoding(), "base64"),
+                    entity.hasType("text/plain") &&
+                        entity.m_header.hasHeaderMatchingUtf8("Content-Class", "*content-classes:message*", true)};
+    for (int i = 0; i < entity.getNumParts(); i++) facts.parts.push_back(factsOf(*entity.getPart(i)));
+    return facts;
 }
 
 bool loadFromMimeTextProcessing(MimeMessage2& root, LogBase& log) {
@@ -97,9 +114,10 @@ class Email2::Loader {
     Loader(_zvEmailCommon& common, LogBase& log) : m_common(common), m_log(log) {}
 
     void unwrap(MimeMessage2& root, SystemCerts& certs);
-    Email2* build(MimeMessage2& entity);
+    Email2* load(MimeMessage2& root);
 
   private:
+    Email2* build(MimeMessage2& entity);
     void unwrapLayers(MimeMessage2& entity, SystemCerts& certs, UnwrapInfo& info);
     void logUnwrapping(const UnwrapInfo& info, bool isJustHeader);
     // Not inlined: the frames of the recursion stay small.
@@ -119,6 +137,7 @@ class Email2::Loader {
 
     _zvEmailCommon& m_common;
     LogBase& m_log;
+    std::unordered_set<const void*> m_files;  // of the entities, those that are files
 };
 
 // ---- S/MIME ----
@@ -177,7 +196,7 @@ void Email2::Loader::unwrap(MimeMessage2& root, SystemCerts& certs) {
 // ---- The header ----
 
 bool Email2::Loader::takeHeader(Email2& node, MimeMessage2& entity) {
-    MimeHeader& header = node.editHeader();
+    MimeHeader& header = node.m_header;
     if (!header.takeMimeHeader(entity.m_header)) return false;
     header.m_control.m_emailHeader = true;
     for (int i = 0; i < header.getNumFields(); i++) {
@@ -224,11 +243,8 @@ void Email2::Loader::takeCharset(Email2& node) {
     if (!field || !containsNoCase(field->getValue(), "charset")) return;
     _zvCharset charset;
     _zvContentType().loadFromMimeHeaderValue(field->getValue(), charset, m_log);
-    if (node.isStrictAttachment()) {
-        node.m_ownCodePage = charset.getCodePage();
-    } else if (!node.get_charset_codepage()) {
-        m_common.m_charset.copy(charset);
-    }
+    if (node.m_isFile) node.m_ownCodePage = charset.getCodePage();
+    if (!node.isStrictAttachment() && !node.get_charset_codepage()) m_common.m_charset.copy(charset);
 }
 
 // ---- Files inside a body ----
@@ -273,7 +289,7 @@ bool Email2::Loader::splitOffUuFiles(Email2& node) {
         node.setContentEncodingNonRecursive("base64");
         return true;
     }
-    node.m_body.takeData(text);
+    node.editBody().takeData(text);
     detectAndSetCharset(node);
     node.removeHeaderField("Content-Disposition");
     node.setContentTypeUtf8("text/plain", {});
@@ -306,12 +322,11 @@ bool Email2::Loader::convertBody(Email2& node, int codePage) {
 }
 
 void Email2::Loader::checkFixEmailTextBody(Email2& node) {
-    const bool mayBeBinary = node.isEmailAttachment(false);
     if (node.m_body.getSize() > 2 && beginsWith(textOf(node.m_body), "\xFF\xFE")) {
         m_log.LogInfo("Converting text email body from utf16 to utf-8...");
         node.m_body.removeHead(2);
         convertBody(node, kUtf16);
-    } else if (!mayBeBinary && node.get_charset_codepage() == kUtf8 && contains(textOf(node.m_body), '\0')) {
+    } else if (node.get_charset_codepage() == kUtf8 && contains(textOf(node.m_body), '\0')) {
         node.m_body.replaceChar(0, ' ');
     }
 }
@@ -335,7 +350,9 @@ void Email2::Loader::detectAndSetCharset(Email2& node) {
     const Text body = textOf(node.m_body);
     StringBuffer named;
     if (is7bit(body) || contains(body, '\0')) return;
-    if (node.m_header.getSubFieldUtf8("Content-Type", "charset", named) && codePageOf(textOf(named))) return;
+    const bool isLabelled =
+        node.m_header.getSubFieldUtf8("Content-Type", "charset", named) && codePageOf(textOf(named));
+    if (isLabelled && isMostlyUtf8(body)) return;
     int codePage = kUtf8;
     if (!isUtf8(body)) {
         const int detected = node.m_header.getDetectedCP();
@@ -350,25 +367,28 @@ void Email2::Loader::detectAndSetCharset(Email2& node) {
 // ---- Nodes ----
 
 bool Email2::Loader::fill(Email2& node, MimeMessage2& entity) {
+    node.m_isFile = m_files.count(&entity);
+    node.m_source = entity.getSource();
     takeAddresses(node, entity);
     if (!takeHeader(node, entity)) return false;
     takeDate(node);
     takeCharset(node);
     if (entity.getNumParts()) return true;
 
-    entity.extractMimeBody(node.m_body);
-    node.m_source = entity.extractSource();
+    if (!node.m_isFile || !node.typeBeginsWith("text/")) {
+        entity.extractMimeBody(node.m_body);
+    } else if (!entity.getMimeBodyForFile(node.m_body)) {
+        return false;
+    }
     if (hasUuFiles(node) && !splitOffUuFiles(node)) return false;
     if (isBodilessAttachment(node, entity)) return moveBodyIntoAttachment(node);
-    if (node.hasDisposition("attachment")) {
+    if (node.m_isFile) {
         const bool isMislabelled = node.hasType("text/html") && node.m_filename.endsWithIgnoreCase(".pdf");
         if (isMislabelled) node.m_contentType.m_mediaType.setString("application/pdf");
     } else if (node.typeBeginsWith("text/") || !*node.getContentType()) {
         checkFixEmailTextBody(node);
         checkFixUnicodeHtml(node);
         detectAndSetCharset(node);
-        // It is written as it is kept.
-        if (node.isEmailAttachment(false) && isUnicodeText(textOf(node.m_body))) node.m_ownCodePage = kUtf8;
     }
     return true;
 }
@@ -390,7 +410,15 @@ Email2* Email2::Loader::build(MimeMessage2& entity) {
         if (!node->appendSubPart(build(*part))) return nullptr;
     }
     if (node->isMultipartRelated()) node->putTextFirst();
+    if (parts.getSize()) node->m_source = entity.getSource();
     return node.release();
+}
+
+Email2* Email2::Loader::load(MimeMessage2& root) {
+    judgeParts(factsOf(root), [this](const PartFacts& facts, const PartRole& role) {
+        if (role.kind != PartRole::kOther) m_files.insert(facts.part);
+    });
+    return build(root);
 }
 
 // ---- The tree's members ----
@@ -399,19 +427,19 @@ Email2* Email2::createFromMimeObject2(_zvEmailCommon& common, MimeMessage2& enti
                                       LogBase& log) {
     Loader loader(common, log);
     if (unwrapWith) loader.unwrap(entity, *unwrapWith);
-    return loader.build(entity);
+    return loader.load(entity);
 }
 
-// `secured` has the bytes of a message with signed or encrypted parts, which are taken over.
-static Email2* createFromMime(_zvEmailCommon& common, MimeMessage2& entity, DataBuffer& secured,
-                              SystemCerts* unwrapWith, LogBase& log) {
+static Email2* createFromMime(_zvEmailCommon& common, MimeMessage2& entity, SystemCerts* unwrapWith, LogBase& log) {
     SendingFields::removeFrom(entity.m_header);
-    if (!secured.empty()) common.keepReceived(secured);
     return Email2::createFromMimeObject2(common, entity, unwrapWith, log);
 }
 
-static Email2* asReceived(Email2* root) {
-    if (root) root->noteAsReceived();
+// Of a message with signed or encrypted parts, `received` has the bytes, which are taken over.
+Email2* Email2::asItCame(Email2* root, DataBuffer& received) {
+    if (!root) return nullptr;
+    root->forgetChanges();
+    if (!received.empty()) root->m_common.m_received = EntitySource::create(received);
     return root;
 }
 
@@ -428,20 +456,22 @@ Email2* Email2::createFromMimeText2(_zvEmailCommon& common, StringBuffer& text, 
     }
     if (how.clearInput) text.releaseBuffer();
     return parses && loadFromMimeTextProcessing(entity, log)
-               ? asReceived(createFromMime(common, entity, secured, how.unwrapWith, log))
+               ? asItCame(createFromMime(common, entity, how.unwrapWith, log), secured)
                : nullptr;
 }
 
 // Some mailers give each related item an enclosure of its own.
-static void mergeRelatedSiblings(Email2& root) {
+void Email2::mergeRelatedSiblings() {
     _zvParentEmailPtr place;
-    Email2* kept = root.findMultipartEnclosureV2(Email2::kRelated, place);
+    Email2* kept = findMultipartEnclosureV2(kRelated, place);
+    const EntitySource::Ptr source = place.m_parent ? place.m_parent->m_source : nullptr;
     ExtPtrArray emptied;
     for (int i = place.m_index + 1; place.m_parent && i < place.m_parent->getNumParts(); i++) {
         Email2* sibling = place.m_parent->getPart(i);
         if (sibling->isMultipartRelated() && kept->takeSubpartsOf(*sibling)) emptied.appendPtr(sibling);
     }
     if (emptied.getSize()) place.m_parent->dropParts(emptied);
+    if (place.m_parent) place.m_parent->m_source = source;
 }
 
 Email2* Email2::createFromMimeDb(_zvEmailCommon& common, DataBuffer& bytes, const Loading& how, LogBase& log) {
@@ -450,9 +480,9 @@ Email2* Email2::createFromMimeDb(_zvEmailCommon& common, DataBuffer& bytes, cons
     // It leaves the bytes where they are needed again.
     const bool parses = entity.takeMimeComplete(bytes, true, log, how.sourceIsUtf8);
     if (!parses || !loadFromMimeTextProcessing(entity, log)) return nullptr;
-    Email2* root = createFromMime(common, entity, bytes, how.unwrapWith, log);
-    if (root) mergeRelatedSiblings(*root);
-    return asReceived(root);
+    Email2* const root = createFromMime(common, entity, how.unwrapWith, log);
+    if (root) root->mergeRelatedSiblings();
+    return asItCame(root, bytes);
 }
 
 Email2* Email2::createFromPop3(_zvEmailCommon& common, DataBuffer& bytes, SystemCerts* unwrapWith, LogBase& log) {
@@ -460,7 +490,7 @@ Email2* Email2::createFromPop3(_zvEmailCommon& common, DataBuffer& bytes, System
     MimeMessage2 entity;
     if (!entity.takeMimeComplete(bytes, false, log, false)) return nullptr;
     entity.makeAttachmentFilenamesRelative(log);
-    return asReceived(createFromMime(common, entity, bytes, unwrapWith, log));
+    return asItCame(createFromMime(common, entity, unwrapWith, log), bytes);
 }
 
 // related [X [text, html], image] becomes X [text, related [html, image]]. The two nodes stay where they are and trade
@@ -470,7 +500,7 @@ void Email2::liftOutOfRelated(Enclosure kind, LogBase& log) {
     Email2* const outer = findMultipartEnclosure(kRelated);
     Email2* const inner = outer ? findMultipartEnclosureV2(kind, place) : nullptr;
     if (!inner || place.m_parent != outer) return;
-    const bool wasAsReceived = isAsReceived();
+    const EntitySource::Ptr received = m_common.m_received, source = outer->m_source;
     LogContextExitor context(log, kind == kMixed ? "checkFixRelMixNesting" : "checkFixAltRelatedNesting");
     log.LogDataLong(kind == kMixed ? "mixDepth" : "altDepth", place.m_depth);
     log.LogDataLong("relDepth", place.m_depth - 1);
@@ -490,5 +520,7 @@ void Email2::liftOutOfRelated(Enclosure kind, LogBase& log) {
     outer->refreshContentTypeHeader();
     inner->refreshContentTypeHeader();
     outer->insertSubPartAtIndex(inner, kind == kMixed ? 0 : -1);
-    if (wasAsReceived) noteAsReceived();
+    m_common.m_received = received;
+    outer->m_source = source;
+    forgetChanges();
 }

@@ -40,49 +40,25 @@ class ShownItems {
 
 // ---- Which nodes are attachments ----
 
-Email2::Verdict Email2::judgeAttachment(bool underMixed) const {
-    const bool saysAttachment = hasDisposition("attachment");
-    const StringBuffer& name = m_contentType.m_name;
-    if (typeBeginsWith("multipart/")) return {false, "No (multipart enclosure)"};
-    if (isMessage()) {
-        if (saysAttachment && m_filename.endsWithIgnoreCase(".mht")) return {true, "Yes (MHT)"};
-        return {false, "No (message/rfc822)"};
-    }
-    if (contains(getContentType(), "pkcs7-signature")) {
-        if (saysAttachment) return {true, "Yes (pkcs7-signature AND disposition=attachment)"};
-        return {false, "No (pkcs7-signature)"};
-    }
-    if (saysAttachment) return {true, "Yes (disposition=attachment)"};
-    if (typeBeginsWith("application/")) return {true, "Yes (content-type=application)"};
-    if (hasDisposition("inline")) {
-        if (m_filename.getSize()) return {true, "Yes, inline AND has filename"};
-        if (underMixed && isMedia()) return {true, "Yes, under multipart-mixed AND image/application/audio/video"};
-        if (typeBeginsWith("image/") && contains(getContentType(), "-tiff")) return {true, "Yes, image/*-tiff"};
-        return {false, "No, inline AND no filename"};
-    }
-    if (underMixed && isMedia()) return {true, "Yes, under multipart-mixed AND image/audio/video"};
-    if (underMixed && hasType("text/plain") &&
-        header().hasHeaderMatchingUtf8("Content-Class", "*content-classes:message*", true)) {
-        return {true, "Yes, because of Content-Class header."};
-    }
-    if (name.getSize() && m_encoding.equalsIgnoreCase("base64"))
-        return {true, "Yes, has name attribute and base64 encoding."};
-    if (name.endsWithIgnoreCase(".pem") || name.endsWithIgnoreCase(".pmi") || name.endsWithIgnoreCase(".gtr"))
-        return {true, "Yes, special name file suffixes: pem, pmi, gtr"};
-    return {false, "No, attachment is not indicated."};
+PartFacts Email2::getFacts(bool withParts) const {
+    PartFacts facts{
+        this,
+        textOf(m_contentType.m_mediaType),
+        textOf(m_disposition),
+        textOf(m_contentType.m_name),
+        textOf(m_filename),
+        m_encoding.equalsIgnoreCase("base64"),
+        hasType("text/plain") && header().hasHeaderMatchingUtf8("Content-Class", "*content-classes:message*", true)};
+    for (int i = 0; withParts && i < getNumParts(); i++) facts.parts.push_back(getPart(i)->getFacts(true));
+    return facts;
 }
 
 // Behind the letter, a text with a name of its own is a file.
 bool Email2::isNamedText() const { return typeBeginsWith("text/") && m_contentType.m_name.getSize(); }
 
 bool Email2::continues(const Email2& letter) const {
-    return hasType("text/plain") && letter.hasType("text/plain") && !isEmailAttachment(true) && !isNamedText();
-}
-
-bool Email2::isStrictAttachment() const {
-    if (typeBeginsWith("multipart/") || isMessage()) return false;
-    if (!typeBeginsWith("application/")) return hasDisposition("attachment");
-    return !contains(getName(), '?') || !contains(getName(), '&');  // else it is named after a URL
+    const auto isPlain = [](const Email2& part) { return isOneOf(part.getContentType(), {"text/plain", ""}); };
+    return isPlain(*this) && isPlain(letter) && !isEmailAttachment(true) && !isNamedText();
 }
 
 void Email2::putTextFirst() {
@@ -100,8 +76,9 @@ void Email2::gatherText() {
     ExtPtrArray pieces;
     for (int i = 1; i < getNumParts() && !letter->isEmailAttachment(true); i++) {
         Email2* const part = getPart(i);
-        if (part->continues(*letter) && letter->m_body.appendStr("\r\n") && letter->m_body.append(part->m_body))
-            pieces.appendPtr(part);
+        if (!part->continues(*letter)) continue;
+        DataBuffer& text = letter->editText();
+        if (text.appendStr("\r\n") && text.append(part->editText())) pieces.appendPtr(part);
     }
     if (pieces.getSize()) dropParts(pieces);
 }
@@ -116,43 +93,14 @@ void Email2::logAttachmentReason(const char* reason, LogBase& log) const {
     log.LogInfo(reason);
 }
 
-void Email2::collectAttachments(bool underMixed, ExtPtrArray& out, LogBase& log) {
-    const auto take = [&](Email2& node, const Verdict& verdict) {
-        node.logAttachmentReason(verdict.reason, log);
-        return verdict.isAttachment && out.appendPtr(&node);
-    };
-    if (!isMultipart()) {
-        take(*this, judgeAttachment(underMixed));
-        return;
-    }
-    const bool isMixed = isMultipartMixedForAttachmentPurposes();
-    bool seenLetter = false, seenBody = false;
-    for (int i = 0; i < getNumParts(); i++) {
-        Email2& part = *getPart(i);
-        if (isMultipartAlternative() || hasType("multipart/signed")) {
-            part.collectAttachments(false, out, log);
-        } else if (isMultipartRelated() || isMultipartFax()) {
-            if (part.isStrictAttachment()) take(part, {true, "Yes (multipart related/fax AND strict attachment)"});
-        } else if (isMixed && !part.isMultipart()) {
-            const Verdict verdict = seenBody && !part.isMessage()      ? Verdict{true, "Yes (follows multipart/mixed)"}
-                                    : seenLetter && part.isNamedText() ? Verdict{true, "Yes (a text with a name)"}
-                                                                       : part.judgeAttachment(true);
-            take(part, verdict);
-            seenLetter = seenLetter || !verdict.isAttachment;
-        } else if (isMixed) {
-            const bool isBody =
-                part.isMultipartAlternative() || part.isMultipartRelated() || part.hasType("multipart/signed");
-            seenBody = seenBody || isBody;
-            if (isBody || part.isMultipartFax() || part.isMultipartMixedForAttachmentPurposes())
-                part.collectAttachments(true, out, log);
-        }
-    }
-}
-
 const ExtPtrArray& Email2::getAttachments(LogBase& log) {
     if (m_attachmentsAsOf != m_common.m_numChanges || log.m_verboseLogging) {
         m_attachments.removeAll();
-        collectAttachments(isMedia(), m_attachments, log);
+        judgeParts(getFacts(true), [&](const PartFacts& facts, const PartRole& role) {
+            Email2* const part = const_cast<Email2*>(static_cast<const Email2*>(facts.part));
+            part->logAttachmentReason(role.reason, log);
+            if (role.kind == PartRole::kAttachment) m_attachments.appendPtr(part);
+        });
         m_attachmentsAsOf = m_common.m_numChanges;
     }
     return m_attachments;
@@ -235,6 +183,7 @@ static StringBuffer typeOfName(const char* path) {
 Email2* Email2::createNamedPart(_zvEmailCommon& common, const char* name, const StringBuffer& type) {
     Email2* node = createNewObject0(common);
     if (!node) return nullptr;
+    node->m_isFile = true;
     node->setContentTypeUtf8(type.getString(), {name});
     node->setContentEncodingNonRecursive(type.beginsWithIgnoreCase("text") ? "quoted-printable" : "base64");
     return node;
@@ -269,6 +218,7 @@ Email2* Email2::createAttachmentFromFileX(_zvEmailCommon& common, const XString&
 
 bool Email2::addAttachment(Email2* node) {
     OwnedEmail attachment(node);
+    if (node) node->labelUtf8();
     return node && (isMultipartMixed() || convertToMultipartX("multipart/mixed")) &&
            appendSubPart(attachment.release());
 }
@@ -368,6 +318,7 @@ Email2* Email2::findMixedWithHtml() {
 bool Email2::addRelatedContent(Email2* node) {
     OwnedEmail item(node);
     if (!item) return false;
+    item->labelUtf8();
     Email2* related = findMultipartEnclosure(kRelated);
     if (related) return related->appendSubPart(item.release());
     Email2* alternative = findMultipartEnclosure(kAlternative);

@@ -82,7 +82,9 @@ Email2* Email2::createMultipartSigned(const Signing& how, _clsCades& cades, Syst
     whole->setContentTypeUtf8("multipart/signed", {nullptr, kProtocol, micalgOf(*this)});
     if (getNumAttachments(log)) whole->setHeaderField("X-MS-Has-Attach", "yes");
     content->m_contentType.copyFrom(m_contentType);
-    content->m_signedBytes.takeString(text);
+    DataBuffer signedBytes;
+    signedBytes.takeString(text);
+    content->m_source = EntitySource::create(signedBytes);
     signature->setContentEncodingNonRecursive("base64");
     signature->setContentTypeUtf8(kProtocol, {"smime.p7s"});
     signature->setContentDispositionUtf8("attachment", how.partName);

@@ -1,13 +1,11 @@
 // A tree as MIME, and as XML.
 #include <algorithm>
 #include <cstring>
-#include <string>
 
 #include "core/base/_clsOwner.h"
 #include "core/codings/ContentCoding.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
-#include "crypto/hash/HashState.h"
 #include "html/_zvHtmlHelp.h"
 #include "mail/email/tree/EmailTree.h"
 #include "mime/header/BoundaryGen.h"
@@ -153,20 +151,21 @@ bool Email2::Writer::writeHeader(const Email2& node, int codePage, bool contentF
 
 bool Email2::Writer::writeLeaf(Email2& node, bool contentFieldsOnly) {
     Text body = textOf(node.m_body);
-    if (!*node.getContentType() && !node.hasDisposition("attachment") && !is7bit(body) && !contains(body, '\0'))
+    if (!*node.getContentType() && !node.m_isFile && !is7bit(body) && !contains(body, '\0'))
         node.m_contentType.m_mediaType.setString("text/plain");
     node.refreshContentTypeHeader();
 
     int codePage = node.get_charset_codepage();
     const bool isText = node.typeBeginsWith("text/");
     // A multipart whose boundary wasn't found was read as text.
-    const bool isBodyText = (isText || node.isMultipart()) && !node.isEmailAttachment(false);
+    const bool isBodyText = (isText || node.isMultipart()) && !node.m_isFile;
     DataBuffer converted;
-    const SourceText* const source = node.m_source && node.m_source->isOf(node.m_body) ? node.m_source.get() : nullptr;
-    if (source) {
-        StringBuffer type;
-        if (source->buildTypeField(node.m_contentType, type)) node.replaceField("Content-Type", type.getString());
-        body = textOf(source->bytes());
+    if (node.m_source) {
+        StringBuffer charset, type;
+        if (!node.m_source->readText(converted, charset)) return false;
+        if (charset.getSize()) node.m_contentType.buildWithCharset(charset, type);
+        if (charset.getSize()) node.replaceField("Content-Type", type.getString());
+        body = textOf(converted);
     } else if (isBodyText && !convertText(node, converted)) {
         _zvCharset utf8;
         utf8.setByCodePage(codePage = kUtf8);
@@ -187,20 +186,22 @@ bool Email2::Writer::writeLeaf(Email2& node, bool contentFieldsOnly) {
     if (!writeHeader(node, codePage, contentFieldsOnly)) return false;
     if (node.m_encoding.equalsIgnoreCase("base64")) return writeBase64(body);
     if (node.m_encoding.equalsIgnoreCase("quoted-printable")) return writeQuotedPrintable(body);
-    return isBodyText && !source && !isWideCodePage(codePage) ? writeWithCrLf(body) : write(body);
+    return isBodyText && !isWideCodePage(codePage) ? writeWithCrLf(body) : write(body);
 }
 
 bool Email2::Writer::writeParts(Email2& node) {
     const Text boundary = textOf(node.m_contentType.m_boundary);
     for (int i = 0; i < node.getNumParts(); i++) {
-        if (!write("--") || !write(boundary) || !write("\r\n") || !writeNode(*node.getPart(i), false) || !write("\r\n"))
+        Email2& part = *node.getPart(i);
+        const bool isSigned = i == 0 && node.hasType("multipart/signed") && part.isAsItCame();
+        if (!write("--") || !write(boundary) || !write("\r\n") ||
+            !(isSigned ? write(textOf(part.m_source->bytes())) : writeNode(part, false)) || !write("\r\n"))
             return false;
     }
     return write("--") && write(boundary) && write("--\r\n");
 }
 
 bool Email2::Writer::writeNode(Email2& node, bool contentFieldsOnly) {
-    if (!node.m_signedBytes.empty()) return write(textOf(node.m_signedBytes));
     if (node.getNumParts() == 0) return writeLeaf(node, contentFieldsOnly);
     // The application may have set the field to anything; the parts must be found all the same.
     if (!node.isMultipart()) node.m_contentType.m_mediaType.setString("multipart/mixed");
@@ -233,69 +234,31 @@ bool Email2::assembleMimeBody2(_zvOutput& out, const Assembly& how, _zvIoParams&
 
 // ---- As it came ----
 
-static bool isOurNote(const MimeField& field) {
-    return beginsWithNoCase(field.getName(), Email2::kPrivatePrefix) || beginsWithNoCase(field.getName(), "ZVZ-") ||
-           field.nameEquals("X-UIDL");
-}
-
-static uint64_t numberFrom(HashState& state) {
-    Digest digest;
-    state.finish(digest);
-    uint64_t number;
-    memcpy(&number, digest, sizeof number);
-    return number;
-}
-
-// What a reader would see of it, whatever the charset; but neither our notes nor what writing changes by itself.
-uint64_t Email2::getHeaderState() const {
-    HashState state(kSha256);
-    const auto add = [&state](Text text) {
-        const uint64_t size = text.size();
-        state.add(&size, sizeof size);
-        state.add(text.data(), text.size());
-    };
+bool Email2::getMimeAsReceived(bool withNotes, StringBuffer& out) const {
+    const EntitySource* const received = m_common.m_received.get();
+    for (int i = 0; i < getNumParts(); i++) {
+        if (getPart(i)->hasChanged()) return false;
+    }
+    if (!received) return false;
+    LogNull log;
+    MimeHeader original;
+    // Its own, where they are what they were; else those that it has now, but for what describes the content.
+    StringBuffer line;
     for (int i = 0; i < header().getNumFields(); i++) {
         const MimeField& field = *header().getMimeField(i);
-        const Text name = textOf(field.getNameSb());
-        if (isOurNote(field) || isOneOf(name, {"Content-Type", "Content-Transfer-Encoding", "X-Unsent"})) continue;
-        add(name);
-        add(textOf(field.getValueSb()));
-    }
-    const bool isLeaf = getNumParts() == 0;
-    add(isLeaf && !*getContentType() ? "text/plain" : isLeaf || isMultipart() ? getContentType() : "multipart/mixed");
-    add(getName());
-    add(getStoredFilename());
-    add(std::to_string(m_ownCodePage) + " " + std::to_string(getNumParts()));
-    for (int i = 0; i < getNumRecipients(kBcc); i++) add(textOf(recipient(kBcc, i)->m_address));
-    return numberFrom(state);
-}
-
-// A sum, so that a change to one node needs no look at the others.
-uint64_t Email2::getState() const {
-    HashState state(kSha256);
-    state.add(m_body.getData2(), m_body.getSize());
-    uint64_t sum = getHeaderState() + numberFrom(state);
-    for (int i = 0; i < getNumParts(); i++) sum += getPart(i)->getState();
-    return sum;
-}
-
-void Email2::noteAsReceived() {
-    if (m_common.m_receivedMime) m_common.m_receivedState = getState();
-}
-
-bool Email2::isAsReceived() const { return m_common.m_receivedMime && getState() == m_common.m_receivedState; }
-
-bool Email2::getMimeAsReceived(bool withNotes, StringBuffer& out) const {
-    if (!isAsReceived()) return false;
-    LogNull log;
-    StringBuffer line;
-    for (int i = 0; withNotes && i < header().getNumFields(); i++) {
-        const MimeField& note = *header().getMimeField(i);
-        if (!isOurNote(note)) continue;
-        note.emitMfEncoded(line, kUtf8, header().m_control, log);
+        const bool isNote = isOurNote(textOf(field.getNameSb()));
+        if (isNote ? !withNotes : !m_isChanged || MimeHeader::describesContent(field)) continue;
+        field.emitMfEncoded(line, kUtf8, header().m_control, log);
         out.append2(line.getString(), "\r\n");
     }
-    return appendExactly(out, textOf(*m_common.m_receivedMime)) && !out.isIncomplete();
+    if (m_isChanged) {
+        original.loadWholeText(received->header().data(), sizeOf(received->header()), 0, nullptr, log);
+        original.getMimeHeader(out, nullptr, kUtf8, true, log);
+        out.append("\r\n\r\n");
+    } else {
+        appendExactly(out, received->header());
+    }
+    return appendExactly(out, received->body()) && !out.isIncomplete();
 }
 
 // ---- XML: bodies are in their transfer encoding, but text stays UTF-8 ----

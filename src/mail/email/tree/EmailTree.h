@@ -42,5 +42,7 @@ inline StringBuffer escapedForHtml(mimetext::Text text) {
     return html;
 }
 
+bool isOurNote(mimetext::Text fieldName);  // which nobody else gets to see
+
 // Makes the HTML declare the charset. False when it did already.
 bool declareHtmlCharset(StringBuffer& html, const char* charset, LogBase& log);

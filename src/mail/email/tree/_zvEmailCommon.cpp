@@ -7,12 +7,6 @@
 
 _zvEmailCommon* _zvEmailCommon::createNewObject() { return new (std::nothrow) _zvEmailCommon; }
 
-void _zvEmailCommon::keepReceived(DataBuffer& mime) {
-    const auto kept = std::make_shared<DataBuffer>();
-    kept->takeData(mime);
-    m_receivedMime = kept;
-}
-
 void _zvEmailCommon::setSigningCert(Certificate* cert) {
     if (cert) cert->incRefCount();
     if (m_signingCert) m_signingCert->decRefCount();
@@ -33,8 +27,6 @@ bool _zvEmailCommon::copyFrom(const _zvEmailCommon& other) {
     m_allDataDecrypted = other.m_allDataDecrypted;
     m_numSigned = other.m_numSigned;
     m_numEncrypted = other.m_numEncrypted;
-    m_receivedMime = other.m_receivedMime;
-    m_receivedState = other.m_receivedState;
     m_sendSigned = other.m_sendSigned;
     m_sendEncrypted = other.m_sendEncrypted;
     setSigningCert(other.m_signingCert);

@@ -1,12 +1,11 @@
 #pragma once
 
-#include <memory>
-
 #include "core/base/RefCountedObject.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/ExtPtrArray.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "mime/entity/EntitySource.h"
 
 class Certificate;
 
@@ -22,7 +21,6 @@ class _zvEmailCommon : public RefCountedObject {
     static _zvEmailCommon* createNewObject();  // null when memory is short
 
     bool copyFrom(const _zvEmailCommon& other);  // false when memory is short
-    void keepReceived(DataBuffer& mime);         // takes it over
     void setSigningCert(Certificate* cert);      // shares it
     Certificate* getSigningCert() const { return m_signingCert; }
 
@@ -38,9 +36,7 @@ class _zvEmailCommon : public RefCountedObject {
     int m_numEncrypted = 0;
     ExtPtrArray m_signerCerts;  // CertificateHolders, as in the other lists
     ExtPtrArray m_encryptedByCerts;
-    // The bytes of a message with signed or encrypted parts, and what the tree was that they gave.
-    std::shared_ptr<const DataBuffer> m_receivedMime;
-    uint64_t m_receivedState = 0;
+    EntitySource::Ptr m_received;  // of a message with signed or encrypted parts, until its content is changed
 
     // ---- What sending is to do ----
     bool m_sendSigned = false;
