@@ -57,8 +57,8 @@ bool JsonHandle::IsNullAt(int index) {
 
 // ---- Dates ----
 
-// The reader of dates takes an empty text for 0, and any number for seconds: in milliseconds, as JavaScript has them,
-// it would be a time in thousands of years.
+// The reader of dates takes an empty text for 0, and any number for seconds since 1970: in milliseconds, as JavaScript
+// has them, it would be a time in thousands of years.
 static bool mayBeDate(const StringBuffer& value) {
     const char* const text = value.getString();
     const bool isNumber = strspn(text, "0123456789.") == value.getSize();
@@ -68,12 +68,12 @@ static bool mayBeDate(const StringBuffer& value) {
 static constexpr char kNoDate[] = "The value is no date.";
 
 bool JsonHandle::readDate(const StringBuffer& value, ClsDateTime& out) {
-    return (mayBeDate(value) && out.loadAnyFormat(true, value)) || failWith(m_log, kNoDate);
+    return (mayBeDate(value) && out.loadAnyFormat(false, value)) || failWith(m_log, kNoDate);
 }
 
 bool JsonHandle::readDt(const StringBuffer& value, bool local, ClsDtObj& out) {
     ZelvaneSysTime time;
-    if (!mayBeDate(value) || !time.loadAnyFormat(local, value)) return failWith(m_log, kNoDate);
+    if (!mayBeDate(value) || !time.loadAnyFormat(false, value)) return failWith(m_log, kNoDate);
     ClsDateTime::sysTimeToDtObj(time, local, out);
     return true;
 }

@@ -77,6 +77,16 @@ TEST(JsonWithObjects, Dates) {
     EXPECT_TRUE(dates->DateAt(0, *time) && dates->DtAt(0, true, *parts));
     EXPECT_FALSE(parts->m_utc);
     EXPECT_FALSE(dates->DateAt(2, *time) || dates->DtAt(1, true, *parts));
+
+    // Seconds since 1970 are those of UTC, wherever the reader is.
+    setenv("TZ", "Asia/Tokyo", 1);
+    tzset();
+    json = jsonObject(R"({"exp":1709622489})");
+    EXPECT_TRUE(json->DateOf(x("exp"), *time) && json->DtOf(x("exp"), true, *parts));
+    EXPECT_EQ(time->GetAsUnixTime64(false), 1709622489);
+    EXPECT_EQ(parts->m_hour, 16);
+    unsetenv("TZ");
+    tzset();
 }
 
 }  // namespace
