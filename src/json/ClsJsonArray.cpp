@@ -1,5 +1,6 @@
 #include "json/ClsJsonArray.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <new>
 #include <string_view>
@@ -72,11 +73,10 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
     _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
     if (!doc) return false;
     bool loaded = false;
-    _zvJsonDoc::Repairs repairs;
-    repairs.byHand = !log.isDiscarding();
-    repairs.numBefore = sizeof kBefore - 1;
-    const _zvJsonDoc::ParseResult result = doc->parse(text, true, doc->root(), _zvJsonDoc::ParseOptions(), &repairs);
-    doc->logProblems(result, repairs, bytes, log);
+    _zvJsonDoc::Fault fault;
+    const _zvJsonDoc::ParseResult result = doc->parse(text, true, doc->root(), _zvJsonDoc::ParseOptions(), &fault);
+    fault.at -= std::min<unsigned int>(fault.at, sizeof kBefore - 1);
+    _zvJsonDoc::logProblems(result, fault, bytes, log);
     if (result == _zvJsonDoc::kParsed) {
         _zvJsonValue& value = doc->root()->valueAt(0);
         if (value.kind() == _zvJsonValue::kArray) {

@@ -86,23 +86,22 @@ bool ClsJsonObject::loadUtf8(DataBuffer& bytes, LogBase& log) {
     static constexpr unsigned int kSmall = 1 << 20;
     const bool takeText = bytes.getSize() > kSmall;
     _zvJsonDoc::ParseResult result = _zvJsonDoc::kNoMemory;
-    _zvJsonDoc::Repairs repairs;
-    repairs.byHand = !log.isDiscarding();
+    _zvJsonDoc::Fault fault;
     bool parsed = false;
     {
         _zvJsonLock json(*this);
         if (json.m_node) {
             json.m_doc->removeAll(json.m_node);
-            result = json.m_doc->parse(bytes, false, json.m_node, options, &repairs);
-            json.m_doc->logProblems(result, repairs, bytes, log);
+            result = json.m_doc->parse(bytes, false, json.m_node, options, &fault);
+            _zvJsonDoc::logProblems(result, fault, bytes, log);
             parsed = true;
         }
     }
     if (!parsed) {
         clearJson();  // others may still use a document that has lost this handle's object
         if (needDoc()) {
-            result = m_doc->parse(bytes, takeText, m_doc->root(), options, &repairs);
-            m_doc->logProblems(result, repairs, bytes, log);
+            result = m_doc->parse(bytes, takeText, m_doc->root(), options, &fault);
+            _zvJsonDoc::logProblems(result, fault, bytes, log);
         }
     }
     if (result == _zvJsonDoc::kParsed) return true;
@@ -267,7 +266,7 @@ bool ClsJsonObject::_toString(XString& out) const {
 bool ClsJsonObject::WriteFile(const XString& path) {
     MethodCall call(*this, "WriteFile");
     StringBuffer text;
-    return emitToSb(text, m_log) && makeStrictJson(text) && text.saveToFileUtf8(path.getUtf8(), &m_log);
+    return emitToSb(text, m_log) && text.saveToFileUtf8(path.getUtf8(), &m_log);
 }
 
 bool ClsJsonObject::Predefine(const XString& name) {

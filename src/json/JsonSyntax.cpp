@@ -92,30 +92,6 @@ bool isStrictJson(const char* p) {
     }
 }
 
-// The text of a string up to its quote; p moves behind that.
-static bool appendString(const char*& p, StringBuffer& out) {
-    bool ok = out.appendChar('"');
-    for (++p; *p && *p != '"' && ok;) {
-        const char* next = p;
-        if (static_cast<unsigned char>(*p) < ' ') {
-            StringBuffer control;
-            ok = control.appendChar(*p++) && control.jsonEscape() && out.append(control);
-        } else if (*p != '\\') {
-            while (static_cast<unsigned char>(*next) >= ' ' && *next != '"' && *next != '\\') ++next;
-            ok = out.appendN(p, static_cast<unsigned int>(next - p));
-            p = next;
-        } else if (skipEscape(next)) {
-            ok = out.appendN(p, static_cast<unsigned int>(next - p));
-            p = next;
-        } else {
-            ok = out.append("\\\\");
-            ++p;
-        }
-    }
-    if (*p) ++p;
-    return ok && out.appendChar('"');
-}
-
 bool jsonToUtf8(DataBuffer& text, LogBase& log) {
     const unsigned int size = text.getSize();
     if (size == 0 || unicodeToUtf8(text, log) || _zvUtf::isValidUtf8(text.getData2(), size, size)) return true;
@@ -127,36 +103,6 @@ bool jsonToUtf8(DataBuffer& text, LogBase& log) {
     text.clear();
     convertText(kUtf16, kUtf8, units.getData2(), units.getSize(), text, &log);
     return !units.isIncomplete() && !text.isIncomplete();
-}
-
-bool makeStrictJson(StringBuffer& text) {
-    if (isStrictJson(text.getString())) return true;
-    StringBuffer out;
-    out.setSecureBuf(text.getSecureBuf());
-    bool ok = true, needsValue = false;
-    for (const char* p = text.getString(); *p && ok;) {
-        if (*p == '"') {
-            ok = appendString(p, out);
-            needsValue = false;
-        } else if (strchr(" \t\r\n", *p)) {
-            ok = out.appendChar(*p++);
-        } else if (strchr("{}[],:", *p)) {
-            if (needsValue && strchr("},", *p)) ok = out.append("null");
-            needsValue = *p == ':';
-            ok = ok && out.appendChar(*p++);
-        } else {
-            StringBuffer word;
-            const size_t size = strcspn(p, " \t\r\n,]}");
-            ok = word.appendN(p, static_cast<unsigned int>(size));
-            p += size;
-            const bool isValue = isStrictJson(word.getString());
-            ok = ok && (isValue || word.jsonEscape()) &&
-                 out.append3(isValue ? "" : "\"", word.getString(), isValue ? "" : "\"");
-            needsValue = false;
-        }
-    }
-    if (ok) text.takeSb(out);
-    return ok;
 }
 
 bool isCutOffJson(std::string_view text) {

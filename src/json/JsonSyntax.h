@@ -11,8 +11,5 @@ bool isStrictJson(const char* text);
 // JSON text from outside, in any form of Unicode. Bytes that are none are taken for Windows-1252, as in XML. False when
 // memory is short.
 bool jsonToUtf8(DataBuffer& text, LogBase& log);
-// Makes that of what the parser takes and keeps as it was: control characters in strings are escaped, and words that
-// mean nothing become strings. False when memory is short.
-bool makeStrictJson(StringBuffer& text);
 // Whether the text ends inside an object, an array or a string that it has begun. The parser drops what is cut off.
 bool isCutOffJson(std::string_view text);

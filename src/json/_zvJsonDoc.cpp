@@ -184,6 +184,7 @@ bool _zvJsonDoc::makeString(const char* p, unsigned int n, _zvJsonValue& out) {
 bool _zvJsonDoc::makeText(const char* text, bool isString, _zvJsonValue& out, LogBase& log) {
     if (isString) return makeString(text, zvStrLen(text), out);
     StringBuffer bare(text);
+    bare.trim2();
     bare.replaceCharAnsi(',', '.');
     if (isNumber(bare) || bare.equals("true") || bare.equals("false") || bare.equals("null"))
         return makeStored(bare.getString(), bare.getSize(), false, out);
@@ -194,7 +195,8 @@ bool _zvJsonDoc::makeText(const char* text, bool isString, _zvJsonValue& out, Lo
 
 // ---- Names as callers give them ----
 
-unsigned int _zvJsonDoc::escapeLength(const char* p, const char* end) {
+// Of the escape that begins at a backslash; 0 when it is none.
+static unsigned int escapeLength(const char* p, const char* end) {
     if (end - p < 2 || !strchr("\"\\/bfnrtu", p[1]) || !p[1]) return 0;
     if (p[1] != 'u') return 2;
     if (end - p < 6) return 0;
@@ -211,7 +213,7 @@ static bool escapeName(const char* p, unsigned int n, StringBuffer& out) {
     const char* done = p;
     bool changed = false;
     while (p != end) {
-        unsigned int escape = *p == '\\' ? _zvJsonDoc::escapeLength(p, end) : 0;
+        unsigned int escape = *p == '\\' ? escapeLength(p, end) : 0;
         if (escape || !needsEscape(*p)) {
             p += escape ? escape : 1;
             continue;

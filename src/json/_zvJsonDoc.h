@@ -43,59 +43,23 @@ class _zvJsonDoc : public RefCountedObject {
     void dropHandle(_zvJsonAnchor* anchor);
 
     // ---- Parsing and emitting ----
-    enum ParseResult { kParsed, kNoObject, kNoColon, kTooDeep, kNoMemory };
+    enum ParseResult { kParsed, kNoObject, kTooDeep, kNoMemory };
     static constexpr unsigned int kMaxDepth = 4000000;  // a long run of brackets would take 30 times its size
     struct ParseOptions {
         bool lowerCaseNames = false;
         bool postmanVariables = false;  // {{name}} and (name) stand for values
     };
-    // What the parser has taken otherwise than it stands there, or has left out. Of very many it lists the first.
-    struct Repairs {
-        enum Kind : uint32_t {
-            kNoComma,
-            kOddComma,
-            kBrace,
-            kNoValue,
-            kDoubled,
-            kOddValue,
-            kEscape,
-            kComment,
-            kPassedOver,
-            kCutOff
-        };
-        static constexpr Kind kFirstLoss = kPassedOver;
-        static constexpr unsigned int kMostListed = 10;
-        struct Repair {
-            Kind kind;
-            uint32_t at;            // a byte of the text
-            _zvJsonValue nearName;  // of the member that was begun last; empty for none
-        };
-        unsigned int numListed() const { return numNoted < kMostListed ? numNoted : kMostListed; }
-        void note(Kind kind, unsigned int at, _zvJsonValue nearName) {
-            if (numNoted < kMostListed || kind >= kFirstLoss) {
-                listed[numNoted < kMostListed ? numNoted : kMostListed - 1] = {kind, at, nearName};
-            }
-            ++numNoted;
-        }
-        ParseResult fail(ParseResult result, ptrdiff_t at, _zvJsonValue nearName = {0}) {  // then the only one
-            numNoted = 0;
-            note(kPassedOver, static_cast<unsigned int>(at), nearName);
-            return result;
-        }
-
-        bool byHand = false;         // whether what people do to files counts, too: in the first thousands of names
-        unsigned int numBefore = 0;  // bytes of the text that the application hasn't given
-        unsigned int numNoted = 0;
-        Repair listed[kMostListed];
+    // What the parser took otherwise than it stands in the text.
+    struct Fault {
+        bool exists = false, isLoss = false;
+        unsigned int at = 0;  // the first one's byte
     };
-    // Fills an object without members from the first object in the text. Syntax errors are skipped, but for a
-    // missing colon. With `takeText` the root takes the buffer's bytes over.
+    // Fills an object without members from the first object in the text. Syntax errors are skipped. With `takeText` the
+    // root takes the buffer's bytes over.
     ParseResult parse(DataBuffer& text, bool takeText, _zvJsonNode* target, const ParseOptions& options,
-                      Repairs* repairs = nullptr);
+                      Fault* fault = nullptr);
     // The text may be empty when the document took it over.
-    void logProblems(ParseResult result, const Repairs& repairs, const DataBuffer& text, LogBase& log) const {
-        if (result != kParsed || repairs.numNoted) logFaults(result, repairs, text, log);
-    }
+    static void logProblems(ParseResult result, const Fault& fault, const DataBuffer& text, LogBase& log);
     // Whether the parser has passed over anything since the root was empty, such as a name without quotes.
     bool hasLosses() const { return m_hasLosses; }
     void noteLosses() { m_hasLosses = true; }
@@ -134,8 +98,6 @@ class _zvJsonDoc : public RefCountedObject {
     // From a caller's text: a string, or a bare number (also with a decimal comma), true, false or null.
     bool makeText(const char* text, bool isString, _zvJsonValue& out, LogBase& log);
     bool makeName(const char* p, unsigned int n, _zvJsonValue& out);  // plain or escaped
-    // Of the escape that begins at a backslash; 0 when it is none.
-    static unsigned int escapeLength(const char* p, const char* end);
     // An object or array from its text. False also when the text holds none.
     bool parseValue(const StringBuffer& text, bool object, _zvJsonValue& out);
     static _zvJsonValue makeEmpty(bool object) {
@@ -179,9 +141,6 @@ class _zvJsonDoc : public RefCountedObject {
     static constexpr size_t kFirstSize = 616;
 
     void setSecure();
-    void logFaults(ParseResult result, const Repairs& repairs, const DataBuffer& text, LogBase& log) const;
-    void appendPlace(const Repairs& repairs, const Repairs::Repair& repair, const DataBuffer& text,
-                     StringBuffer& out) const;
     _zvJsonAnchor* anchor(_zvJsonNode* node) const;
     bool addSlots(_zvJsonNode* node);
     _zvJsonValue* makeRoom(_zvJsonNode* node, int index);

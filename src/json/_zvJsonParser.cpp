@@ -24,27 +24,23 @@ static bool isWhite(char c) { return static_cast<unsigned char>(c) <= ' '; }
 // they move to memory of exactly their size.
 class _zvJsonParser {
   public:
-    using Repairs = _zvJsonDoc::Repairs;
-
     // Texts that don't fit into values move to `keep`, where there is room for all of the input. It may be the input
     // itself, or null: then they get memory of the pool.
     _zvJsonParser(_zvJsonDoc& doc, const DataBuffer& input, char* keep, const _zvJsonDoc::ParseOptions& options,
-                  Repairs& repairs)
+                  _zvJsonDoc::Fault& fault)
         : m_doc(doc),
           m_options(options),
-          m_repairs(repairs),
+          m_fault(fault),
           m_text(reinterpret_cast<const char*>(input.getData2())),
           m_end(m_text + input.getSize()),
           m_roomyEnd(input.getSize() > kFewBytes ? m_end - kFewBytes : m_text),
           m_keep(keep),
           m_nextKept(keep),
           m_inPlace(keep == m_text),
-          m_numNamesToCheck(repairs.byHand ? kMostNamesChecked : 0),
           m_stack(doc.isSecure()),
           m_quotes(m_text, input.getSize()) {}
 
     _zvJsonDoc::ParseResult run(_zvJsonNode* target) {
-        if (m_repairs.byHand) checkEscapes();
 #ifdef __x86_64__
         if (CpuFeatures::get().bmi2) return walkBmi2(target);
 #endif
@@ -54,26 +50,18 @@ class _zvJsonParser {
 
   private:
     static constexpr ptrdiff_t kFewBytes = 32;
-    static constexpr ptrdiff_t kMostNamesChecked = 4096;
-    static constexpr ptrdiff_t kFewWords = 64;  // of names and values: beyond, names are looked up in a table
 
     _zvJsonDoc::ParseResult walk(_zvJsonNode* target);
     _zvJsonDoc::ParseResult walkPortable(_zvJsonNode* target);
 #ifdef __x86_64__
     __attribute__((target("bmi,bmi2"))) _zvJsonDoc::ParseResult walkBmi2(_zvJsonNode* target);
 #endif
-    void note(Repairs::Kind kind, const char* p, _zvJsonValue name = {0});
+    void note(const char* p, bool isLoss = false);
     const char* skipNothing(const char* p, const char* end, bool (&separates)(char) = isWhite);
     void passOver(const char* p, const char* end);  // notes whether something is lost
     bool isNumber(const _zvJsonValue& value) const;
-    const char* readGap(const char* p, const uint64_t* words, size_t current, const uint64_t* top);
+    const char* readGap(const char* p, bool inObject, bool isFirst);
     const char* nextColon(const char* p);
-    void checkEscapes();
-    void checkNames(const uint64_t* first, const uint64_t* end, const char* p);
-    void checkManyNames(const uint64_t* first, size_t numNames, const char* p);
-    void compareName(const uint64_t* other, const uint64_t* name, const char* p);
-    uint64_t hashOfLong(uint64_t name) const;
-    bool isSameText(uint64_t a, uint64_t b) const;
     bool store(const char* p, const char* end, bool isString, uint64_t& out);
     bool storeAny(const char* p, const char* end, bool isString, uint64_t& out);
     bool storeLowerCase(const char* p, const char* end, uint64_t& out);
@@ -83,14 +71,13 @@ class _zvJsonParser {
 
     _zvJsonDoc& m_doc;
     const _zvJsonDoc::ParseOptions& m_options;
-    Repairs& m_repairs;
+    _zvJsonDoc::Fault& m_fault;
     const char* m_text;
     const char* m_end;
     const char* m_roomyEnd;  // up to here a few bytes can be read at once
     char* m_keep;
     char* m_nextKept;
-    bool m_inPlace, m_hasComment = false;
-    ptrdiff_t m_numNamesToCheck;
+    bool m_inPlace;
     _zvJsonStack m_stack;
     _zvJsonQuotes m_quotes;
 };
@@ -160,52 +147,17 @@ inline bool isUsual(const _zvJsonValue& value) {
     return (digits & 0xFF) || length == 0xFF;  // no zero in front
 }
 
-constexpr uint64_t kMix = 0x9E3779B97F4A7C15;
-
-// Of a name, which is a string or a bare text.
-inline bool isShort(uint64_t name) {
-    constexpr uint64_t kLonger = _zvJsonValue::kBareSpan | _zvJsonValue::kBareOwn;
-    return !(name & kLonger);
-}
-
-// Whether all are short and none comes twice, as mostly. A bit tells most of them apart.
-__attribute__((always_inline)) inline bool areShortAndDiffer(const uint64_t* first, const uint64_t* end) {
-    uint64_t seen = 0;
-    for (const uint64_t* name = first; name != end; name += 2) {
-        if (!isShort(*name)) return false;
-        const uint64_t bit = *name * kMix >> 58;
-        if (seen >> bit & 1) {
-            const uint64_t* other = first;
-            while (*other != *name) other += 2;
-            if (other != name) return false;
-        }
-        seen |= uint64_t{1} << bit;
-    }
-    return true;
-}
-
 const char* findByte(const char* p, const char* end, char c) {
     return static_cast<const char*>(memchr(p, c, static_cast<size_t>(end - p)));
 }
 
-// The name of the member that was begun last around this place, which the values on the stack tell. None in the depths
-// of arrays.
-_zvJsonValue lastName(const uint64_t* words, size_t current, const uint64_t* top) {
-    constexpr int kMostArrays = 8;
-    if ((words[current] & 1) && top > words + current + 1) return {top[-2]};
-    for (int i = 0; current && i < kMostArrays; ++i) {
-        const auto parent = static_cast<size_t>(words[current] >> 1);
-        if (words[parent] & 1) return {words[current - 1]};
-        current = parent;
-    }
-    return {0};
-}
-
 }  // namespace
 
-void _zvJsonParser::note(Repairs::Kind kind, const char* p, _zvJsonValue name) {
-    m_doc.m_hasLosses |= kind >= Repairs::kFirstLoss;
-    m_repairs.note(kind, static_cast<unsigned int>(p - m_text), name);
+void _zvJsonParser::note(const char* p, bool isLoss) {
+    if (!m_fault.exists) m_fault.at = static_cast<unsigned int>(p - m_text);
+    m_fault.exists = true;
+    m_fault.isLoss |= isLoss;
+    m_doc.m_hasLosses |= isLoss;
 }
 
 // The next byte that neither separates nor is in a comment, which configuration files have; or the end.
@@ -220,8 +172,7 @@ const char* _zvJsonParser::skipNothing(const char* p, const char* end, bool (&se
         const void* const last = isLine    ? memchr(p, '\n', static_cast<size_t>(end - p))
                                  : isBlock ? findBytes(p, static_cast<size_t>(end - p), "*/", 2)
                                            : nullptr;
-        if ((isLine || last) && !m_hasComment) note(Repairs::kComment, p);
-        m_hasComment |= isLine || last;
+        if (isLine || last) note(p);
         if (!last) return isLine ? end : p;
         p = static_cast<const char*>(last) + (isLine ? 1 : 2);
     }
@@ -229,7 +180,7 @@ const char* _zvJsonParser::skipNothing(const char* p, const char* end, bool (&se
 }
 
 void _zvJsonParser::passOver(const char* p, const char* end) {
-    if ((p = skipNothing(p, end)) != end) note(Repairs::kPassedOver, p);
+    if ((p = skipNothing(p, end)) != end) note(p, true);
 }
 
 // Of a bare text, whose place in the input may have another one by now.
@@ -241,96 +192,30 @@ bool _zvJsonParser::isNumber(const _zvJsonValue& value) const {
 // From the end of a value, or the beginning of an object or array, to the next value or name or to the end: whatever
 // isn't one comma between two of them. In an object all goes until a quote or the closing brace. What a comment has is
 // no member.
-const char* _zvJsonParser::readGap(const char* p, const uint64_t* words, size_t current, const uint64_t* top) {
-    bool (&separates)(char) = words[current] & 1 ? isWhite : separatesElements;
-    const bool inObject = words[current] & 1, isFirst = top == words + current + 1;
-    const _zvJsonValue name = lastName(words, current, top);
+const char* _zvJsonParser::readGap(const char* p, bool inObject, bool isFirst) {
+    bool (&separates)(char) = inObject ? isWhite : separatesElements;
     const char* comma = nullptr;
     while ((p = skipNothing(p, m_end, separates)) < m_end && *p == ',') {
-        if (comma || isFirst) note(Repairs::kOddComma, p, name);
+        if (comma || isFirst) note(p);
         comma = p++;
     }
     if (p == m_end) return p;
     const bool closes = *p == '}' || (!inObject && *p == ']');
     if (inObject && !closes && *p != '"') {
-        note(Repairs::kPassedOver, p, name);
+        note(p, true);
         while (p < m_end && *p != '"' && *p != '}') ++p;
     } else if (!isFirst && closes == (comma != nullptr)) {
-        note(closes ? Repairs::kOddComma : Repairs::kNoComma, closes ? comma : p, name);
+        note(closes ? comma : p);
     }
     return p;
 }
 
-// From something else behind a member's name to the colon, or to the end. Null when a text is between: the next colon
-// would give the member another one's value.
+// From something else behind a member's name to the next colon, whose value the member gets; or to the end.
 const char* _zvJsonParser::nextColon(const char* p) {
     const char* const next = skipNothing(p, m_end);
-    return next == m_end || *next == ':' ? next : nullptr;
-}
-
-// Such as that in "C:\Users", which is lost with the letter behind it when the text is read.
-void _zvJsonParser::checkEscapes() {
-    constexpr ptrdiff_t kMostChecked = 1 << 16;
-    const char* const end = m_end - m_text > kMostChecked ? m_text + kMostChecked : m_end;
-    for (const char* p = m_text; p < end && (p = findByte(p, end, '\\'));) {
-        const bool isUsual = m_end - p > 1 && (p[1] == '"' || p[1] == 'n' || p[1] == '\\');
-        const unsigned int length = isUsual ? 2 : _zvJsonDoc::escapeLength(p, m_end);
-        if (!length) note(Repairs::kEscape, p);
-        p += length ? length : 2;
-    }
-}
-
-uint64_t _zvJsonParser::hashOfLong(uint64_t name) const {
-    const _zvJsonText text = m_doc.storedText({name});
-    uint64_t first, last;
-    memcpy(&first, text.p, sizeof first);
-    memcpy(&last, text.p + text.n - sizeof last, sizeof last);
-    return (first * kMix ^ last) * kMix;
-}
-
-bool _zvJsonParser::isSameText(uint64_t a, uint64_t b) const {
-    if (a == b || isShort(a) || isShort(b)) return a == b;
-    const _zvJsonText textA = m_doc.storedText({a}), textB = m_doc.storedText({b});
-    return textA.n == textB.n && !memcmp(textA.p, textB.p, textA.n);
-}
-
-// Of an object that ends at p, which may have two members of the same name.
-void _zvJsonParser::checkNames(const uint64_t* first, const uint64_t* end, const char* p) {
-    if (end - first > kFewWords) return checkManyNames(first, static_cast<size_t>(end - first) / 2, p);
-    uint64_t seen = 0;
-    for (const uint64_t* name = first; name != end; name += 2) {
-        const uint64_t bit = uint64_t{1} << ((isShort(*name) ? *name * kMix : hashOfLong(*name)) >> 58);
-        if (seen & bit) compareName(first, name, p);
-        seen |= bit;
-    }
-}
-
-void _zvJsonParser::compareName(const uint64_t* other, const uint64_t* name, const char* p) {
-    while (!isSameText(*other, *name)) other += 2;
-    if (other != name) note(Repairs::kDoubled, p, {*name});
-}
-
-void _zvJsonParser::checkManyNames(const uint64_t* first, size_t numNames, const char* p) {
-    numNames = std::min(numNames, static_cast<size_t>(m_numNamesToCheck));
-    constexpr int kMostTries = 16;  // for names that were made to collide
-    uint16_t numbers[2 * kMostNamesChecked];
-    size_t mask = 15;
-    while (mask + 1 < 2 * numNames) mask = 2 * mask + 1;
-    memset(numbers, 0, (mask + 1) * sizeof *numbers);
-    for (size_t i = 0; i < numNames; ++i) {
-        const uint64_t name = first[2 * i];
-        size_t place = (isShort(name) ? name * kMix : hashOfLong(name)) >> 32;
-        for (int tries = 0; tries < kMostTries; ++tries, ++place) {
-            uint16_t& number = numbers[place & mask];
-            if (!number) {
-                number = static_cast<uint16_t>(i + 1);
-                break;
-            }
-            if (!isSameText(first[2 * (number - 1)], name)) continue;
-            note(Repairs::kDoubled, p, {name});
-            break;
-        }
-    }
+    const char* const colon = next < m_end && *next != ':' ? findByte(next, m_end, ':') : next;
+    if (colon != next) note(next, true);
+    return colon ? colon : m_end;
 }
 
 // Of a text of the input. Most are short, and copies of a fixed length cost least.
@@ -478,7 +363,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
     unsigned int depth = 0;
     bool inObject = true;
     *top++ = 1;
-    if (p < end && *p == ',') p = readGap(p, words, current, top);
+    if (p < end && *p == ',') p = readGap(p, true, true);
     _zvJsonQuotes::Place quote = m_quotes.first();
     const bool lowerCase = m_options.lowerCaseNames, variables = m_options.postmanVariables;
     bool isCutOff = true;
@@ -504,7 +389,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
                 if (p >= end) break;
                 closes = *p == '}' && !isParted;
                 if (!closes && (*p != '"' || (!isParted && top != words + current + 1))) {
-                    p = readGap(gap, words, current, top);
+                    p = readGap(gap, inObject, top == words + current + 1);
                     if (p >= end) break;
                     closes = *p == '}';
                 }
@@ -518,11 +403,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
                 top[1] = 0;
                 top += 2;
                 ++p;
-                if (p < end && *p != ':') {
-                    const char* const colon = nextColon(p);
-                    if (!colon) return m_repairs.fail(_zvJsonDoc::kNoColon, p - m_text, {top[-2]});
-                    p = colon;
-                }
+                if (p < end && *p != ':') p = nextColon(p);
                 for (++p; p < end && isBlank(*p);) ++p;
                 if (p < end && *p == '/') p = skipNothing(p, end, isBlank);
                 if (p >= end) break;
@@ -535,19 +416,14 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
             if (p >= end) break;
             closes = *p == ']' && !isParted;
             if (!closes && (beginsNoValue(*p) || (!isParted && top != words + current + 1))) {
-                p = readGap(gap, words, current, top);
+                p = readGap(gap, inObject, top == words + current + 1);
                 if (p >= end) break;
                 closes = *p == ']' || *p == '}';
-                if (*p == '}') note(Repairs::kBrace, p, lastName(words, current, top));
+                if (*p == '}') note(p);
             }
         }
 
         if (closes) {
-            const uint64_t* const first = words + current + 1;
-            if (inObject && m_numNamesToCheck > 0 && top - first > 2) {
-                if (top - first > kFewWords || !areShortAndDiffer(first, top)) checkNames(first, top, p);
-                m_numNamesToCheck -= (top - first) / 2;
-            }
             ++p;
             if (current == 0) {
                 isCutOff = false;
@@ -583,7 +459,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
                 *place = current << 1 | (inObject ? 1 : 0);
                 current = static_cast<size_t>(place - words);
                 top = place + 1;
-                if (p < end && *p == ',') p = readGap(p, words, current, top);
+                if (p < end && *p == ',') p = readGap(p, inObject, true);
                 continue;
             }
         } else if (variables && inObject && *p == '(') {
@@ -597,14 +473,13 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
             p = bareTextEnd(p, end);
             if (p == end && !isWholeValue(start, end)) break;
             stored = store(start, p, false, *place);
-            if (!isUsual({*place}) && !isNumber({*place}))
-                note(p == start ? Repairs::kNoValue : Repairs::kOddValue, start, lastName(words, current, top));
+            if (!isUsual({*place}) && !isNumber({*place})) note(start);
         }
         if (!stored) return _zvJsonDoc::kNoMemory;
         top = place + 1;
     }
 
-    if (isCutOff) note(Repairs::kCutOff, end, lastName(words, current, top));
+    if (isCutOff) note(end, true);
 
     // What a text that has ended too early left open ends here.
     while (current != 0) {
@@ -619,7 +494,7 @@ __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::wal
     if (!fill(target, words + 1, static_cast<size_t>(top - words - 1))) return _zvJsonDoc::kNoMemory;
     if (depth <= _zvJsonDoc::kMaxDepth) return _zvJsonDoc::kParsed;
     m_doc.removeAll(target);
-    return m_repairs.fail(_zvJsonDoc::kTooDeep, p - m_text);
+    return _zvJsonDoc::kTooDeep;
 }
 
 _zvJsonDoc::ParseResult _zvJsonParser::walkPortable(_zvJsonNode* target) { return walk(target); }
@@ -641,21 +516,21 @@ static void giveBack(DataBuffer& text) {
 }
 
 _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJsonNode* target,
-                                          const ParseOptions& options, Repairs* repairs) {
-    Repairs unread;
-    if (!repairs) repairs = &unread;
+                                          const ParseOptions& options, Fault* fault) {
+    Fault unread;
+    if (!fault) fault = &unread;
     if (text.getSize() == 0) return kNoObject;
     forgetRecords();
     if (text.containsChar(0)) {  // whoever emits the document as a C string would lose what follows
         DataBuffer escaped;
         escaped.m_secure = text.m_secure;
         escaped.borrowData(text.getData2(), text.getSize());
-        return escaped.replaceAllOccurances("", 1, "\\u0000", 6) ? parse(escaped, true, target, options, repairs)
+        return escaped.replaceAllOccurances("", 1, "\\u0000", 6) ? parse(escaped, true, target, options, fault)
                                                                  : kNoMemory;
     }
     if (text.m_secure) setSecure();
     if (target != &m_root) {  // other nodes refer to the document's text
-        _zvJsonParser parser(*this, text, nullptr, options, *repairs);
+        _zvJsonParser parser(*this, text, nullptr, options, *fault);
         return parser.run(target);
     }
     m_parsedSize = text.getSize();
@@ -665,7 +540,7 @@ _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJs
     } else if (!m_text.ensureBuffer(text.getSize())) {
         return kNoMemory;
     }
-    _zvJsonParser parser(*this, taken ? m_text : text, reinterpret_cast<char*>(m_text.getData2()), options, *repairs);
+    _zvJsonParser parser(*this, taken ? m_text : text, reinterpret_cast<char*>(m_text.getData2()), options, *fault);
     ParseResult result = parser.run(target);
     m_text.setDataSize_CAUTION(parser.numKept());
     giveBack(m_text);
@@ -697,60 +572,21 @@ bool _zvJsonDoc::parseValue(const StringBuffer& text, bool object, _zvJsonValue&
 
 // ---- What the log tells of it ----
 
-void _zvJsonDoc::appendPlace(const Repairs& repairs, const Repairs::Repair& repair, const DataBuffer& text,
-                             StringBuffer& out) const {
-    const unsigned int at = repair.at > repairs.numBefore ? repair.at - repairs.numBefore : 0;
-    out.append(": ");
-    if (text.getSize()) {
-        ::appendPlace(text.getData2(), std::min(at, text.getSize()), out);
-    } else {  // the text has gone into the document
-        out.append("behind byte ");
-        out.append(at);
-    }
-    constexpr unsigned int kLong = 60;
-    const _zvJsonText name = storedText(repair.nearName);
-    const auto breaksLine = [](char c) { return static_cast<unsigned char>(c) < ' '; };
-    if (name.n && name.n < kLong && std::none_of(name.p, name.p + name.n, breaksLine)) {
-        out.append(", near the member \"");
-        out.appendN(name.p, name.n);
-        out.appendChar('"');
-    }
-    out.appendChar('.');
-}
-
-void _zvJsonDoc::logFaults(ParseResult result, const Repairs& repairs, const DataBuffer& text, LogBase& log) const {
-    static constexpr const char* kFaults[] = {
-        "A comma is missing",
-        "There is a comma too many",
-        "An array ends with a brace",
-        "A value is missing",
-        "The object that ends here has two members of the same name, of which the first counts",
-        "A value is no JSON, and is kept as it stands",
-        "A backslash begins no escape that JSON has, and isn't read with the letter behind it",
-        "A comment was passed over",
-        "Some of the text is no JSON, and was passed over",
-        "The JSON ends before its last brace or bracket, and the rest is missing",
-    };
+void _zvJsonDoc::logProblems(ParseResult result, const Fault& fault, const DataBuffer& text, LogBase& log) {
     if (result == kNoObject) {
         log.LogError("No top JSON object.");
         if (text.getSize() == 0 || !logKnownFormat(text.getData2(), text.getSize(), log))
             log.LogData("cause", "The text is no JSON object.");
-    } else if (result == kTooDeep || result == kNoColon) {
-        StringBuffer cause(result == kTooDeep ? "The JSON is nested too deeply"
-                                              : "The JSON has a name without a colon behind it");
-        appendPlace(repairs, repairs.listed[0], text, cause);
-        log.LogError(cause.getString());
     }
-    if (result != kParsed || log.isDiscarding()) return;
-    const unsigned int numUnlisted = repairs.numNoted - repairs.numListed();
-    if (numUnlisted) log.LogDataUint32("moreFaults", numUnlisted);
-    for (bool ofLosses : {false, true}) {  // the last one stands at the end of the log, too
-        for (unsigned int i = 0; i < repairs.numListed(); ++i) {
-            const Repairs::Repair& repair = repairs.listed[i];
-            if ((repair.kind >= Repairs::kFirstLoss) != ofLosses) continue;
-            StringBuffer warning(kFaults[repair.kind]);
-            appendPlace(repairs, repair, text, warning);
-            log.LogDataSb("warning", warning);
-        }
+    if (result == kTooDeep) log.LogError("The JSON is nested too deeply.");
+    if (result != kParsed || !fault.exists) return;
+    StringBuffer warning("The text isn't quite JSON, from ");
+    if (text.getSize()) {
+        appendPlace(text.getData2(), std::min(fault.at, text.getSize()), warning);
+    } else {  // it has gone into the document
+        warning.append("byte ");
+        warning.append(fault.at + 1);
     }
+    warning.append(fault.isLoss ? " on. Some of it was passed over or is missing." : " on. Nothing was lost.");
+    log.LogDataSb("warning", warning);
 }

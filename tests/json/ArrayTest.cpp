@@ -29,17 +29,16 @@ TEST(JsonArray, LoadsArraysOnly) {
     }
 }
 
-TEST(JsonArray, TellsOfRepairs) {
+TEST(JsonArray, TellsOfFaults) {
     const struct {
         const char* text;
         const char* warning;
-    } cases[] = {{"\xEF\xBB\xBF[1,\n2 3]", "A comma is missing: line 2, column 3."},
-                 {"[1,2] // end", "A comment was passed over: line 1, column 7."},
-                 {"[{\"a\":[1,2", "and the rest is missing: line 1, column 11, near the member \"a\"."}};
+    } cases[] = {{"\xEF\xBB\xBF[1,\n2 3]", "line 2, column 3 on. Nothing was lost."},
+                 {"[1,2] // end", "line 1, column 7 on. Nothing"},
+                 {"[{\"a\":[1,2", "line 1, column 11 on. Some"}};
     for (const auto& c : cases) {
-        JsonArray json = jsonArray(c.text);
-        const std::string log = errorText(json), last = log.substr(log.rfind("warning: "));
-        EXPECT_NE(last.find(c.warning), std::string::npos) << log;
+        const std::string log = errorText(jsonArray(c.text));
+        EXPECT_NE(log.find(c.warning), std::string::npos) << log;
     }
 }
 

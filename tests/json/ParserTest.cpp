@@ -64,44 +64,31 @@ TEST(JsonParser, EscapesAtAnyPlaceOfALongText) {
     CpuFeatures::forcePortable(false);
 }
 
-TEST(JsonParser, TellsOfATextThatWasCutOff) {
-    for (const char* text : {R"({"a":1})", R"({"a":1)", R"({"a":"x)", R"({"a":[1],)"}) {
-        JsonObject json = jsonObject("");
-        EXPECT_TRUE(json->Load(XString(text)));
-        EXPECT_EQ(errorText(json).find("ends before its last brace") == std::string::npos,
-                  strchr(text, '}') != nullptr);
-    }
-}
-
-// Whatever is taken otherwise than it stands there is told with its place, the worst of it last.
-TEST(JsonParser, TellsOfEachRepair) {
+// One warning tells of a text that is taken otherwise than it stands there.
+TEST(JsonParser, TellsOfFaults) {
     const struct {
         const char* text;
         const char* emitted;  // the same when null
-        const char* warning;
+        const char* place;    // of the first fault
+        bool isLoss = false;
     } cases[] = {
-        {R"({"a":1 "b":2})", R"({"a":1,"b":2})", "A comma is missing: line 1, column 8, near the member \"a\"."},
-        {"{\"a\":1,\n\"\xC3\xA4\":[[1],[2\t3]]}", "{\"a\":1,\"\xC3\xA4\":[[1],[2,3]]}",
-         "A comma is missing: line 2, column 13, near the member \"\xC3\xA4\"."},
-        {R"({"a":["x""y"]})", R"({"a":["x","y"]})", "A comma is missing: line 1, column 10"},
-        {R"({"a":["x"|"y"]})", R"({"a":["x","y"]})", "A comma is missing: line 1, column 11"},
-        {R"({"a":1 ,, "b":2})", R"({"a":1,"b":2})", "a comma too many: line 1, column 9"},
-        {R"({"a":1, })", R"({"a":1})", "a comma too many: line 1, column 7"},
-        {R"({,"a":1})", R"({"a":1})", "a comma too many: line 1, column 2"},
-        {R"({"a":[1,2,]})", R"({"a":[1,2]})", "a comma too many: line 1, column 10"},
-        {R"({"a":[,1]})", R"({"a":[1]})", "a comma too many: line 1, column 7"},
-        {R"({"a":[1,2},"b":3})", R"({"a":[1,2],"b":3})", "An array ends with a brace: line 1, column 10"},
-        {R"({"a":,"c":3})", nullptr, "A value is missing: line 1, column 6, near the member \"a\"."},
-        {R"({"x":{"a":1,"long name":2,"b":3,"long name":4}})", nullptr,
-         "has two members of the same name, of which the first counts: line 1, column 46, near the member \"long "
-         "name\"."},
-        {R"({"a":"C:\Users"})", nullptr, "A backslash begins no escape that JSON has"},
-        {R"({"a":1/**/ })", R"({"a":1/**/})", "A value is no JSON"},
-        {R"({"a":1 /**/ })", R"({"a":1})", "A comment was passed over: line 1, column 8."},
-        {R"({"a":1,50,"c":3})", R"({"a":1,"c":3})", "no JSON, and was passed over: line 1, column 8"},
-        {R"({"a":1 , "a":2} x)", R"({"a":1,"a":2})", "no JSON, and was passed over: line 1, column 17."},
-        {R"(x {"a":1})", R"({"a":1})", "no JSON, and was passed over: line 1, column 1."},
-        {R"({"a":[{"b":1,)", R"({"a":[{"b":1}]})", "the rest is missing: line 1, column 14, near the member \"b\"."},
+        {R"({"a":1 "b":2,,})", R"({"a":1,"b":2})", "line 1, column 8"},
+        {"{\"a\":1,\n\"\xC3\xA4\":[[1],[2\t3]]}", "{\"a\":1,\"\xC3\xA4\":[[1],[2,3]]}", "line 2, column 13"},
+        {R"({"a":["x"|"y"]})", R"({"a":["x","y"]})", "line 1, column 11"},
+        {R"({"a":1, })", R"({"a":1})", "line 1, column 7"},
+        {R"({,"a":1})", R"({"a":1})", "line 1, column 2"},
+        {R"({"a":[,1]})", R"({"a":[1]})", "line 1, column 7"},
+        {R"({"a":[1,2},"b":3})", R"({"a":[1,2],"b":3})", "line 1, column 10"},
+        {R"({"a":,"c":3})", nullptr, "line 1, column 6"},
+        {R"({"a":1;"longname":2,"b":3})", nullptr, "line 1, column 6"},
+        {R"({"a":[1,01]})", nullptr, "line 1, column 9"},
+        {R"({"a":1 /* 50 */ })", R"({"a":1})", "line 1, column 8"},
+        {R"({"a":1,50,"c":3})", R"({"a":1,"c":3})", "line 1, column 8", true},
+        {R"({"a":1} x)", R"({"a":1})", "line 1, column 9", true},
+        {R"(x {"a":1})", R"({"a":1})", "line 1, column 1", true},
+        {R"({"a":[{"b":1,)", R"({"a":[{"b":1}]})", "line 1, column 14", true},
+        // A name without a colon takes the value behind the next one, as the default attributes of signatures need it.
+        {R"({"a":1,"b","c":2,"d":3})", R"({"a":1,"b":2,"d":3})", "line 1, column 11", true},
     };
     const TempDir dir;
     for (const auto& c : cases) {
@@ -110,56 +97,22 @@ TEST(JsonParser, TellsOfEachRepair) {
             JsonObject json = jsonObject("");
             EXPECT_TRUE(fromFile ? json->LoadFile(XString(path.c_str())) : json->Load(XString(c.text)));
             const std::string log = errorText(json), end = log.substr(log.find("Success."));
-            EXPECT_NE(end.find(c.warning), std::string::npos) << c.text << log;
+            EXPECT_NE(end.find(c.place + std::string(" on. ") + (c.isLoss ? "Some" : "Nothing")), std::string::npos)
+                << c.text << log;
+            EXPECT_EQ(json->hasLosses(), c.isLoss) << c.text;
             EXPECT_EQ(emitted(json), c.emitted ? c.emitted : c.text);
         }
-    }
-    for (const char* value :
-         {"1;\"b\":2", "30s", "hello", "0x10", "1;\"longname\":2", "01", "+1", "1.", "2024-01-01"}) {
-        JsonObject json = jsonObject("");
-        EXPECT_TRUE(json->Load(XString(("{\"a\":" + std::string(value) + ",\"c\":3}").c_str())));
-        EXPECT_NE(errorText(json).find("warning: A value is no JSON, and is kept as it stands: line 1, column 6"),
-                  std::string::npos)
-            << value << errorText(json);
     }
 }
 
 TEST(JsonParser, WarnsOfNothingInGoodJson) {
-    std::string many = "{\"0\":0";
-    for (int i = 1; i < 5000; ++i)
-        many += ",\r\n\t\"a name of its own " + std::to_string(i) + "\" : " + std::to_string(i);
-    for (const std::string& text :
-         {std::string(R"({"a":[true,false,null,0,-1,1.5,1e5,-1.5E+3,1234567,123456789,12345678901234567890,-0.5]})"),
-          std::string(" { \"a\" : [ ] , \"b\" : [ [ ] , { } , 1 , \"\\u00e4\\\\\" ] , \"c\" : { \"a\" : { } } } \n"),
-          many + "}"}) {
-        JsonObject json = jsonObject("");
-        EXPECT_TRUE(json->Load(XString(text.c_str())));
-        EXPECT_EQ(errorText(json).find("warning"), std::string::npos) << errorText(json);
-    }
-    JsonObject json = jsonObject("");
-    many.insert(1, "\"a name of its own 4000\":0,");
-    EXPECT_TRUE(json->Load(XString((many + "}").c_str())));
-    EXPECT_NE(errorText(json).find("near the member \"a name of its own 4000\""), std::string::npos);
-}
-
-TEST(JsonParser, GivesNoMemberTheValueOfAnother) {
-    for (const char* text : {R"({"a":1,"b" 2,"c":3})", R"({"a":1,"b","c":2})", R"({"a":"x"y","c":3})", R"({"a" 2})"}) {
-        JsonObject json = jsonObject("");
-        EXPECT_FALSE(json->Load(XString(text))) << text;
-        EXPECT_NE(errorText(json).find("without a colon"), std::string::npos) << text;
-        EXPECT_EQ(emitted(json), "{}");
-        EXPECT_FALSE(jsonArray("")->Load(XString(("[" + std::string(text) + "]").c_str())));
-    }
-    JsonObject whole = jsonObject("");
-    EXPECT_TRUE(whole->Load(XString(R"({"url":"http://x/*"})")));
-    EXPECT_EQ(errorText(whole).find("passed over"), std::string::npos);
-    const char* const lossy = R"({"price":1,50,"c":3})";
-    for (const char* text : {lossy, R"({"price":1,/* 50 */"c":3})"}) {
+    for (
+        const char* text :
+        {R"({"a":[true,false,null,0,-1,1.5,1e5,-1.5E+3,1234567,123456789,12345678901234567890,-0.5],"a":"http://x/*"})",
+         " { \"a\" : [ ] , \"b\" : [ [ ] , { } , 1 , \"\\u00e4\\\\\" ] , \"c\" : { \"a\" : { } } } \n"}) {
         JsonObject json = jsonObject("");
         EXPECT_TRUE(json->Load(XString(text)));
-        EXPECT_NE(errorText(json).find("passed over"), std::string::npos);
-        EXPECT_EQ(json->hasLosses(), text == lossy);  // settings may have comments
-        EXPECT_EQ(emitted(json), R"({"price":1,"c":3})");
+        EXPECT_EQ(errorText(json).find("warning"), std::string::npos) << errorText(json);
     }
 }
 

@@ -95,7 +95,7 @@ TEST(JsonPath, Writes) {
     }
 
     JsonObject json = jsonObject("");
-    EXPECT_TRUE(json->UpdateNumber(x("n"), x("1,5")));
+    EXPECT_TRUE(json->UpdateNumber(x("n"), x("  1,5\n")));
     EXPECT_TRUE(json->UpdateNewArray(x("l")) && json->UpdateInt(x("l[]"), 1));
     EXPECT_TRUE(json->UpdateNewObject(x("o")) && json->UpdateBool(x("o.t"), true));
     EXPECT_TRUE(json->UpdateNewObject(x("o")) && json->UpdateNull(x("o.u")));

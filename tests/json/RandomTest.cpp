@@ -83,18 +83,14 @@ TEST(JsonRandom, MutatedTextIsHarmless) {
     }
 }
 
-TEST(JsonRandom, AllButGoodJsonGetsAWarning) {
+TEST(JsonRandom, GoodJsonGetsNoWarning) {
     Mutations damaged(20000, "\"\\{}[]:, ");
     while (damaged.next()) {
         const std::string text = below(8) ? damaged.copyOf(randomObject()) : randomObject();
-        const auto isControl = [](char c) { return static_cast<unsigned char>(c) < ' '; };
-        if (std::any_of(text.begin(), text.end(), isControl)) continue;  // strings keep them
+        if (!isStrictJson(text.c_str())) continue;
         JsonObject json = jsonObject("");
-        const bool isLoaded = json->Load(XString(text.c_str())), isGood = isStrictJson(text.c_str());
-        const std::string log = errorText(json);
-        const bool warns = log.find("warning: ") != log.npos && log.find("two members of the same name") == log.npos;
-        ASSERT_TRUE(!isLoaded || isGood || log.find("warning: ") != log.npos) << text;
-        ASSERT_TRUE(!isGood || (isLoaded && !warns)) << text << log;
+        ASSERT_TRUE(json->Load(XString(text.c_str())));
+        ASSERT_EQ(errorText(json).find("warning: "), std::string::npos) << text;
     }
 }
 
