@@ -168,40 +168,6 @@ static bool failToParse(LogBase& log) {
 
 namespace {
 
-bool isDeclared(const TreeNode& element, const char* declaration) {
-    for (const TreeNode* at = &element; at; at = at->getParent())
-        if (at->attributeValue(declaration)) return true;
-    return false;
-}
-
-bool declarePrefix(TreeNode& element, const char* name) {
-    const char* const colon = strchr(name, ':');
-    if (!colon || strncmp(name, "xml:", 4) == 0 || strncmp(name, "xmlns:", 6) == 0) return true;
-    StringBuffer declaration("xmlns:"), space("urn:prefix:");
-    const auto size = static_cast<unsigned int>(colon - name);
-    if (!declaration.appendN(name, size) || !space.appendN(name, size)) return false;
-    return isDeclared(element, declaration.getString()) ||
-           element.addAttributeSb(declaration, space.getString(), space.getSize());
-}
-
-// HTML needs no declarations, and word processors leave them out of what they put into mails. XML without them is
-// refused as a whole by parsers that know namespaces.
-bool declarePrefixes(TreeNode& element) {
-    StringBuffer name;
-    bool hasPrefix = false;
-    for (int i = element.getNumAttributes(); i-- > 0;) {
-        if (!element.getAttributeName(i, name) || !name.containsChar(':')) continue;
-        hasPrefix = true;
-        // These declarations are errors themselves.
-        if (name.equals("xmlns:xml") || name.equals("xmlns:xmlns") ||
-            (name.beginsWith("xmlns:") && !*element.attributeValue(name.getString())))
-            element.removeAttribute(name.getString());
-    }
-    for (int i = 0, count = hasPrefix ? element.getNumAttributes() : 0; i < count; ++i)
-        if (element.getAttributeName(i, name) && !declarePrefix(element, name.getString())) return false;
-    return declarePrefix(element, element.getTag());
-}
-
 // The document's text with a declaration, written as it is read.
 class XmlOutput : public TreeXml {
   public:
@@ -211,7 +177,7 @@ class XmlOutput : public TreeXml {
         if (!element.getParent())
             m_isDeclared = element.ensureDocVersion() && element.setDocEncoding(m_charset.getString());
         if (!m_withCdata) m_isDeclared = element.setCdata(false) && m_isDeclared;
-        return m_isDeclared && declarePrefixes(element) && TreeXml::open(element);
+        return m_isDeclared && TreeXml::open(element);
     }
     bool isWhole() const { return m_isDeclared && isComplete(); }
 

@@ -138,7 +138,7 @@ bool HtmlNesting::prepareEnd(T type) {
     }
     for (int round = 0; round < kMostRounds && top() != type && m_size >= 2; ++round) {
         const T inner = top();
-        if (endsWithParent(inner) || (type == T::kTr && inner == T::kTd)) {
+        if (inner == T::kP || (type == T::kTr && inner == T::kTd)) {
             close();
         } else if (inner == T::kForm && m_formHasEnded) {
             close();
@@ -179,8 +179,8 @@ bool HtmlNesting::meet(HtmlTagType type, const char* name, HtmlTag::Kind kind, b
     return true;
 }
 
-void HtmlNesting::enter(TreeNode* element) {
-    if (element && !isEmptyHtmlElement(element->getTag()))
+void HtmlNesting::enter(HtmlTagType type, TreeNode* element) {
+    if (element && isContainer(type) && !isEmptyHtmlElement(element->getTag()))
         m_current = element;
     else
         pop();

@@ -27,7 +27,7 @@ class HtmlNesting {
     // Closes and adds what the tag implies, also for one that is dropped. False when memory is short.
     bool meet(HtmlTagType type, const char* name, HtmlTag::Kind kind, bool isDropped);
     // After an opening tag that isn't dropped: its element, a child of the current one; null when it has none.
-    void enter(TreeNode* element);
+    void enter(HtmlTagType type, TreeNode* element);
 
   private:
     using T = HtmlTagType;

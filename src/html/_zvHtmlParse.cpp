@@ -147,7 +147,7 @@ bool _zvHtmlParse::Run::readTag() {
         element = TreeNode::createNode(&m_nesting.current(), m_name.getString());
         if (!element || !addAttributes(tag, *element)) return false;
     }
-    if (tag.kind() == HtmlTag::kOpening) m_nesting.enter(element);
+    if (tag.kind() == HtmlTag::kOpening) m_nesting.enter(type, element);
     return true;
 }
 
