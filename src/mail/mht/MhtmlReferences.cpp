@@ -136,21 +136,17 @@ class MhtmlConversion::Walk {
         return value;
     }
 
-    enum ValueKind { kUrl, kText };
-
-    void updateAttributeValue(const char* name, StringBuffer value, ValueKind kind = kUrl) {
+    void updateAttributeValue(const char* name, StringBuffer value) {
         StringBuffer opening(" ");
         opening.append2(name, "=");
         const char* const found = stristr(m_cleaned.getString(), opening.getString());
         const char* const quote = found ? found + opening.getSize() : "";
         const char* const end = *quote == '"' || *quote == '\'' ? strchr(quote + 1, *quote) : nullptr;
         if (!end) return;
-        *quote == '"' ? value.replaceAllOccurances("\"", kind == kUrl ? "%22" : "&quot;")
-                      : value.replaceAllOccurances("'", kind == kUrl ? "%27" : "&#39;");
+        *quote == '"' ? value.replaceAllOccurances("\"", "%22") : value.replaceAllOccurances("'", "%27");
         m_tag.weakClear();
         appendRange(m_cleaned.getString(), quote + 1, m_tag);
         m_tag.append2(value.getString(), end);
-        m_cleaned = m_tag;
     }
 
     // False for what isn't to be fetched.
@@ -168,7 +164,6 @@ class MhtmlConversion::Walk {
     // ---- By kind of tag ----
 
     void rewrite(const MarkupTag& tag) {
-        if (m_forMht && m_tag.containsSubstringNoCase("url(")) updateStyleAttribute();
         if (tag.is("a") || tag.is("area")) {
             makeAbsoluteUrl("href");
             if (!m_document.dropsScripts && m_tag.containsSubstringNoCase("onmouseover")) updateMouseOvers();
@@ -176,7 +171,7 @@ class MhtmlConversion::Walk {
             updateImage(tag.is("img"));
         } else if (tag.is("frame") || tag.is("iframe")) {
             updateFrame();
-        } else if (tag.is("body") || tag.is("table") || tag.is("tr") || tag.is("th") || tag.is("td")) {
+        } else if (tag.is("body") || tag.is("table") || tag.is("td")) {
             updateTagBackgroundImage();
         } else if (tag.is("input")) {
             updateSrcRef(false);
@@ -187,18 +182,8 @@ class MhtmlConversion::Walk {
         } else if (tag.is("object")) {
             if (attribute("codebase").getSize() == 0) makeAbsoluteUrl("data");
         } else if (tag.is("video") || tag.is("audio") || tag.is("source") || tag.is("track")) {
-            if (tag.is("video")) updatePicture("poster");
-            if (tag.is("source")) updateSrcset();
             makeAbsoluteUrl("src");
         }
-    }
-
-    void updateStyleAttribute() {
-        StringBuffer style = attribute("style"), rewritten;
-        style.replaceAllOccurances("&quot;", "\"");
-        style.replaceAllOccurances("&apos;", "'");
-        m_conversion.updateStyleUrls({m_document, StringBuffer(), m_document.trust}, style, rewritten);
-        if (!rewritten.equals(style)) updateAttributeValue("style", rewritten, kText);
     }
 
     // Always by URL, so that the part is found without the page's help.
@@ -213,43 +198,12 @@ class MhtmlConversion::Walk {
 
     void updateImage(bool isImg) {
         const StringBuffer source = attribute("src");
-        const bool isMissing = source.getSize() == 0 && attribute("srcset").getSize() == 0;
-        if (source.equals("\\") || (isMissing && isImg && !m_forMht)) return m_tag.weakClear();
-        updatePicture("src");
-        updateSrcset();
-    }
-
-    void updatePicture(const char* name) {
-        StringBuffer reference = attribute(name);
-        if (reference.getSize() > 0 && embed(reference)) updateAttributeValue(name, reference);
-    }
-
-    // False for what stays as it is.
-    bool embed(StringBuffer& reference) {
         StringBuffer url;
-        if (!resolve(reference, "imageUrl", url)) return false;
+        if (source.equals("\\") || (source.getSize() == 0 && isImg && !m_forMht)) return m_tag.weakClear();
+        if (source.getSize() == 0 || !resolve(source, "imageUrl", url)) return;
         const bool isEmbedded = m_conversion.toBeEmbedded(url);
         m_log.LogDataLong("toBeEmbedded", isEmbedded);
-        if (isEmbedded) reference = m_conversion.referenceTo(collect(url));
-        return isEmbedded;
-    }
-
-    // Browsers take one of its pictures instead of the src, so each is needed.
-    void updateSrcset() {
-        const StringBuffer given = attribute("srcset");
-        StringBuffer rewritten;
-        const char* written = given.getString();
-        for (SrcsetCandidate candidate(written); candidate.size > 0; candidate = SrcsetCandidate(candidate.next)) {
-            StringBuffer reference;
-            appendRange(candidate.url, candidate.url + candidate.size, reference);
-            if (!embed(reference)) continue;
-            reference.replaceAllOccurances(" ", "%20");
-            appendRange(written, candidate.url, rewritten);
-            rewritten.append(reference);
-            written = candidate.url + candidate.size;
-        }
-        rewritten.append(written);
-        if (!rewritten.equals(given)) updateAttributeValue("srcset", rewritten);
+        if (isEmbedded) updateAttributeValue("src", m_conversion.referenceTo(collect(url)));
     }
 
     void updateSrcRef(bool isScript) {

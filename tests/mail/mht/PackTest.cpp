@@ -54,7 +54,8 @@ TEST(MhtPack, APageWithAllKindsOfResources) {
                 has(packed.html, d + "v\""));
 }
 
-TEST(MhtPack, PicturesOfAllAttributesAndDeclarations) {
+// One address each is enough: further sizes of a picture stay in the web, as do posters and style attributes.
+TEST(MhtPack, PicturesOfSourcesAndStyles) {
     std::map<string, string> pages = {
         {"/",
          "<base href=/d/><img src=&#97; srcset='b 1x,data:,x 2x, w_1,h_2 3x'><picture><source srcset=c></picture>"
@@ -63,27 +64,24 @@ TEST(MhtPack, PicturesOfAllAttributesAndDeclarations) {
          "@import 'print' print;"
          "@namespace url(no-picture);</style>"},
         {"/d/print", "i{mask:url(i)}"}};
-    for (const char* name : {"a", "b", "w_1,h_2", "c", "e", "f", "g", "h", "i"})
-        pages["/d/" + string(name)] = kPng + name;
+    for (const char* name : {"a", "b", "c", "e", "f", "g", "h", "i"}) pages["/d/" + string(name)] = kPng + name;
     ScriptedServer server(site(pages));
     for (const bool useCids : {false, true}) {
         TempDir dir;
         ClsMht mht;
         mht.put_UseCids(useCids);
         const Packed packed = fetchMht(mht, server.url("/"));
-        EXPECT_EQ(packed.parts.size(), 9u);
+        EXPECT_EQ(packed.parts.size(), 3u);
         ASSERT_TRUE(mht.UnpackMHTString(X(packed.mime), X(dir.dir()), X("page"), X("x")));
         string page = TempDir::read(dir.path("page"));
         const string folder = server.url("/d/");
         for (size_t at; (at = page.find(folder)) != page.npos;) page.replace(at, folder.size(), "~/");
-        EXPECT_TRUE(has(page,
-                        R"(<img src="x/a.png" srcset='x/b.png 1x,data:,x 2x, x/w_1%2Ch_2.png 3x'>)"
-                        R"(<picture><source srcset="x/c.png"></picture>)"
-                        R"(<video poster="x/e.png" src="~/no.mp4"></video>)"
-                        R"-(<p style="background-image:url(&quot;x/f.png&quot;)"><p style='cursor:url(x/g.png)'>)-"
-                        "<style>/* url(no) @import 'no'; */li{/**/list-style-image:url(x/h.png)}"
-                        "@font-face{src:url(~/no.woff)}@media print{\r\ni{mask:url(x/i.png)}\r\n}\r\n"
-                        "@namespace url(no-picture);</style>"))
+        EXPECT_TRUE(has(page, R"(<img src="x/a.png" srcset='b 1x,data:,x 2x, w_1,h_2 3x'>)"
+                              R"(<picture><source srcset=c></picture><video poster="e" src="~/no.mp4"></video>)"
+                              R"-(<p style="background-image:url(&quot;f&quot;)"><p style='cursor:url(g)'>)-"
+                              "<style>/* url(no) @import 'no'; */li{/**/list-style-image:url(x/h.png)}"
+                              "@font-face{src:url(~/no.woff)}@media print{\r\ni{mask:url(x/i.png)}\r\n}\r\n"
+                              "@namespace url(no-picture);</style>"))
             << page;
         EXPECT_FALSE(has(page, "<base"));
     }
