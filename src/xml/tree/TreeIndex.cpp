@@ -4,10 +4,16 @@
 #include <cstdlib>
 #include <new>
 
+#include "core/containers/FirstItems.h"
+#include "core/containers/KeyedHash.h"
 #include "xml/GrowArray.h"
 #include "xml/tree/TreeNode.h"
 
+static uint64_t hashOf(const char* tag) { return zvKeyedHash(tag, strlen(tag)); }
+
 struct TreeIndex::Entry {
+    using Tags = FirstItems<TreeNode>;
+
     const TreeNode* parent = nullptr;  // null: free
     bool anyTag = false;
     StringBuffer tag;
@@ -23,7 +29,14 @@ struct TreeIndex::Entry {
     const TreeNode* numbered = nullptr;
     uint32_t number = 0;
 
-    ~Entry() { free(nodes); }
+    // When it is for any tag: all of them, and as long as nobody needs that, the children that were passed for one.
+    Tags* tags = nullptr;
+    uint64_t passed = 0;
+
+    ~Entry() {
+        free(nodes);
+        delete tags;
+    }
 
     bool isFor(const TreeNode* wantedParent, const char* wantedTag) const {
         return parent == wantedParent && anyTag == !wantedTag && (anyTag || tag.equals(wantedTag));
@@ -33,6 +46,12 @@ struct TreeIndex::Entry {
     void reset(const TreeNode* newParent) {
         parent = newParent;
         keepUpTo(0, nullptr);
+        forgetTags();
+    }
+    void forgetTags() {
+        delete tags;
+        tags = nullptr;
+        passed = 0;
     }
     void keepUpTo(uint32_t newCount, const TreeNode* last) {
         count = newCount;
@@ -59,11 +78,21 @@ struct TreeIndex::Entry {
     // Forgets the children from this one on.
     void cutBefore(const TreeNode* child, const TreeNode* previous) {
         int64_t position = findNearEnds(child);
-        if (position < 0) {
-            reset(parent);
-        } else {
-            keepUpTo(static_cast<uint32_t>(position), previous);
+        keepUpTo(static_cast<uint32_t>(std::max<int64_t>(position, 0)), position < 0 ? nullptr : previous);
+    }
+
+    void addTag(TreeNode* child, Tags::Where where) {
+        if (tags && !tags->add(hashOf(child->getTag()), child, where)) forgetTags();
+    }
+
+    bool knowsTags() {
+        constexpr int kWalks = 8;  // to know them costs about as much
+        if (!tags && passed / kWalks >= static_cast<uint64_t>(parent->getNumChildren())) {
+            tags = new (std::nothrow) Tags;
+            for (TreeNode* child = parent->getFirstChild(); child && tags; child = child->getNextSibling())
+                addTag(child, Tags::kAtEnd);
         }
+        return tags != nullptr;
     }
 };
 
@@ -110,9 +139,29 @@ TreeNode* TreeIndex::child(const TreeNode* parent, const char* tag, uint32_t n) 
     return nullptr;
 }
 
+TreeNode* TreeIndex::first(const TreeNode* parent, const char* tag) {
+    Entry* const entry = obtain(parent, nullptr);
+    Entry::Tags::Group* const group = entry && entry->knowsTags() ? entry->tags->find(hashOf(tag)) : nullptr;
+    if (group && group->first) return group->first;
+    if (entry && entry->tags && !group) return nullptr;
+    TreeNode* child = parent->getFirstChild();
+    uint32_t passed = 0;
+    for (; child && !child->tagEquals(tag); child = child->getNextSibling()) ++passed;
+    if (entry) entry->passed += passed;
+    if (group) group->first = child;
+    return child;
+}
+
 int TreeIndex::count(const TreeNode* parent, const char* tag) {
-    const int64_t known = m_tags.count(parent, tag);
-    if (known >= 0) return static_cast<int>(known);
+    const auto numChildren = static_cast<uint32_t>(parent->getNumChildren());
+    const bool isOneOfMany = numChildren >= kManyChildren && !TreeNode::hasAnyPrefix(tag);
+    if (Entry* const all = isOneOfMany ? obtain(parent, nullptr) : nullptr) {
+        all->passed += numChildren;
+        if (all->knowsTags()) {
+            const Entry::Tags::Group* const group = all->tags->find(hashOf(tag));
+            return group ? static_cast<int>(group->count) : 0;
+        }
+    }
     child(parent, tag, UINT32_MAX);
     const Entry* entry = find(parent, tag);
     return entry && entry->scanned == parent->getLastChild() ? static_cast<int>(entry->count) : -1;
@@ -141,8 +190,32 @@ uint32_t TreeIndex::numberOf(const TreeNode* child) {
 
 // ---- Changes ----
 
+// The next one of that tag, if it is near.
+static TreeNode* nextLike(const TreeNode* child) {
+    int reach = 32;
+    TreeNode* next = child->getNextSibling();
+    while (next && !next->tagEquals(child->getTag())) next = --reach > 0 ? next->getNextSibling() : nullptr;
+    return next;
+}
+
+void TreeIndex::childLosesTag(const TreeNode* child) {
+    Entry* const entry = find(child->getParent(), nullptr);
+    if (entry && entry->tags) entry->tags->remove(hashOf(child->getTag()), child, nextLike(child));
+}
+
+void TreeIndex::childGotTag(TreeNode* child) {
+    const TreeNode* const parent = child->getParent();
+    for (int i = 0; m_entries && parent && i < kNumEntries; ++i) {
+        Entry& entry = m_entries[i];
+        if (entry.parent != parent) continue;
+        if (!entry.anyTag) entry.keepUpTo(0, nullptr);
+        const bool isFirst = parent->getFirstChild() == child, isLast = !child->getNextSibling();
+        entry.addTag(child, isFirst ? Entry::Tags::kAtFront : isLast ? Entry::Tags::kAtEnd : Entry::Tags::kBetween);
+    }
+}
+
 void TreeIndex::childLeaves(const TreeNode* child) {
-    m_tags.childLeaves(child);
+    childLosesTag(child);
     for (int i = 0; m_entries && i < kNumEntries; ++i) {
         Entry& entry = m_entries[i];
         if (entry.parent != child->getParent()) continue;
@@ -157,36 +230,26 @@ void TreeIndex::childLeaves(const TreeNode* child) {
 }
 
 void TreeIndex::childCame(TreeNode* child) {
-    m_tags.childCame(child);
-    if (!child->getNextSibling()) return;
+    const TreeNode* const next = child->getNextSibling();
     for (int i = 0; m_entries && i < kNumEntries; ++i) {
         Entry& entry = m_entries[i];
         if (entry.parent != child->getParent()) continue;
+        const bool isFirst = !child->getPrevSibling();
+        entry.addTag(child, isFirst ? Entry::Tags::kAtFront : next ? Entry::Tags::kBetween : Entry::Tags::kAtEnd);
+        if (!next) continue;
         entry.numbered = nullptr;
-        bool isBehind = !entry.scanned || entry.scanned == child->getPrevSibling();
-        if (!isBehind && entry.fits(child)) entry.cutBefore(child->getNextSibling(), child->getPrevSibling());
-    }
-}
-
-void TreeIndex::childLosesTag(const TreeNode* child) { m_tags.childLeaves(child); }
-
-void TreeIndex::childGotTag(TreeNode* child) {
-    if (child->getParent()) m_tags.childCame(child);
-    for (int i = 0; m_entries && i < kNumEntries; ++i) {
-        Entry& entry = m_entries[i];
-        if (entry.parent && entry.parent == child->getParent() && !entry.anyTag) entry.reset(entry.parent);
+        const bool isBehind = !entry.scanned || entry.scanned == child->getPrevSibling();
+        if (!isBehind && entry.fits(child)) entry.cutBefore(next, child->getPrevSibling());
     }
 }
 
 void TreeIndex::forget(const TreeNode* parent) {
-    m_tags.forget(parent);
     for (int i = 0; m_entries && i < kNumEntries; ++i) {
         if (m_entries[i].parent == parent) m_entries[i].reset(parent);
     }
 }
 
 void TreeIndex::subtreeLeft(const void* document) {
-    m_tags.subtreeLeft(document);
     for (int i = 0; m_entries && i < kNumEntries; ++i) {
         Entry& entry = m_entries[i];
         if (entry.parent && entry.parent->getInfo() != document) entry.reset(nullptr);

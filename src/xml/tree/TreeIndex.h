@@ -2,16 +2,15 @@
 
 #include <cstdint>
 
-#include "xml/tree/TreeTags.h"
-
 class TreeNode;
 
-// Lets callers reach the children of a node by number, one after the other, without walking to each from the first. For
-// the parents that were asked for last, it remembers the children that it passed, either all or those with a certain
-// tag.
+// Lets callers reach the children of a node by number or tag without walking to each from the first. It remembers what
+// the parents that were asked for last have shown: the children that were passed, either all or those with a certain
+// tag, and when many tags are asked for, the first child of each.
 class TreeIndex {
   public:
-    static constexpr uint32_t kMinNumber = 16;  // below it, walking is as good
+    // Below these, walking is as good.
+    static constexpr uint32_t kMinNumber = 16, kManyChildren = 64;
 
     TreeIndex() = default;
     ~TreeIndex();
@@ -21,9 +20,9 @@ class TreeIndex {
 
     // A null tag stands for any. Null when there is no such child.
     TreeNode* child(const TreeNode* parent, const char* tag, uint32_t n);
-    int count(const TreeNode* parent, const char* tag);  // -1 when memory is short
-    uint32_t numberOf(const TreeNode* child);            // among all children of its parent
-    TreeTags& tags() { return m_tags; }
+    TreeNode* first(const TreeNode* parent, const char* tag);  // of no tag like "*:name"
+    int count(const TreeNode* parent, const char* tag);        // -1 when memory is short
+    uint32_t numberOf(const TreeNode* child);                  // among all children of its parent
 
     void childLeaves(const TreeNode* child);    // to be called before it does
     void childCame(TreeNode* child);            // after it did
@@ -42,5 +41,4 @@ class TreeIndex {
 
     Entry* m_entries = nullptr;  // an array of kNumEntries
     uint32_t m_clock = 0;
-    TreeTags m_tags;
 };

@@ -45,8 +45,8 @@ TreeNode* TreeNode::findChild(const char* tag) const {
     int few = 32;
     for (TreeNode* child = m_firstChild; child; child = child->m_next) {
         if (anyPrefix ? child->tagMatches(tag, false) : child->hasTag(tag, size)) return child;
-        if (--few > 0 || m_numChildren < TreeTags::kManyChildren || anyPrefix) continue;
-        if (TreeIndex* lookup = info()->index()) return lookup->tags().first(this, tag);
+        if (--few > 0 || m_numChildren < TreeIndex::kManyChildren || anyPrefix) continue;
+        if (TreeIndex* lookup = info()->index()) return lookup->first(this, tag);
     }
     return nullptr;
 }

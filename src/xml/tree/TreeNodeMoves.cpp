@@ -72,8 +72,8 @@ bool TreeNode::removeAndDrop() {
 
 bool TreeNode::removeChild(const char* tag) {
     TreeNode* child = tag ? findChild(tag) : nullptr;
-    TreeIndex* lookup = child && m_numChildren >= TreeTags::kManyChildren ? info()->index() : nullptr;
-    int64_t left = lookup ? lookup->tags().count(this, tag) : -1;
+    TreeIndex* lookup = child && m_numChildren >= TreeIndex::kManyChildren ? info()->index() : nullptr;
+    int left = lookup ? lookup->count(this, tag) : -1;
     while (child) {
         TreeNode* next = --left == 0 ? nullptr : child->m_next;
         while (next && !next->tagMatches(tag, false)) next = next->m_next;
