@@ -108,16 +108,16 @@ bool ClsXml::replaceDocument(TreeNode* root) {
     return true;
 }
 
-static TreeNode::ParseOptions parseOptions(bool trim, LogBase* repairs = nullptr) {
+static TreeNode::ParseOptions parseOptions(bool trim, LogBase* faults = nullptr) {
     TreeNode::ParseOptions options;
     options.trim = trim;
-    options.repairs = repairs;
+    options.faults = faults;
     return options;
 }
 
-bool ClsXml::loadXml(const StringBuffer& text, bool trim, LogBase* repairs) {
+bool ClsXml::loadXml(const StringBuffer& text, bool trim, LogBase* faults) {
     Frame frame(*this);
-    return frame && replaceDocument(TreeNode::customParseString(text, parseOptions(trim, repairs)));
+    return frame && replaceDocument(TreeNode::customParseString(text, parseOptions(trim, faults)));
 }
 
 bool ClsXml::loadXmlFile(const char* path, bool trim, LogBase& log) {
@@ -178,7 +178,7 @@ bool ClsXml::loadTextOrFile(const char* methodName, const XString& text, bool tr
     const StringBuffer& utf8 = text.getUtf8Sb();
     bool isPath = utf8.getSize() <= kMaxPath && !utf8.containsChar('<') && utf8.endsWithIgnoreCase(".xml");
     if (isPath) return loadXmlFile(utf8.getString(), trim, m_log);
-    return loadXml(utf8, trim, &m_log) || failWith(m_log, kNoXml);
+    return utf8.getSize() ? loadXml(utf8, trim, &m_log) : failWith(m_log, kNoXml);
 }
 
 bool ClsXml::LoadXml(const XString& textOrPath) { return loadTextOrFile("LoadXml", textOrPath, true); }
@@ -212,28 +212,47 @@ bool ClsXml::getXml2(StringBuffer& out) const {
     return call && call->createXML(call->getEmitCompact(), out, true);
 }
 
-bool ClsXml::emitXml(StringBuffer& out) const {
+// In blocks, whose bytes the processor takes together.
+static bool hasControls(const char* p, size_t size) {
+    constexpr size_t kBlock = 64;
+    unsigned char found = 0;
+    const auto look = [&](size_t count) {
+        for (size_t i = 0; i < count; ++i) found |= (static_cast<unsigned char>(p[i]) < ' ') & !isXmlSpace(p[i]);
+    };
+    for (; size >= kBlock && !found; p += kBlock, size -= kBlock) look(kBlock);
+    look(size);
+    return found != 0;
+}
+
+static bool warnOfControls(const StringBuffer& xml, LogBase& log) {
+    if (hasControls(xml.getString(), xml.getSize()))
+        log.LogData("warning", "There are control characters in the XML, and other programs may refuse it.");
+    return true;
+}
+
+bool ClsXml::emitXml(StringBuffer& out, LogBase& log) const {
     Call call(*this);
-    return call && getXml(call->getEmitCompact(), out);
+    return call && getXml(call->getEmitCompact(), out) && warnOfControls(out, log);
 }
 
 bool ClsXml::GetXml(XString& out) {
     Frame frame(*this, "GetXml");
     out.clear();
     StringBuffer text;
-    return frame && emitXml(text) && out.takeFromUtf8Sb(text);
+    return frame && emitXml(text, m_log) && out.takeFromUtf8Sb(text);
 }
 
 bool ClsXml::_toString(XString& out) const {
     out.clear();
     StringBuffer text;
-    return emitXml(text) && out.takeFromUtf8Sb(text);
+    LogNull log;
+    return emitXml(text, log) && out.takeFromUtf8Sb(text);
 }
 
 bool ClsXml::GetXmlSb(ClsStringBuilder& out) {
     Frame frame(*this, "GetXmlSb");
     StringBuffer text;
-    return frame && emitXml(text) && out.m_str.appendSbUtf8(text);
+    return frame && emitXml(text, m_log) && out.m_str.appendSbUtf8(text);
 }
 
 // Encodings such as base64 have code pages too, and hold no text.
@@ -258,6 +277,7 @@ bool ClsXml::toBytes(DataBuffer& out, LogBase& log) const {
     bool withBom = call->getEmitBom();
     if (isUtf8 && withBom) text.append("\xEF\xBB\xBF");
     if (!call->createXML(call->getEmitCompact(), text, !m_emitXmlDecl)) return false;
+    warnOfControls(text, log);
     return isUtf8 ? out.append(text) : xmlToCharset(text, encoding.getString(), withBom, out, log);
 }
 

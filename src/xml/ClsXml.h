@@ -83,7 +83,7 @@ class ClsXml : public ClsBase {
     bool LoadXmlFile(const XString& path);
     bool LoadXmlFile2(const XString& path, bool trim);
     // Never opens a file. The log gets a "warning" of each fault.
-    bool loadXml(const StringBuffer& text, bool trim, LogBase* repairs = nullptr);
+    bool loadXml(const StringBuffer& text, bool trim, LogBase* faults = nullptr);
     bool loadXmlFile(const char* path, bool trim, LogBase& log);
     bool loadDb(const DataBuffer& bytes, LogBase& log);
     // For formats of which half would pass for the whole: false when the XML ends inside or before the root.
@@ -380,8 +380,8 @@ class ClsXml : public ClsBase {
 
     // The handle's lock is held.
     void removeTree();
-    bool replaceDocument(TreeNode* root);  // false for null
-    bool emitXml(StringBuffer& out) const;  // in the document's layout
+    bool replaceDocument(TreeNode* root);                 // false for null
+    bool emitXml(StringBuffer& out, LogBase& log) const;  // in the document's layout
     bool toBytes(DataBuffer& out, LogBase& log) const;
 
     // What several public methods do.

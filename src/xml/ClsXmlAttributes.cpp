@@ -24,7 +24,7 @@ bool ClsXml::addAttribute(const char* name, const char* value) {
 
 bool ClsXml::AddAttribute(const XString& name, const XString& value) {
     Call call(*this, "AddAttribute");
-    return call && isXmlText(value, m_log) && add(*call.node(), trimmed(name).getString(), value.getUtf8(), m_log);
+    return call && add(*call.node(), trimmed(name).getString(), value.getUtf8(), m_log);
 }
 
 bool ClsXml::AddAttributeInt(const XString& name, int value) {
@@ -43,7 +43,7 @@ bool ClsXml::updateAttributeInt(const char* name, int value) {
 
 bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
     Call call(*this, "UpdateAttribute");
-    return call && isXmlText(value, m_log) && add(*call.node(), name.getUtf8(), value.getUtf8(), m_log);
+    return call && add(*call.node(), name.getUtf8(), value.getUtf8(), m_log);
 }
 
 bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
@@ -53,7 +53,7 @@ bool ClsXml::UpdateAttributeInt(const XString& name, int value) {
 
 bool ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
     Call call(*this, "AddOrUpdateAttribute");
-    return call && isXmlText(value, m_log) && add(*call.node(), name.getUtf8(), value.getUtf8(), m_log);
+    return call && add(*call.node(), name.getUtf8(), value.getUtf8(), m_log);
 }
 
 bool ClsXml::AddOrUpdateAttributeI(const XString& name, int value) {

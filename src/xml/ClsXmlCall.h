@@ -120,28 +120,9 @@ Found orNotFound(Found found, LogBase& log) {
 
 // ---- Texts that several members need ----
 
-// No document can hold control characters, not even as references. Who can't say so gets U+FFFD in their place.
-inline bool isXmlControl(char c) { return static_cast<unsigned char>(c) < ' ' && !isXmlSpace(c); }
-
-inline bool isXmlText(const XString& text, LogBase& log) {
-    const char* const utf8 = text.getUtf8();
-    if (std::none_of(utf8, utf8 + strlen(utf8), isXmlControl)) return true;
-    log.LogError("XML can't hold control characters.");
-    return false;
-}
-
 // A name loses what may not stand in one: something must be left.
 inline bool isXmlName(const char* name, LogBase& log) {
     return std::any_of(name, name + strlen(name), isXmlNameByte) || failWith(log, "The attribute needs a name.");
-}
-
-inline const char* asXmlText(const XString& text, StringBuffer& replaced) {
-    const char* const utf8 = text.getUtf8();
-    const char* const end = utf8 + strlen(utf8);
-    if (std::none_of(utf8, end, isXmlControl)) return utf8;
-    for (const char* p = utf8; p < end; ++p)
-        isXmlControl(*p) ? replaced.append("\xEF\xBF\xBD") : replaced.appendChar(*p);
-    return replaced.getString();
 }
 
 inline StringBuffer trimmed(const XString& text) {

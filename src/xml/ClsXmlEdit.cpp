@@ -17,9 +17,8 @@ ClsXml* ClsXml::newChild(const char* tagPath, const char* content) {
 
 ClsXml* ClsXml::NewChild(const XString& tagPath, const XString& content) {
     Call call(*this, "NewChild");
-    return call && isXmlText(content, m_log)
-               ? createFromTn(withLegalTags(appendAtTagPath(tagPath.getUtf8(), content.getUtf8(), m_log), m_tree))
-               : nullptr;
+    return call ? createFromTn(withLegalTags(appendAtTagPath(tagPath.getUtf8(), content.getUtf8(), m_log), m_tree))
+                : nullptr;
 }
 
 bool ClsXml::appendNewChild2(const char* tagPath, const char* content) {
@@ -30,8 +29,7 @@ bool ClsXml::appendNewChild2(const char* tagPath, const char* content) {
 
 bool ClsXml::NewChild2(const XString& tagPath, const XString& content) {
     Call call(*this, "NewChild2");
-    StringBuffer replaced;
-    return call && withLegalTags(appendAtTagPath(tagPath.getUtf8(), asXmlText(content, replaced), m_log), m_tree);
+    return call && withLegalTags(appendAtTagPath(tagPath.getUtf8(), content.getUtf8(), m_log), m_tree);
 }
 
 bool ClsXml::NewChildInt2(const XString& tagPath, int value) {
@@ -56,14 +54,13 @@ ClsXml* ClsXml::createChildAtUtf8(int index, const char* tag, const char* conten
 
 ClsXml* ClsXml::NewChildBefore(int index, const XString& tag, const XString& content) {
     Call call(*this, "NewChildBefore");
-    return call && isXmlText(content, m_log)
-               ? createFromTn(withLegalTags(insertChild(index, tag.getUtf8(), content.getUtf8(), m_log), m_tree))
-               : nullptr;
+    return call ? createFromTn(withLegalTags(insertChild(index, tag.getUtf8(), content.getUtf8(), m_log), m_tree))
+                : nullptr;
 }
 
 ClsXml* ClsXml::NewChildAfter(int index, const XString& tag, const XString& content) {
     Call call(*this, "NewChildAfter");
-    if (!call || !isXmlText(content, m_log)) return nullptr;
+    if (!call) return nullptr;
     bool isInside = index < call->getNumChildren() - 1;
     int position = isInside ? std::max(index, 0) + 1 : INT_MAX;
     return createFromTn(withLegalTags(insertChild(position, tag.getUtf8(), content.getUtf8(), m_log), m_tree));

@@ -152,10 +152,7 @@ bool ClsXml::getContentSb(StringBuffer& out) const {
     return call && call->copyDecodeContent(out);
 }
 
-void ClsXml::put_Content(const XString& text) {
-    StringBuffer replaced;
-    put_ContentUtf8(asXmlText(text, replaced));
-}
+void ClsXml::put_Content(const XString& text) { put_ContentUtf8(text.getUtf8()); }
 
 bool ClsXml::put_ContentUtf8(const char* text) {
     Call call(*this);
@@ -196,7 +193,7 @@ unsigned int ClsXml::getContentSize() const {
 
 bool ClsXml::AppendToContent(const XString& text) {
     Call call(*this, "AppendToContent");
-    return call && isXmlText(text, m_log) && call->appendTnContent(text.getUtf8());
+    return call && call->appendTnContent(text.getUtf8());
 }
 
 bool ClsXml::AddToContent(int value) {

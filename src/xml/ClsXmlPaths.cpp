@@ -328,9 +328,8 @@ bool ClsXml::updateChildContentBool(const char* tagPath, bool value) {
 
 void ClsXml::UpdateChildContent(const XString& tagPath, const XString& content) {
     Call call(*this, "UpdateChildContent");
-    StringBuffer replaced;
     TreeNode* node = call ? withLegalTags(navigatePath(tagPath.getUtf8(), true, nullptr, m_log), m_tree) : nullptr;
-    if (node) node->setTnContentUtf8(asXmlText(content, replaced));
+    if (node) node->setTnContentUtf8(content.getUtf8());
 }
 
 void ClsXml::UpdateChildContentInt(const XString& tagPath, int value) {
@@ -346,7 +345,7 @@ void ClsXml::logNoElement(const XString& tagPath) {
 
 bool ClsXml::UpdateAt(const XString& tagPath, bool create, const XString& content) {
     Call call(*this, "UpdateAt");
-    if (!call || !isXmlText(content, m_log)) return false;
+    if (!call) return false;
     TreeNode* node = withLegalTags(navigatePath(tagPath.getUtf8(), create, nullptr, m_log), m_tree);
     if (!node) logNoElement(tagPath);
     bool ok = node && node->setTnContentUtf8(content.getUtf8());
@@ -367,7 +366,7 @@ bool ClsXml::updateAttrAt_noLog(const char* tagPath, bool create, const char* na
 
 bool ClsXml::UpdateAttrAt(const XString& tagPath, bool create, const XString& name, const XString& value) {
     Call call(*this, "UpdateAttrAt");
-    if (!call || !isXmlText(value, m_log) || !isXmlName(name.getUtf8(), m_log)) return false;
+    if (!call || !isXmlName(name.getUtf8(), m_log)) return false;
     TreeNode* node = withLegalTags(navigatePath(tagPath.getUtf8(), create, nullptr, m_log), m_tree);
     if (!node) logNoElement(tagPath);
     bool ok = node &&

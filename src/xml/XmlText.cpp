@@ -47,24 +47,17 @@ void xmlToLower(char* p, size_t n) {
 
 // ---- Escaping ----
 
-static const char* entityFor(char c, char cr) {
-    return c == '&' ? "&amp;" : c == '<' ? "&lt;" : c == '>' ? "&gt;" : c == cr ? "&#xD;" : nullptr;
-}
+static const char* entityFor(char c) { return c == '&' ? "&amp;" : c == '<' ? "&lt;" : c == '>' ? "&gt;" : nullptr; }
 
-// What CR is, or for markup, where it stays, another byte that has a reference anyway.
-static char crOf(XmlEscapes which) { return which == XmlEscapes::kText ? '\r' : '&'; }
-
-size_t xmlEscapedSize(const char* p, size_t n, XmlEscapes which) {
-    const char cr = crOf(which);
+size_t xmlEscapedSize(const char* p, size_t n) {
     size_t size = n;
-    for (const char* end = p + n; p != end; ++p) size += *p == '&' || *p == cr ? 4 : *p == '<' || *p == '>' ? 3 : 0;
+    for (const char* end = p + n; p != end; ++p) size += *p == '&' ? 4 : *p == '<' || *p == '>' ? 3 : 0;
     return size;
 }
 
-char* xmlEscape(const char* p, size_t n, char* dst, XmlEscapes which) {
-    const char cr = crOf(which);
+char* xmlEscape(const char* p, size_t n, char* dst) {
     for (const char* end = p + n; p != end; ++p) {
-        const char* entity = entityFor(*p, cr);
+        const char* entity = entityFor(*p);
         if (!entity) {
             *dst++ = *p;
             continue;

@@ -34,10 +34,9 @@ bool replaceXmlName(const char* name, StringBuffer& out, char forBlank = 0);
 
 void xmlToLower(char* p, size_t n);  // ASCII letters only: the text is UTF-8
 
-// "&", "<" and ">" as references; in a text also CR, which readers would take for a part of a line end.
-enum class XmlEscapes { kMarkup, kText };
-size_t xmlEscapedSize(const char* p, size_t n, XmlEscapes which = XmlEscapes::kMarkup);
-char* xmlEscape(const char* p, size_t n, char* dst, XmlEscapes which = XmlEscapes::kMarkup);
+// "&", "<" and ">" as references.
+size_t xmlEscapedSize(const char* p, size_t n);
+char* xmlEscape(const char* p, size_t n, char* dst);
 
 enum class XmlReferences { kNamed, kAll };
 // The five named references by their characters, and numeric ones too when it's all; others stay. dst may be p.

@@ -278,37 +278,39 @@ TEST(ClsXml, ReferencesKeepTheirMeaning) {
         EXPECT_STREQ(content.getUtf8(), c.content);
         EXPECT_EQ(written(xml), c.written);
     }
+
+    // Of honest ones there may be many.
+    std::string companies = "<!DOCTYPE r [<!ENTITY co 'Acme &#38;#38; Co'>]><r>";
+    for (int i = 0; i < 1000000; ++i) companies += "&co; ";
+    XString content;
+    load((companies + "</r>").c_str())->get_Content(content);
+    EXPECT_EQ(content.getSizeUtf8(), 1000000 * strlen("Acme & Co ") - 1);
+
     std::string laughs = "<!DOCTYPE r [<!ENTITY e0 'ha'>";
-    for (int i = 0; i < 30; ++i) {
+    for (int i = 0; i < 20; ++i) {
         const std::string n = std::to_string(i);
         laughs += "<!ENTITY e" + std::to_string(i + 1) + " '&e" + n + ";&e" + n + ";'>";
     }
-    EXPECT_LT(written(load((laughs + "]><r>&e30;</r>").c_str())).size(), 2000u);
+    XmlHandle xml(ClsXml::createNewCls());
+    EXPECT_FALSE(xml->LoadXml(X((laughs + "]><r>&e20;</r>").c_str())));
+    EXPECT_NE(lastErrorText(*xml).find("too much text"), std::string::npos);
 }
 
-// Other programs read a line end as LF; a CR of its own takes a reference.
-TEST(ClsXml, ContentsKeepTheirLineEnds) {
-    const X text("1\r\n2\r3");
-    XmlHandle xml = load("<r>\r\n<a>0\r\n1</a>\r\n<b/></r>");
-    XmlHandle b(xml->findChild("b"));
-    b->put_Content(text);
-    EXPECT_TRUE(b->AppendToContent(X("\r")) && b->ContentMatches(X("1\r\n*\r"), true));
-    xml->UpdateChildContent(X("c"), text);
-    EXPECT_EQ(written(xml), "<r><a>0\r\n1</a><b>1&#xD;\n2&#xD;3&#xD;</b><c>1&#xD;\n2&#xD;3</c></r>");
-    XmlHandle a(xml->findChild("a")), reread = load(written(xml).c_str());
-    EXPECT_TRUE(a->ContentMatches(X("0\r\n1"), true));
+// What was given is written, and comes back.
+TEST(ClsXml, ContentsKeepLineEndsAndControlCharacters) {
+    const X text("1\r\n2\r\x1D\x07");
+    XmlHandle xml = load("<r>\r\n<a>0\r\n1</a>\r\n</r>");
+    XmlHandle a(xml->findChild("a")), b(xml->NewChild(X("b"), text));
+    EXPECT_TRUE(b && a->ContentMatches(X("0\r\n1"), true) && b->ContentMatches(text, true));
+    EXPECT_TRUE(a->AppendToContent(text) && b->AddAttribute(X("c"), X("\x1D")));
+    xml->UpdateChildContent(X("d"), text);
+    EXPECT_EQ(written(xml),
+              "<r><a>0\r\n11\r\n2\r\x1D\x07</a><b c=\"\x1D\">1\r\n2\r\x1D\x07</b><d>1\r\n2\r\x1D\x07</d></r>");
     XString content;
-    EXPECT_TRUE(reread->GetChildContent(X("c"), content) && content.equalsX(text));
-    EXPECT_TRUE(XmlHandle(reread->findChild("c"))->contentEquals(text.getUtf8()));
-
-    // Who wants white space trimmed gets none.
-    const X blanks(" \r\n\r\nx\r\n");
-    b->put_Content(blanks);
-    for (const bool trim : {true, false}) {
-        EXPECT_TRUE(reread->LoadXml2(X(written(b).c_str()), trim));
-        reread->get_Content(content);
-        EXPECT_STREQ(content.getUtf8(), trim ? "x" : blanks.getUtf8());
-    }
+    EXPECT_TRUE(xml->GetXml(content));
+    EXPECT_NE(lastErrorText(*xml).find("warning: There are control characters"), std::string::npos);
+    EXPECT_TRUE(load(written(b).c_str())->contentEquals(text.getUtf8()));
+    EXPECT_TRUE(b->GetAttrValue(X("c"), content) && content.equalsUtf8("\x1D"));
 
     // Base64 of any program's.
     XmlHandle encoded = load("<r>YWJj&#13;\nZGVm&#xD;\n</r>");
@@ -322,39 +324,39 @@ TEST(ClsXml, ATextThatWasCutOffIsLoadedAndSaidToBe) {
     for (size_t n = 3; n <= whole.size(); ++n) {
         XmlHandle xml(ClsXml::createNewCls());
         EXPECT_TRUE(xml->LoadXml(X(whole.substr(0, n).c_str())));
-        EXPECT_EQ(lastErrorText(*xml).find("ends within") != std::string::npos, n < whole.size() - 1) << n;
+        EXPECT_EQ(lastErrorText(*xml).find("is missing") != std::string::npos, n < whole.size() - 1) << n;
     }
 }
 
-// Without a warning: as XML has it.
-TEST(ClsXml, TellsOfFaultsByTheirPlaces) {
+// Where the first one is, and whether something is missing. Without a place: as XML has it.
+TEST(ClsXml, TellsOfFaults) {
     const struct {
-        const char *text, *warning;
+        const char *text, *place;
+        bool isLoss;
     } cases[] = {
-        {"<r/>\n<!-- x --> \n<!-- y -->\n", nullptr},
-        {"\xEF\xBB\xBF<?xml version='1.0'?>\n<r a='1' b=\"2\" ab='&lt;' ba=''><a >&#65;&amp;</a\n><b/></r>", nullptr},
-        {"<r><!-- & --><![CDATA[& <]]><?p &?></r>", nullptr},
-        {"<!DOCTYPE r [<!ENTITY e 'x'>]><r>&e;</r>", nullptr},
-        {"<r/><!-- x --><?pi?>", "behind the root element was left out: line 1, column 5"},
-        {"<r><a></a></a><b/></r>", "behind the root element was left out: line 1, column 15"},
-        {"x\n<r/>", "before the root element was left out: line 1, column 1"},
-        {"<r>\n<a><b>x</a>\n<c>y</c></r>", "\"b\" is closed by the end tag \"a\": line 2, column 8"},
-        {"<r>\n &e;</r>", "\"e\": line 2, column 2"},
-        {"<r><![CDATA[&]]> & </r>", "\"&\" begins no reference, and stands for itself: line 1, column 18"},
-        {"<r>1 < 2</r>", "\"<\" begins no tag, and stands for itself: line 1, column 6"},
-        {"<r a='<'/>", "in an attribute's value stands for itself: line 1, column 7"},
-        {"<r a='1' b='2' a='3'/>", "two attributes \"a\": line 1, column 16"},
-        {"<r a=1 b='2'/>", "lacks its quotes"},
-        {"<r a/>", "no value for the attribute \"a\""},
-        {"<r><a$/></r>", "left out of \"a$\""},
-        {"<r><!ELEMENT a ANY></r>", "A declaration was left out: line 1, column 4"},
-        {"</r><r/>", "No element is open for the end tag \"r\": line 1, column 1"},
+        {"<r/>\n<!-- x --> \n<!-- y -->\n", nullptr, false},
+        {"\xEF\xBB\xBF<?xml version='1.0'?>\n<r a='1' b=\"2\" ab='&lt;' ba=''><a >&#65;&amp;</a\n><b/></r>", nullptr,
+         false},
+        {"<!DOCTYPE r [<!ENTITY e 'x'>]><r><!-- & --><![CDATA[& <]]><?p &?>&e;</r>", nullptr, false},
+        {"<r/><!-- x --><?pi?>", "line 1, column 5", true},
+        {"<r><a></a></a><b/></r>", "line 1, column 11", true},
+        {"x\n<r/>", "line 1, column 1", true},
+        {"<r>\n<a><b>x</a>\n<c>y</c></r>", "line 2, column 8", false},
+        {"<r>1 < 2</r>", "line 1, column 6", false},
+        {"<r a=1 b='2'/>", "line 1, column 6", true},
+        {"<r a/>", "line 1, column 4", false},
+        {"<r>\n<a$/></r></r>", "line 2, column 2", true},
+        {"<r><!ELEMENT a ANY></r>", "line 1, column 4", true},
+        {"</r><r/>", "line 1, column 1", false},
+        {"<r>\n<b", "line 2, column 3", true},
     };
     for (const auto& c : cases) {
         XmlHandle xml(ClsXml::createNewCls());
         EXPECT_TRUE(xml->LoadXml(X(c.text)));
         const std::string log = lastErrorText(*xml);
-        EXPECT_NE(log.find(c.warning ? c.warning : "warning") != std::string::npos, !c.warning) << c.text << log;
+        const std::string warning =
+            c.place ? c.place + std::string(c.isLoss ? " on. Some" : " on. Nothing") : "warning";
+        EXPECT_NE(log.find(warning) != std::string::npos, !c.place) << c.text << log;
     }
     XmlHandle xml(ClsXml::createNewCls());
     EXPECT_FALSE(xml->LoadBd(ClsBinData(), true));
@@ -370,20 +372,16 @@ TEST(ClsXml, FindsTheChildThatItHasMade) {
     EXPECT_EQ(written(xml), "<r><first/><my_tag/><a_b><cd/></a_b><xy><z>2</z></xy></r>");
 }
 
-// Whatever is set, others can read the document.
-TEST(ClsXml, WritesWhatXmlAllows) {
-    const X control("a\x01z");
+// Whatever names are set, others can read the document.
+TEST(ClsXml, WritesNamesThatXmlAllows) {
     XmlHandle xml = load("<r/>");
     for (const char* name : {"", " ", "<>"})
         EXPECT_FALSE(xml->AddAttribute(X(name), X("b")) || xml->UpdateAttribute(X(name), X("b")) ||
                      xml->UpdateAttributeInt(X(name), 1) || xml->UpdateAttrAt(X("x"), true, X(name), X("b")));
-    EXPECT_FALSE(xml->AppendToContent(control) || xml->AddAttribute(X("a"), control) ||
-                 xml->UpdateAttribute(X("a"), control) || xml->UpdateAt(X("x"), true, control) ||
-                 XmlHandle(xml->NewChild(X("x"), control)));
-    xml->NewChild2(X("1a"), control);
+    xml->NewChild2(X("1a"), X("a"));
     EXPECT_TRUE(xml->UpdateAttribute(X("2"), X("b")));
     const std::string text = written(xml);
-    EXPECT_EQ(text, "<r A2=\"b\"><A1a>a\xEF\xBF\xBDz</A1a></r>");
+    EXPECT_EQ(text, "<r A2=\"b\"><A1a>a</A1a></r>");
     xml = load(text.c_str());
     for (const char* tag : {"1a", "2b", "2b"}) EXPECT_TRUE(XmlHandle(xml->FindOrAddNewChild(X(tag))));
     EXPECT_EQ(written(xml), text.substr(0, text.size() - 4) + "<A2b/></r>");

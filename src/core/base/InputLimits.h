@@ -40,6 +40,8 @@ constexpr uint64_t kUnpackedBytes = 256 << 20, kUnpackedTimesItsSize = 200;
 constexpr uint32_t kPdfObjects = 1000000;
 // What the compressed streams of a PDF may become together, unless 20 times the file is more.
 constexpr uint64_t kPdfStreams = 64 << 20;
+// What the entities that an XML document declares may stand for in it: the larger one counts.
+constexpr uint64_t kXmlEntities = 1 << 20, kXmlEntitiesTimesItsSize = 100;
 // Deeper levels of XML and JSON aren't indented, nor is the rest of a text that is mostly blanks.
 constexpr uint64_t kIndentedLevels = 100, kBlanks = 1 << 20, kBlanksForEachByte = 8;
 

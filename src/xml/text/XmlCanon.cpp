@@ -107,7 +107,7 @@ Canonicalizer::Canonicalizer(XmlCanon& settings, const StringBuffer& xml, const 
       m_out(out),
       m_sizeBefore(out.getSize()),
       m_log(log),
-      m_expander(m_dtd, log),
+      m_expander(m_dtd, log, xml.getSize()),
       m_writer(settings, m_dtd, m_expander, xml.getSize(), out, log),
       m_begin(xml.getString()),
       m_source{m_begin, m_begin + strlen(m_begin), 0},

@@ -8,20 +8,19 @@ namespace {
 
 class Resolver {
   public:
-    Resolver(_zvXmlDtd& dtd, StringBuffer& out) : m_expander(dtd, m_log, kMaxSize), m_out(out) {}
+    Resolver(_zvXmlDtd& dtd, size_t textSize, StringBuffer& out) : m_expander(dtd, m_log, textSize), m_out(out) {}
 
-    void run(const XmlSlice& text) {
-        for (const char* p = text.begin; p != text.end;) {
+    bool run(const XmlSlice& text) {
+        for (const char* p = text.begin; p != text.end && !m_expander.isTooMuch();) {
             const char* plain = p;
             while (p != text.end && *p != '&' && *p != '<') ++p;
             XmlSlice(plain, p).appendTo(m_out);
             if (p != text.end) p = *p == '&' ? copyReference(p, text.end, false) : copyMarkup(p, text.end);
         }
+        return !m_expander.isTooMuch() && !m_out.isIncomplete();
     }
 
   private:
-    static constexpr size_t kMaxSize = 10000000;
-
     const char* copyMarkup(const char* p, const char* end) {
         static constexpr struct {
             const char *begin, *end;
@@ -103,7 +102,6 @@ class Resolver {
 
 }  // namespace
 
-bool xmlResolveEntities(_zvXmlDtd& dtd, const XmlSlice& text, StringBuffer& out) {
-    Resolver(dtd, out).run(text);
-    return !out.isIncomplete();
+bool xmlResolveEntities(_zvXmlDtd& dtd, size_t documentSize, const XmlSlice& text, StringBuffer& out) {
+    return Resolver(dtd, documentSize, out).run(text);
 }

@@ -21,6 +21,7 @@ bool XmlExpander::read(const char* p, const char* end, Result& result) {
         problem = "Recursive entity reference.";
     } else if (m_depth >= kMaxDepth) {
         problem = "Entities nest too deep.";
+        m_isTooMuch = true;
     }
     if (problem) {
         StringBuffer text;
@@ -37,6 +38,7 @@ bool XmlExpander::read(const char* p, const char* end, Result& result) {
 bool XmlExpander::count(size_t size) {
     m_size += size;
     if (m_size <= m_maxSize) return true;
+    m_isTooMuch = true;
     m_log.LogError("The DTD adds too much text.");
     return false;
 }

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+
+#include "core/base/InputLimits.h"
 #include "xml/text/_zvXmlDtd.h"
 
 class LogBase;
@@ -8,9 +11,10 @@ class LogBase;
 // and the total size of what is put in their place are limited.
 class XmlExpander {
   public:
-    static constexpr size_t kMaxSize = 100000000;
-
-    XmlExpander(_zvXmlDtd& dtd, LogBase& log, size_t maxSize = kMaxSize) : m_dtd(dtd), m_log(log), m_maxSize(maxSize) {}
+    XmlExpander(_zvXmlDtd& dtd, LogBase& log, size_t textSize)
+        : m_dtd(dtd),
+          m_log(log),
+          m_maxSize(std::max(InputLimits::kXmlEntities, InputLimits::kXmlEntitiesTimesItsSize * textSize)) {}
 
     struct Result {
         const char* end;            // of the reference
@@ -27,14 +31,16 @@ class XmlExpander {
     void leaveEntity() { m_open[--m_depth]->m_isOpen = false; }
     // Counts text that comes from the DTD; false when it is too much.
     bool count(size_t size);
+    bool isTooMuch() const { return m_isTooMuch; }  // in size or depth
 
   private:
     static constexpr size_t kMaxDepth = 64;
 
     _zvXmlDtd& m_dtd;
     LogBase& m_log;
-    const size_t m_maxSize;
-    size_t m_size = 0;
+    const uint64_t m_maxSize;
+    uint64_t m_size = 0;
+    bool m_isTooMuch = false;
     _zvXmlDtd::Entity* m_open[kMaxDepth];
     size_t m_depth = 0;
 };

@@ -206,7 +206,8 @@ bool TreeNode::hasAttribute(const char* name) const { return attributeValue(name
 bool TreeNode::hasAttributeWithValue(const char* name, const char* value) const {
     const Item* const first = findAttribute(name);
     for (const Item* item = first; item && item != m_attributes->end(); item = item->next()) {
-        if (item->isNamed(first->name(), first->nameSize) && strcmp(item->value(), value ? value : "") == 0) return true;
+        if (item->isNamed(first->name(), first->nameSize) && strcmp(item->value(), value ? value : "") == 0)
+            return true;
     }
     return false;
 }

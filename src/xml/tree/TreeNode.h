@@ -50,7 +50,7 @@ class TreeNode {
         bool noDuplicateAttributes = false;  // the last of a name stays
         bool lowercaseAttributeNames = false;
         bool refusesCutOff = false;  // a text that ends inside or before its root has no tree
-        LogBase* repairs = nullptr;  // gets a "warning" of each fault, by its place, and of what is left out
+        LogBase* faults = nullptr;   // gets a "warning" with the place of the first one
     };
     static TreeNode* customParse(const char* text, size_t size, const ParseOptions& options);
     static TreeNode* customParseString(const StringBuffer& text, const ParseOptions& options);
@@ -73,8 +73,7 @@ class TreeNode {
     bool ensureLegalTag();  // one that other programs read, as replaceXmlName makes it
     void renameChildTag(const char* oldTag, const char* newTag);
 
-    // ---- Content. Other programs read each CR in it, but for those of the two ...N members, whose line ends are only
-    // layout, and those of a CDATA section. ----
+    // ---- Content ----
     bool setTnContentUtf8(const char* text);
     bool setTnContentN(const char* text, unsigned int size);
     bool setTnContentUtf8Data(const DataBuffer& text);  // false, too, when it isn't text
@@ -139,8 +138,8 @@ class TreeNode {
     int getMyIndex() const;                          // 0 for a root
     bool isPredecessor(const TreeNode* node) const;  // an ancestor of it
 
-    // ---- Finding a child: the first that fits. When none has a tag as it is given, the one counts that it becomes when
-    // an application creates an element: "A_b" for "*,A b!". ----
+    // ---- Finding a child: the first that fits. When none has a tag as it is given, the one counts that it becomes
+    // when an application creates an element: "A_b" for "*,A b!". ----
     TreeNode* getChild(const char* tag) const;
     TreeNode* getChild(const char* tag, const StringPair& attribute) const;
     TreeNode* getChildWithAttr(const char* tag, const char* name, const char* pattern) const;
@@ -287,10 +286,7 @@ class TreeNode {
     bool hasTag(const char* tag, size_t size) const { return tagSize() == size && memcmp(m_tag, tag, size) == 0; }
     bool setTag(const char* tag, size_t size);
     size_t contentCapacity() const;
-    enum Storing { kExact, kMarkup, kText };  // the latter two as xmlEscape has them, but within CDATA exact, too
-    bool storeContent(const char* text, size_t size, bool append, Storing how);
-    bool setContent(const char* text, size_t size, Storing how);
-    bool appendContent(const char* text, size_t size, Storing how);
+    bool storeContent(const char* text, size_t size, bool append, bool escape);
     void dropContent();
     bool ownTexts();  // puts them into blocks of their own
     const char* asStored(const char* text, StringBuffer& escaped) const;

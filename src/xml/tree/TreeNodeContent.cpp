@@ -38,11 +38,9 @@ void TreeNode::dropContent() {
 }
 
 // The text may lie in the content that it replaces or extends.
-bool TreeNode::storeContent(const char* text, size_t size, bool append, Storing how) {
-    const bool escape = how != kExact;
-    const XmlEscapes which = how == kText ? XmlEscapes::kText : XmlEscapes::kMarkup;
+bool TreeNode::storeContent(const char* text, size_t size, bool append, bool escape) {
     size_t kept = append ? m_contentSize : 0;
-    uint64_t needed = kept + static_cast<uint64_t>(escape ? xmlEscapedSize(text, size, which) : size);
+    uint64_t needed = kept + static_cast<uint64_t>(escape ? xmlEscapedSize(text, size) : size);
     bool isOwnText = m_content && text >= m_content && text <= m_content + m_contentSize;
     char* to = m_content;
     if (!to || isOwnText || needed > contentCapacity()) {
@@ -52,7 +50,7 @@ bool TreeNode::storeContent(const char* text, size_t size, bool append, Storing 
         if (kept) memcpy(to, m_content, kept);
     }
     if (escape) {
-        xmlEscape(text, size, to + kept, which);
+        xmlEscape(text, size, to + kept);
     } else if (size) {
         memcpy(to + kept, text, size);
     }
@@ -69,37 +67,36 @@ bool TreeNode::storeContent(const char* text, size_t size, bool append, Storing 
 
 // ---- Writing ----
 
-bool TreeNode::setContent(const char* text, size_t size, Storing how) {
-    if (text) return storeContent(text, size, false, getCdata() ? kExact : how);
+bool TreeNode::setTnContentUtf8(const char* text) { return setTnContentN(text, zvStrLen(text)); }
+
+bool TreeNode::setTnContentN(const char* text, unsigned int size) {
+    if (text) return storeContent(text, size, false, !getCdata());
     m_contentSize = 0;
     if (m_content) m_content[0] = 0;
     return true;
 }
-
-bool TreeNode::appendContent(const char* text, size_t size, Storing how) {
-    return !text || size == 0 || storeContent(text, size, true, getCdata() ? kExact : how);
-}
-
-bool TreeNode::setTnContentUtf8(const char* text) { return setContent(text, zvStrLen(text), kText); }
-bool TreeNode::setTnContentN(const char* text, unsigned int size) { return setContent(text, size, kMarkup); }
-bool TreeNode::appendTnContent(const char* text) { return appendContent(text, zvStrLen(text), kText); }
-bool TreeNode::appendTnContentN(const char* text, unsigned int size) { return appendContent(text, size, kMarkup); }
 
 // No document can hold a zero byte, but some texts end with one.
 bool TreeNode::setTnContentUtf8Data(const DataBuffer& text) {
     auto* bytes = reinterpret_cast<const char*>(text.getData2());
     unsigned int size = text.getSize();
     while (size && bytes[size - 1] == 0) --size;
-    return !(size && memchr(bytes, 0, size)) && setContent(bytes, size, kText);
+    return !(size && memchr(bytes, 0, size)) && setTnContentN(bytes, size);
 }
 
-bool TreeNode::ensureContentObj() { return m_content || storeContent("", 0, false, kExact); }
+bool TreeNode::appendTnContent(const char* text) { return appendTnContentN(text, zvStrLen(text)); }
+
+bool TreeNode::appendTnContentN(const char* text, unsigned int size) {
+    return !text || size == 0 || storeContent(text, size, true, !getCdata());
+}
+
+bool TreeNode::ensureContentObj() { return m_content || storeContent("", 0, false, false); }
 
 bool TreeNode::cloneContent(const TreeNode& other) {
     if (&other == this) return true;
     if (!other.m_content) {
         dropContent();
-    } else if (!storeContent(other.m_content, other.m_contentSize, false, kExact)) {
+    } else if (!storeContent(other.m_content, other.m_contentSize, false, false)) {
         return false;
     }
     m_flags = static_cast<uint8_t>((m_flags & ~kCdata) | (other.m_flags & kCdata));
@@ -109,7 +106,7 @@ bool TreeNode::cloneContent(const TreeNode& other) {
 // Numeric references are decoded, too: within CDATA they would be plain text.
 bool TreeNode::setCdata(bool on) {
     if (on == getCdata()) return true;
-    if (m_contentSize && !on && !storeContent(m_content, m_contentSize, false, kMarkup)) return false;
+    if (m_contentSize && !on && !storeContent(m_content, m_contentSize, false, true)) return false;
     if (m_contentSize && on) {
         char* end = xmlDecode(m_content, m_contentSize, XmlReferences::kAll, m_content);
         *end = 0;
@@ -156,16 +153,12 @@ bool TreeNode::decodeContentBase64(DataBuffer& out) const {
 
 // The text as it would be stored here: in place, or in `escaped`.
 const char* TreeNode::asStored(const char* text, StringBuffer& escaped) const {
-    if (!text || getCdata()) return text ? text : "";
-    // What was loaded may have line ends as they are.
-    const bool hasReferences = strchr(text, '\r') && !(m_contentSize && memchr(m_content, '\r', m_contentSize));
-    if (!hasReferences && !zvContainsXmlEnt3(text)) return text;
-    const XmlEscapes which = hasReferences ? XmlEscapes::kText : XmlEscapes::kMarkup;
+    if (!text || getCdata() || !zvContainsXmlEnt3(text)) return text ? text : "";
     size_t size = strlen(text);
-    size_t escapedSize = xmlEscapedSize(text, size, which);
+    size_t escapedSize = xmlEscapedSize(text, size);
     char* to = escapedSize < UINT32_MAX ? escaped.getAppendPtr(static_cast<unsigned int>(escapedSize)) : nullptr;
     if (!to) return nullptr;
-    xmlEscape(text, size, to, which);
+    xmlEscape(text, size, to);
     escaped.addToSize(static_cast<unsigned int>(escapedSize));
     return escaped.getString();
 }

@@ -149,7 +149,7 @@ bool TreeNode::scrubXml(const char* directives) {
             content.weakClear();
             if (!node->copyExactContent(content)) return false;
             ofContent.apply(content);
-            if (!node->storeContent(content.getString(), content.getSize(), false, kExact)) return false;
+            if (!node->storeContent(content.getString(), content.getSize(), false, false)) return false;
         }
         if (node->m_attributes && (ofValues.trimEnds || ofValues.trimInside))
             scrubValues(ofValues, *node->m_attributes);

@@ -63,9 +63,7 @@ static bool isAt(const char* p, const char* end, const char* text, size_t size) 
 
 TreeParser::TreeParser(const char* text, size_t size, const TreeNode::ParseOptions& options)
     : m_options(options), m_begin(text), m_end(text + strnlen(text, size)), m_p(text) {
-    const auto isText = [](char c) { return c != 0; };
-    if (m_options.repairs && std::any_of(m_end, text + size, isText))
-        warnOfLoss(m_end, "What stands behind a zero byte was left out");
+    m_endsAtZero = std::any_of(m_end, text + size, [](char c) { return c != 0; });
 }
 
 TreeParser::~TreeParser() { free(m_attributes); }
@@ -78,7 +76,7 @@ TreeNode* TreeParser::parse() {
     }
     m_info->m_isCutOff = isCutOff();
     m_failed |= m_options.refusesCutOff && (!m_info->m_root || m_info->m_isCutOff);
-    if (m_options.repairs && !m_failed) tellRepairs();
+    if (m_options.faults && !m_failed) tellFaults();
     if (!m_info->m_root && !m_failed) addElement("empty", {});
     if (!m_failed) return m_info->m_root;
     m_info->destroy();
@@ -106,84 +104,32 @@ bool TreeParser::hasRest() const {
     return p && p != m_end;
 }
 
-// ---- What is told of the text's faults, by their places. Of very many repairs the first are. ----
+// ---- What is told of the text's faults ----
 
-void TreeParser::warnOfLoss(const char* at, const char* fault, const XmlSlice& name) {
-    constexpr size_t kMostOfName = 60;
-    if (!m_options.repairs) return;
-    StringBuffer warning(fault);
-    if (!name.empty()) {
-        warning.append(" \"");
-        warning.appendN(name.begin, static_cast<unsigned int>(std::min(name.size(), kMostOfName)));
-        warning.appendChar('"');
+void TreeParser::note(const char* at, bool isLoss) {
+    if (!m_hasFault) m_faultAt = static_cast<unsigned int>(at - m_begin);
+    m_hasFault = true;
+    m_hasLoss |= isLoss;
+}
+
+void TreeParser::tellFaults() {
+    if (!m_info->m_root) {
+        m_options.faults->LogData("warning",
+                                  "There is no XML element in what was loaded. The document has an empty one.");
+        return;
     }
-    warning.append(": ");
-    appendPlace(m_begin, static_cast<unsigned int>(at - m_begin), warning);
-    warning.appendChar('.');
-    m_options.repairs->LogDataSb("warning", warning);
-}
-
-void TreeParser::warn(const char* at, const char* fault, const XmlSlice& name) {
-    if (m_numRepairs++ < kMostRepairsTold) warnOfLoss(at, fault, name);
-}
-
-void TreeParser::tellRepairs() {
-    checkReferences();
-    if (m_numRepairs > kMostRepairsTold)
-        m_options.repairs->LogDataUint32("moreFaults", m_numRepairs - kMostRepairsTold);
-    if (!m_info->m_root)
-        m_options.repairs->LogData("warning",
-                                   "There is no XML element in what was loaded. The document has an empty one.");
-    if (m_info->m_isCutOff)
-        warnOfLoss(m_end, "What was loaded ends within its root element, and the document has what stands before");
-    if (m_info->m_root && hasRest()) warnOfLoss(m_p, "What stands behind the root element was left out");
-}
-
-// Behind what begins at a "<" when it has no references; null when it is something else.
-static const char* skipLiteral(const char* p, const char* end) {
-    static constexpr const char* kLiterals[][2] = {{kCdataBegin, kCdataEnd}, {"<!--", "-->"}, {"<?", "?>"}};
-    for (const auto& literal : kLiterals) {
-        if (!xmlIsAt(p, end, literal[0])) continue;
-        const char* const behind = xmlSkipPast(p + strlen(literal[0]), end, literal[1]);
-        return behind ? behind : end;
-    }
-    return nullptr;
-}
-
-// They stay as they stand, also those of entities that nothing declares. What people write by hand is short.
-void TreeParser::checkReferences() {
-    constexpr ptrdiff_t kMostChecked = 1 << 16;
-    const char* const end = m_p - m_begin > kMostChecked ? m_begin + kMostChecked : m_p;
-    const char* markup = m_begin;  // behind all literals that were passed
-    for (const char* p = m_begin; p < end && (p = xmlFind(p, end, '&')) != end && m_numRepairs < kMostRepairsTold;) {
-        uint32_t codePoint;
-        const char* const behind = xmlReference(p, m_p, XmlReferences::kAll, codePoint);
-        if (behind) {
-            p = behind;
-            continue;
-        }
-        while (markup < p && (markup = xmlFind(markup, p, '<')) != p) {
-            const char* const literalEnd = skipLiteral(markup, m_p);
-            markup = literalEnd ? literalEnd : markup + 1;
-        }
-        if (markup > p) {
-            p = markup;
-            continue;
-        }
-        const char* const nameEnd = skipName(p + 1, m_p);
-        const bool isEntity = nameEnd != p + 1 && nameEnd != m_p && *nameEnd == ';';
-        if (isEntity)
-            warn(p, "Nothing declares an entity, and its reference stays as it stands: it is", {p + 1, nameEnd});
-        else
-            warn(p, "An \"&\" begins no reference, and stands for itself");
-        ++p;
-    }
+    if (m_info->m_isCutOff || m_endsAtZero || hasRest()) note(m_p, true);
+    if (!m_hasFault) return;
+    StringBuffer warning("The text isn't quite XML, from ");
+    appendPlace(m_begin, m_faultAt, warning);
+    warning.append(m_hasLoss ? " on. Some of it was left out or is missing." : " on. Nothing was lost.");
+    m_options.faults->LogDataSb("warning", warning);
 }
 
 void TreeParser::skipToMarkup() {
     const char* const begin = skipSpaces(m_p == m_begin ? xmlSkipBom(m_p, m_end) : m_p, m_end);
     m_p = xmlFind(begin, m_end, '<');
-    if (m_p != begin && m_p != m_end) warn(begin, "What stands before the root element was left out");
+    if (m_p != begin) note(begin, true);
 }
 
 // Leaves the cursor behind the "<" of what comes next; false at the end.
@@ -231,7 +177,7 @@ bool TreeParser::readDeclaration() {
         return behind != nullptr;
     }
     if (!isAt(m_p, m_end, "!DOCTYPE", 8)) {
-        warn(m_p - 1, "A declaration was left out");
+        note(m_p - 1, true);
         m_p = xmlFind(m_p, m_end, '>');
         if (m_p == m_end) return false;
         ++m_p;
@@ -251,7 +197,9 @@ bool TreeParser::readDeclaration() {
 void TreeParser::resolveEntities(_zvXmlDtd& dtd) {
     StringBuffer resolved;
     const auto done = static_cast<unsigned int>(m_p - m_begin);
-    m_failed = m_failed || !resolved.appendN(m_begin, done) || !xmlResolveEntities(dtd, {m_p, m_end}, resolved);
+    m_failed = m_failed || !resolved.appendN(m_begin, done) ||
+               !xmlResolveEntities(dtd, static_cast<size_t>(m_end - m_begin), {m_p, m_end}, resolved);
+    if (m_failed && m_options.faults) m_options.faults->LogError("The entities of the XML stand for too much text.");
     m_resolved.takeSb(resolved);
     m_begin = m_resolved.getString();
     m_end = m_begin + m_resolved.getSize();
@@ -349,7 +297,7 @@ bool TreeParser::cleanTag(XmlSlice& name) {
     const char* p = name.end;
     while (!isNameEnd(p, m_end)) ++p;
     m_p = p;
-    warn(name.begin, "Characters that no tag may have were left out of", {name.begin, p});
+    note(name.begin, true);
     m_cleaned.weakClear();
     char* to = m_cleaned.getAppendPtr(static_cast<unsigned int>(p - name.begin));
     m_failed = !to;
@@ -357,42 +305,19 @@ bool TreeParser::cleanTag(XmlSlice& name) {
     return to != nullptr;
 }
 
-// Most are so short that a call would cost more.
-static inline bool isTag(const char* text, const char* tag) {
-    while (*tag && *text == *tag) ++text, ++tag;
-    return !*tag;
-}
-
-bool TreeParser::readEndTag() {
-    const char* const name = m_p + 1;
-    const size_t size = m_open ? m_open->tagSize() : SIZE_MAX;
-    if (static_cast<size_t>(m_end - name) > size && name[size] == '>' && isTag(name, m_open->m_tag))
-        m_p = name + size + 1;
-    else if (!readOddEndTag())
-        return false;
-    forgetText();
-    return !m_open || closeElement();
-}
-
 // Any closes the open element.
-bool TreeParser::readOddEndTag() {
-    const char* const name = m_p + 1;
-    const char* p = name;
-    while (p != m_end && *p != '>' && *p != '<') ++p;
+bool TreeParser::readEndTag() {
+    const XmlSlice name{m_p + 1, skipName(m_p + 1, m_end)};
+    const char* p = skipSpaces(name.end, m_end);
+    if (p == m_end || *p != '>' || !m_open || !m_open->hasTag(name.begin, name.size())) {
+        note(m_p - 1);
+        while (p != m_end && *p != '>' && *p != '<') ++p;
+    }
     m_p = p;
     if (p == m_end) return false;
-    StringBuffer tag;
-    char* const to = m_options.repairs ? tag.getAppendPtr(static_cast<unsigned int>(p - name)) : nullptr;
-    const char* const end = to ? cleanXmlName(name, static_cast<size_t>(p - name), to) : nullptr;
-    if (to && !m_open)
-        warn(name - 2, "No element is open for the end tag", {to, end});
-    else if (to && (*p == '<' || !m_open->hasTag(to, static_cast<size_t>(end - to)))) {
-        StringBuffer fault;
-        fault.append3("The element \"", m_open->m_tag, "\" is closed by the end tag");
-        warn(name - 2, fault.getString(), {to, end});
-    }
     if (*p == '>') ++m_p;
-    return true;
+    forgetText();
+    return !m_open || closeElement();
 }
 
 bool TreeParser::closeElement() {
@@ -404,7 +329,7 @@ bool TreeParser::closeElement() {
         if (rest.size() == 0) {
             closed->dropContent();
         } else if (rest.size() != closed->m_contentSize) {
-            m_failed = !closed->storeContent(rest.begin, rest.size(), false, TreeNode::kExact);
+            m_failed = !closed->storeContent(rest.begin, rest.size(), false, false);
         }
     }
     m_open = closed->m_parent;
@@ -415,7 +340,6 @@ bool TreeParser::closeElement() {
 
 bool TreeParser::readAttributes() {
     if (m_attributes) m_attributes->used = m_attributes->count = 0;
-    m_namesSeen[0] = m_namesSeen[1] = 0;
     bool isEmpty = false;
     while (!m_failed) {
         m_p = skipSpaces(m_p, m_end);
@@ -439,7 +363,7 @@ void TreeParser::readAttribute() {
     const char* p = skipName(m_p, m_end);
     if (p != m_end && *p != '=' && !isNameEnd(p, m_end)) {
         while (!isNameEnd(p, m_end) && *p != '=') ++p;
-        warn(m_p, "Characters that no name may have were left out of the attribute", {m_p, p});
+        note(m_p, true);
     }
     const XmlSlice name{m_p, p};
     XmlSlice value{};
@@ -447,40 +371,26 @@ void TreeParser::readAttribute() {
     if (p != m_end && *p == '=') {
         p = skipSpaces(p + 1, m_end);
         char quote = p != m_end && (*p == '"' || *p == '\'') ? *p++ : 0;
-        if (!quote) warn(p, "A value lacks its quotes, and goes on until there is one, that of the attribute", name);
+        if (!quote) note(p);
         value.begin = p;
         p = quote ? xmlFind(p, m_end, quote) : findAny(p, m_end, "\"'");
         value.end = p;
         if (p != m_end) ++p;
     } else {
-        warn(m_p, "There is no value for the attribute", name);
+        note(m_p);
     }
     m_p = p;
     addAttribute(name, value);
 }
 
-// The bytes of values that need more than to be copied.
-struct ValueBytes {
-    enum : unsigned char { kChanges = 1, kLessThan = 2 };
-    unsigned char kinds[256] = {};
-    constexpr ValueBytes() {
-        for (int c = 0; c < ' '; ++c) kinds[c] = kChanges;
-        kinds[static_cast<int>('&')] = kChanges;
-        kinds[static_cast<int>('<')] = kLessThan;
-    }
-};
-static constexpr ValueBytes kValueBytes;
-
 // White space means blanks, unless references stand for it; an end of line is one.
-inline char* TreeParser::copyValue(const XmlSlice& value, char* to) {
-    unsigned char kinds = 0;
+static char* copyValue(const XmlSlice& value, char* to) {
+    bool isPlain = true;
     for (const char* p = value.begin; p != value.end; ++p) {
-        kinds |= kValueBytes.kinds[static_cast<unsigned char>(*p)];
+        isPlain = isPlain && static_cast<unsigned char>(*p) >= ' ' && *p != '&';
         to[p - value.begin] = *p;
     }
-    if (!kinds) return to + value.size();
-    if (kinds & ValueBytes::kLessThan)
-        warn(xmlFind(value.begin, value.end, '<'), "A \"<\" in an attribute's value stands for itself");
+    if (isPlain) return to + value.size();
     char* end = to;
     for (const char* p = value.begin; p != value.end; ++p) {
         if (*p == '\r' && value.end - p > 1 && p[1] == '\n') ++p;
@@ -514,7 +424,6 @@ void TreeParser::addAttribute(const XmlSlice& name, const XmlSlice& value) {
     *nameEnd = 0;
     item->nameSize = static_cast<uint32_t>(nameEnd - to);
     if (m_options.lowercaseAttributeNames) xmlToLower(to, item->nameSize);
-    if (m_options.repairs && wasSeen(*to, nameEnd[-1], item->nameSize)) compareNames(*item, name.begin);
 
     to = nameEnd + 1;
     char* valueEnd = copyValue(value, to);
@@ -522,28 +431,6 @@ void TreeParser::addAttribute(const XmlSlice& name, const XmlSlice& value) {
     item->valueSize = static_cast<uint32_t>(valueEnd - to);
     m_attributes->used += static_cast<uint32_t>(item->size());
     ++m_attributes->count;
-}
-
-// Tells most names of a tag apart.
-inline bool TreeParser::wasSeen(char first, char last, uint32_t size) {
-    constexpr uint64_t kMix = 0x9E3779B97F4A7C15;
-    const uint64_t hash = (static_cast<unsigned char>(first) ^ static_cast<uint64_t>(last) << 8 ^ size << 16) * kMix;
-    const uint64_t a = uint64_t{1} << (hash >> 58), b = uint64_t{1} << (hash >> 52 & 63);
-    const bool was = m_namesSeen[0] & a && m_namesSeen[1] & b;
-    m_namesSeen[0] |= a;
-    m_namesSeen[1] |= b;
-    return was;
-}
-
-// With the first ones of the same tag.
-void TreeParser::compareNames(const Item& item, const char* at) {
-    int numCompared = 64;
-    const Item* other = m_attributes->begin();
-    while (other != &item && (other->nameSize != item.nameSize || strcmp(other->name(), item.name()) != 0)) {
-        if (--numCompared == 0) return;
-        other = other->next();
-    }
-    if (other != &item) warn(at, "In one tag, of which the first is found, there are two attributes", item.name());
 }
 
 // Keeps the last one of each name, in its place.
@@ -581,18 +468,6 @@ inline bool TreeParser::isAtCdata() const {
     return m_end - m_p > 1 && m_p[1] == '!' && xmlIsAt(m_p, m_end, kCdataBegin);
 }
 
-// CR LF is written with a reference, and is white space all the same.
-static void trimCrs(XmlSlice& text) {
-    static const char kCr[] = "&#xD;";
-    constexpr size_t kSize = sizeof kCr - 1;
-    while (text.size() >= kSize && memcmp(text.begin, kCr, kSize) == 0)
-        text.begin = skipSpaces(text.begin + kSize, text.end);
-    while (text.size() >= kSize && memcmp(text.end - kSize, kCr, kSize) == 0) {
-        text.end -= kSize;
-        while (text.end != text.begin && isXmlSpace(text.end[-1])) --text.end;
-    }
-}
-
 // The cursor goes to the markup behind the text.
 inline TreeParser::Run TreeParser::nextRun() {
     Run run{m_p, {m_p, m_p}, m_p};
@@ -600,7 +475,6 @@ inline TreeParser::Run TreeParser::nextRun() {
     run.end = m_p = xmlFind(run.text.begin, m_end, '<');
     run.text.end = run.end;
     while (run.text.end != run.text.begin && isXmlSpace(run.text.end[-1])) --run.text.end;
-    if (m_options.trim && run.text.size() && (*run.text.begin == '&' || run.text.end[-1] == ';')) trimCrs(run.text);
     return run;
 }
 
@@ -624,7 +498,7 @@ void TreeParser::readContent() {
         if (isAtCdata()) {
             readCdata();
         } else if (isLessThan(m_p, m_end)) {
-            warn(m_p, "A \"<\" begins no tag, and stands for itself");
+            note(m_p);
             static const char kReference[] = "&lt;";
             const char* const end = kReference + strlen(kReference);
             addRun({kReference, {kReference, end}, end});
@@ -693,7 +567,7 @@ void TreeParser::addContent(const char* text, size_t size) {
         node->m_content = m_next++;
     }
     if (!fits || !node->m_content || node->m_content + node->m_contentSize + 1 != m_next) {
-        m_failed = !node->storeContent(text, size, true, TreeNode::kExact);
+        m_failed = !node->storeContent(text, size, true, false);
         return;
     }
     memcpy(m_next - 1, text, size);

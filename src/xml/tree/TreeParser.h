@@ -27,15 +27,9 @@ class TreeParser {
         const char* end;
     };
 
-    // ---- Telling what was taken otherwise than it stands there, if somebody wants to know ----
-    static constexpr unsigned int kMostRepairsTold = 10;
-    __attribute__((cold)) void warn(const char* at, const char* fault, const XmlSlice& name = {});
-    // Also when there are very many.
-    __attribute__((cold)) void warnOfLoss(const char* at, const char* fault, const XmlSlice& name = {});
-    void tellRepairs();
-    void checkReferences();
-    bool wasSeen(char first, char last, uint32_t size);
-    void compareNames(const TreeAttributes::Item& item, const char* at);
+    // Of what is taken otherwise than it stands there.
+    __attribute__((cold)) void note(const char* at, bool isLoss = false);
+    void tellFaults();
 
     // These answer false at the end of the document.
     bool readText();
@@ -49,7 +43,6 @@ class TreeParser {
     bool readStartTag();
     bool cleanTag(XmlSlice& name);
     bool readEndTag();
-    bool readOddEndTag();
     bool closeElement();
     bool isCutOff() const;
     bool hasRest() const;
@@ -57,7 +50,6 @@ class TreeParser {
     bool readAttributes();  // answers whether the tag ends the element, too
     void readAttribute();
     void addAttribute(const XmlSlice& name, const XmlSlice& value);
-    char* copyValue(const XmlSlice& value, char* to);
     void dropDuplicates();
 
     Run nextRun();
@@ -84,8 +76,9 @@ class TreeParser {
     bool m_instructionsEnd = true;  // a "?>" may follow
     bool m_docTypesEnd = true;      // likewise
 
-    unsigned int m_numRepairs = 0;
-    uint64_t m_namesSeen[2] = {};  // of the tag's attributes, as bits
+    bool m_endsAtZero;  // though text follows
+    bool m_hasFault = false, m_hasLoss = false;
+    unsigned int m_faultAt = 0;  // of the first one
 
     StringBuffer m_resolved;  // the text, when it had entities
     StringBuffer m_cleaned;   // the tag that is being read, when it had bytes that no tag may have

@@ -96,8 +96,8 @@ TEST(Feeds, TellWhenTheyWereCutOff) {
     const TempDir dir;
     EXPECT_TRUE(rss->LoadRssString(x("<rss><channel><item><link>https://example.")) &&
                 atom->LoadXml(x("<feed><entry><id>https://example.")));
-    EXPECT_TRUE(has(rss.text(&ClsRss::get_LastErrorText), "ends within its root element") &&
-                has(atom.text(&ClsAtom::get_LastErrorText), "ends within its root element"));
+    EXPECT_TRUE(has(rss.text(&ClsRss::get_LastErrorText), "is missing") &&
+                has(atom.text(&ClsAtom::get_LastErrorText), "is missing"));
     EXPECT_FALSE(rss->LoadRssFile(x(dir.write("empty.xml", ""))));
     EXPECT_TRUE(has(rss.text(&ClsRss::get_LastErrorText), "The feed is empty"));
 }
