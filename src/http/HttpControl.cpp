@@ -9,30 +9,29 @@
 #include "net/url/UrlObject.h"
 #include "objects/files/ClsCache.h"
 
-void HttpUnfinishedFile::take(const HttpResponseHeader& header) {
+HttpContentVersion::HttpContentVersion(const HttpResponseHeader& header) {
     header.getStrongValidator(version);
     size = header.getWholeSize();
-    etag.clear();
-    lastModified.clear();
     if (!header.hasHeaderField("Content-Encoding")) header.getHeaderFieldUtf8("ETag", etag);
     header.getHeaderFieldUtf8("Last-Modified", lastModified);
 }
 
-void HttpUnfinishedFile::write(StringBuffer& out) const {
-    for (const StringBuffer* line : {&version, &etag, &lastModified}) out.append2(line->getString(), "\n");
-    out.appendInt64(size);
-    out.append("\n");
+StringBuffer HttpContentVersion::toText() const {
+    StringBuffer text;
+    if (etag.getSize() == 0 && lastModified.getSize() == 0 && size < 0) return text;
+    for (const StringBuffer* line : {&version, &etag, &lastModified}) text.append2(line->getString(), "\n");
+    text.appendInt64(size);
+    return text;
 }
 
-bool HttpUnfinishedFile::read(const StringBuffer& text) {
+HttpContentVersion::HttpContentVersion(const StringBuffer& text) {
     ExtPtrArraySb lines;
     lines.m_ownsObjects = true;
     constexpr int kNumLines = 4;
-    if (!text.split(lines, '\n', false, false) || lines.getSize() < kNumLines) return false;
+    if (!text.split(lines, '\n', false, false) || lines.getSize() < kNumLines) return;
     int next = 0;
     for (StringBuffer* line : {&version, &etag, &lastModified}) line->setString(*lines.sbAt(next++));
     size = lines.sbAt(next)->int64Value();
-    return true;
 }
 
 void HttpHop::clear() {

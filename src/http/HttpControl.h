@@ -14,14 +14,12 @@
 class ClsCache;
 class HttpResponseHeader;
 
-// A file that a download has left unfinished, and what its response said of the content's version.
-struct HttpUnfinishedFile {
-    void take(const HttpResponseHeader& header);
-    void write(StringBuffer& out) const;  // for another object, without the path and URL
-    bool read(const StringBuffer& text);
+// What a response says of its content's version.
+struct HttpContentVersion {
+    explicit HttpContentVersion(const HttpResponseHeader& header);
+    explicit HttpContentVersion(const StringBuffer& text);  // of toText
+    StringBuffer toText() const;                            // empty when nothing is known
 
-    StringBuffer path;
-    StringBuffer url;
     StringBuffer version;             // a strong validator
     StringBuffer etag, lastModified;  // as they stood there
     int64_t size = -1;                // of the whole
@@ -113,7 +111,7 @@ class HttpControl {
 
     // ---- Switches that the owner sets around one request ----
     int64_t ResumePoint = 0;                      // not 0: a quick request asks for the range from there on
-    const HttpUnfinishedFile* resumed = nullptr;  // what is known of the beginning; not owned
+    const HttpContentVersion* resumed = nullptr;  // what is known of the beginning; not owned
     bool percentDoneOnReceive = true;             // off: percent done measures the request's body
     bool renderOnly = false;                      // a quick request only writes its header to renderedRequest
     StringBuffer renderedRequest;
@@ -129,7 +127,6 @@ class HttpControl {
     // ---- The engine's own ----
     bool connectTunnel = false;  // the request goes through a proxy's CONNECT tunnel
     HttpHop hop;
-    HttpUnfinishedFile unfinished;    // the last one
     StringBuffer learnedProxyMethod;  // ProxyAuthMethod, when a proxy's answer decided it and not the application
 
   private:

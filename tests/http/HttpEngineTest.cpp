@@ -254,31 +254,24 @@ TEST(HttpDownloadPeer, TheFileChangesOnlyForItsContent) {
 TEST(HttpDownloadPeer, TwoVersionsAreNeverMixed) {
     const string part = "Content-Range: bytes 3-4/5\r\n", later = "Last-Modified: Fri, 01 Jan 2100 00:00:00 GMT\r\n";
     const string broken = "HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 5\r\n\r\nabc";
-    const struct {
-        bool knowsVersion;
-        string resumed;
-        const char* content;
-    } rows[] = {{true, response("206 Part", part + "ETag: \"1\"\r\n" + later, "de"), "abcde"},
-                {true, response("200 OK", "ETag: \"2\"\r\n", "new"), "new"},
-                {true, response("206 Part", part + "ETag: \"2\"\r\n", "de"), "whole"},
-                {true, response("206 Part", "Content-Range: bytes 3-4/6\r\n", "de"), "whole"},
-                {true, response("416 No", "Content-Range: bytes */2\r\n"), "whole"},
-                {true, response("416 No", "Content-Range: bytes */3\r\n"), "whole"},
-                {false, response("206 Part", part + "Last-Modified: Thu, 01 Jan 1998 00:00:00 GMT\r\n", "de"), "abcde"},
-                {false, response("206 Part", part + later, "de"), "whole"}};
+    const std::pair<string, const char*> rows[] = {
+        {response("206 Part", part + "ETag: \"1\"\r\n" + later, "de"), "abcde"},
+        {response("200 OK", "ETag: \"2\"\r\n", "new"), "new"},
+        {response("206 Part", part + "ETag: \"2\"\r\n", "de"), "whole"},
+        {response("206 Part", "Content-Range: bytes 3-4/6\r\n", "de"), "whole"},
+        {response("416 No", "Content-Range: bytes */2\r\n"), "whole"},
+        {response("416 No", "Content-Range: bytes */3\r\n"), "whole"}};
     TempDir dir;
     const string path = dir.path("f");
-    for (const auto& row : rows) {
+    for (const auto& [resumed, content] : rows) {
         ScriptedServer server(std::vector<ScriptedServer::Script>{
-            ScriptedServer::httpResponses({broken}), ScriptedServer::httpResponses({row.resumed}),
+            ScriptedServer::httpResponses({broken}), ScriptedServer::httpResponses({resumed}),
             ScriptedServer::httpResponses({response("200 OK", "", "whole")})});
-        TestClient client, other;
-        EXPECT_FALSE(client.download(server.url(), path));
+        EXPECT_FALSE(TestClient().download(server.url(), path));
         EXPECT_EQ(TempDir::read(path + ".part"), "abc");
-        if (!row.knowsVersion) std::filesystem::remove(path + ".part.info");
-        EXPECT_TRUE((row.knowsVersion ? client : other).download(server.url(), path, HttpConnectionRc::kResumeFile));
-        EXPECT_EQ(TempDir::read(path), row.content) << row.resumed;
-        EXPECT_EQ(has(server.received(1), "If-Range: \"1\"\r\n"), row.knowsVersion) << server.received(1);
+        EXPECT_TRUE(TestClient().download(server.url(), path, HttpConnectionRc::kResumeFile));
+        EXPECT_EQ(TempDir::read(path), content) << resumed;
+        EXPECT_TRUE(has(server.received(1), "If-Range: \"1\"\r\n")) << server.received(1);
     }
 }
 

@@ -10,6 +10,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Portable.h"
+#include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
@@ -217,6 +218,12 @@ bool ZelvaneHandle::flushHandle(LogBase* log) {
 }
 
 bool ZelvaneHandle::syncToDisk(LogBase* log) { return flushHandle(log) && SystemFiles::sync(m_stream); }
+
+bool ZelvaneHandle::claim(const char* path) const {
+    FileStatus own, there;
+    return m_stream && SystemFiles::lock(m_stream) && SystemFiles::statusOf(m_stream, own) &&
+           Psdk::zv_stat(path, &there) == 0 && (!own.number || there.isSameFileAs(own));
+}
 
 bool ZelvaneHandle::truncate(long long size, LogBase* log) {
     if (!m_stream) return false;

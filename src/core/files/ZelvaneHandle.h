@@ -51,6 +51,9 @@ class ZelvaneHandle {
     // Hands what is buffered to the system; false when it could not take it.
     bool flushHandle(LogBase* log);
     bool syncToDisk(LogBase* log);  // the same, and waits until the disk has it
+    // Keeps others from doing the same until the file is closed. False when another one has, or when it isn't the file
+    // that has the path.
+    bool claim(const char* path) const;
     bool truncate(long long size, LogBase* log);
     // Before anything is written. False, and nothing changes, when the disk has no room for all of it.
     bool resize(long long size, LogBase* log);

@@ -45,6 +45,8 @@ bool statusOf(FILE* stream, FileStatus& status);
 bool readAt(FILE* stream, long long position, void* to, unsigned int n);
 // Up to n bytes from one place to the other, without passing through memory: how many, or -1 where that can't be done.
 long long copyWithin(FILE* from, FILE* to, unsigned int n);
+// Keeps others from locking the file, but not from using it, until it is closed. False when one of them has locked it.
+bool lock(FILE* stream);
 bool sync(FILE* stream);  // returns when what the system has is on the disk
 bool truncate(FILE* stream, long long size);
 // Gives a file another size, with room on the disk for all of it. Without that nothing changes.

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -143,6 +144,9 @@ long long SystemFiles::copyWithin(FILE* from, FILE* to, unsigned int n) {
     if (fflush(to) != 0 || fflush(from) != 0) return 0;
     return copy_file_range(fileno(from), nullptr, fileno(to), nullptr, n, 0);
 }
+
+// Not every file system has locks.
+bool SystemFiles::lock(FILE* stream) { return flock(fileno(stream), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
 
 // What is still buffered must not reappear behind the new end.
 bool SystemFiles::sync(FILE* stream) { return fsync(fileno(stream)) == 0; }

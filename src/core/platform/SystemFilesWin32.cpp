@@ -125,6 +125,14 @@ static bool settle(FILE* stream) {
     return position >= 0 && fflush(stream) == 0 && _fseeki64(stream, position, SEEK_SET) == 0;
 }
 
+// Of a byte that no file has, since nobody else could read or write a locked one.
+bool SystemFiles::lock(FILE* stream) {
+    OVERLAPPED at{};
+    at.OffsetHigh = 0x7FFFFFFF;
+    return LockFileEx(handleOf(stream), LOCKFILE_EXCLUSIVE_LOCK | LOCKFILE_FAIL_IMMEDIATELY, 0, 1, 0, &at) ||
+           GetLastError() != ERROR_LOCK_VIOLATION;
+}
+
 bool SystemFiles::sync(FILE* stream) { return _commit(_fileno(stream)) == 0; }
 
 bool SystemFiles::truncate(FILE* stream, long long size) {

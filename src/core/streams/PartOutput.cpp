@@ -1,141 +1,197 @@
 #include "core/streams/PartOutput.h"
 
 #include <cstring>
-#include <mutex>
-#include <set>
+#include <memory>
 
-#include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
-#include "core/files/StandIn.h"
 #include "core/log/FailWith.h"
+#include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 
-static void nameBeside(const XString& path, const char* ending, XString& out) {
-    constexpr unsigned int kLongestName = 255;
-    StringBuffer name;
-    StandIn::appendWithRoom(path, kLongestName - static_cast<unsigned int>(strlen(ending)), name);
-    name.append(ending);
-    out.takeFromUtf8Sb(name);
+static constexpr int kMostParts = 10;
+
+static bool exists(const XString& path) {
+    FileStatus status;
+    return Psdk::zv_stat(path.getUtf8(), &status) == 0;
 }
 
-// What is kept beside the part.
-struct InfoPath : XString {
-    explicit InfoPath(const XString& path) { nameBeside(path, ".part.info", *this); }
+// What is there, for reading and writing.
+static bool open(const XString& path, ZelvaneHandle& file) {
+    int code;
+    const std::unique_ptr<ZelvaneHandle> opened(FileSys::openFileLinux(path, "r+", code, nullptr));
+    if (opened) file.takeHandle(*opened);
+    return opened != nullptr;
+}
+
+// One of the names beside a file. Whoever writes the part has its record locked until the file is in its place.
+struct PartOutput::Part {
+    Part(const XString& target, int number) {
+        StringBuffer ending;
+        if (number > 1) ending.append_d(".%d", number);
+        ending.append(".part");
+        nameBeside(target, ending.getString(), path);
+        ending.append(".info");
+        nameBeside(target, ending.getString(), record);
+    }
+
+    // False when it isn't ours.
+    bool readRecord() {
+        StringBuffer text;
+        if (!exists(record) || !text.loadFromFile(record, nullptr) || !text.beginsWith(kMark)) return false;
+        const char* const start = text.getString() + strlen(kMark);
+        const char* const end = strchr(start, '\n');
+        if (!end) return false;
+        source.clear();
+        source.appendN(start, static_cast<unsigned int>(end - start));
+        return version.setString(end + 1);
+    }
+    bool writeRecord(ZelvaneHandle& lock, const StringBuffer& itsSource, const char* itsVersion) const {
+        StringBuffer text(kMark);
+        return text.append3(itsSource.getString(), "\n", itsVersion) &&
+               lock.writeFile64(text.getString(), text.getSize(), nullptr, nullptr) && lock.flushHandle(nullptr);
+    }
+    // False while a download writes it.
+    bool claim(ZelvaneHandle& lock) const { return open(record, lock) && lock.claim(record.getUtf8()); }
+    void remove() const {
+        SystemFiles::remove(path.getUtf8());
+        SystemFiles::remove(record.getUtf8());
+    }
+
+    XString path, record;
+    StringBuffer source, version;
+
+  private:
+    static constexpr char kMark[] = "Zelvane download\n";
+
+    static void nameBeside(const XString& target, const char* ending, XString& out) {
+        constexpr unsigned int kLongestName = 255;
+        StringBuffer name;
+        StandIn::appendWithRoom(target, kLongestName - static_cast<unsigned int>(strlen(ending)), name);
+        name.append(ending);
+        out.takeFromUtf8Sb(name);
+    }
 };
 
-void PartOutput::partOf(const XString& path, XString& part) { nameBeside(path, ".part", part); }
-
-static bool exists(const XString& path) { return FileSys::fileExistsUtf8(path.getUtf8(), nullptr, nullptr); }
-
-void PartOutput::keepInfo(const StringBuffer& text) const {
-    if (!m_part.isEmpty())
-        FileSys::writeFileUtf8(InfoPath(m_target).getUtf8(), text.getString(), text.getSize(), nullptr);
-}
-
-bool PartOutput::readInfo(const XString& path, StringBuffer& text) {
-    XString part;
-    partOf(path, part);
-    const InfoPath info(path);
-    return exists(part) && exists(info) && text.loadFromFile(info, nullptr);
-}
-
-bool PartOutput::findBegun(const XString& path, XString& begun) {
-    partOf(path, begun);
-    if (exists(begun)) return true;
-    begun.copyFromX(path);
-    return exists(path);
-}
-
-// ---- One at a time ----
-
-static std::mutex s_claims;
-static std::set<std::string>& claimed() {
-    static auto* const paths = new std::set<std::string>;  // tasks may outlive what is destroyed at the end
-    return *paths;
-}
-
-PartOutput::~PartOutput() {
-    closeHandle();
-    unclaim();
-}
-
-bool PartOutput::claim(LogBase& log) {
-    unclaim();
-    XString path;
-    _zvFilePath::GetFullPathname(m_target, path);
-    const std::lock_guard<std::mutex> lock(s_claims);
-    if (!claimed().insert(path.getUtf8()).second) return failWith(log, "Another download to this file is under way.");
-    m_claimed = path.getUtf8();
-    return true;
-}
-
-void PartOutput::unclaim() {
-    if (m_claimed.empty()) return;
-    const std::lock_guard<std::mutex> lock(s_claims);
-    claimed().erase(m_claimed);
-    m_claimed.clear();
-}
-
-// Another process may have begun the same part anew.
-bool PartOutput::isStillOurs(LogBase& log) const {
-    FileStatus now;
-    return !m_created.number || (Psdk::zv_stat(m_part.getUtf8(), &now) == 0 && now.isSameFileAs(m_created)) ||
-           failWith(log, "Another program has downloaded to this file meanwhile.");
-}
-
-// ---- Writing ----
-
-bool PartOutput::open(const XString& path, Start start, LogBase& log) {
+// A new file is its owner's alone.
+PartOutput::PartOutput(const XString& path, const char* source) : m_source(source), m_standIn(StandIn::kSecret) {
     m_target.copyFromX(path);
-    partOf(path, m_part);
-    m_created = {};
-    const bool isThere = exists(path);
-    if ((!isThere || StandIn::isReplaced(path)) && !claim(log)) return false;
-    if (isThere && (!StandIn::isReplaced(path) || (start == kGoOn && !exists(m_part))))
-        m_part.clear();
-    else if (isThere && !StandIn::mayReplace(path, StandIn::kNewFile, &log))
-        return false;
-    if (start == kAnew && !m_part.isEmpty()) FileSys::deleteFileX(InfoPath(path), nullptr);
-    const XString& written = m_part.isEmpty() ? m_target : m_part;
-    if (start == kAnew || !exists(written)) {
-        return createFileUtf8_CAREFUL(written.getUtf8(), log) &&
-               (m_part.isEmpty() || Psdk::zv_stat(m_part.getUtf8(), &m_created) == 0);
-    }
-    int code;
-    ZelvaneHandle file;
-    return FileSys::OpenForAppend3(file, written, code, &log) && takeFile(written, file);
 }
 
-void PartOutput::noteEarlyEnd(const XString& path) {
-    XString part;
-    partOf(path, part);
-    if (exists(path) && StandIn::isReplaced(path) && !exists(part))
-        FileSys::writeFileUtf8(part.getUtf8(), "", 0, nullptr);
+PartOutput::~PartOutput() { closeHandle(); }
+
+StringBuffer PartOutput::versionOf(int64_t size, int64_t modified) {
+    StringBuffer text;
+    if (size < 0) return text;
+    text.appendInt64(size);
+    text.append(" ");
+    text.appendInt64(modified);
+    return text;
 }
+
+// ---- Opening ----
+
+int64_t PartOutput::resume(const char* version, LogBase& log) {
+    m_resumes = true;
+    bool isBegun = false;
+    for (int number = 1; number <= kMostParts; ++number) {
+        Part part(m_target, number);
+        ZelvaneHandle file;
+        if (!part.readRecord()) continue;
+        isBegun = true;
+        if (part.source.equals(m_source) && part.version.getSize() > 0 && (!version || part.version.equals(version)) &&
+            part.claim(m_lock) && open(part.path, file)) {
+            m_version.setString(part.version);
+            return take(part, file) && seekToEnd(log) ? fileSizeViaHandle64(&log) : -1;
+        }
+    }
+    ZelvaneHandle file;
+    if (isBegun || !StandIn::isReplaced(m_target)) return 0;
+    if (!open(m_target, file)) return -1;
+    if (!file.claim(m_target.getUtf8())) return 0;  // somebody else resumes it
+    return takeFile(m_target, file) && seekToEnd(log) ? fileSizeViaHandle64(&log) : -1;
+}
+
+bool PartOutput::take(const Part& part, ZelvaneHandle& file) {
+    m_part.copyFromX(part.path);
+    m_record.copyFromX(part.record);
+    return Psdk::zv_stat(m_part.getUtf8(), &m_status) == 0 && takeFile(m_part, file);
+}
+
+bool PartOutput::begin(const StringBuffer& version, LogBase& log) {
+    closeHandle();
+    m_lock.closeHandle();
+    m_part.clear();
+    const bool isReplaced = StandIn::isReplaced(m_target);
+    if (isReplaced && !StandIn::mayReplace(m_target, StandIn::kSecret, &log)) return false;
+    if ((isReplaced || !exists(m_target)) && createPart(version.getString())) return true;
+    ZelvaneHandle file;
+    return m_standIn.beginOpen(m_target.getUtf8(), file, &log) && takeFile(m_standIn.path(), file);
+}
+
+// Those that no download writes any more. Answers whether there were any at all.
+bool PartOutput::removeParts() {
+    bool any = false;
+    for (int number = 1; number <= kMostParts; ++number) {
+        Part part(m_target, number);
+        ZelvaneHandle lock;
+        if (!part.readRecord()) continue;
+        any = true;
+        if (part.claim(lock)) part.remove();
+    }
+    return any;
+}
+
+bool PartOutput::createPart(const char* version) {
+    m_marksBeginning = removeParts() || !m_resumes;
+    int code = FileSys::kExists;
+    for (int number = 1; number <= kMostParts && code == FileSys::kExists; ++number) {
+        const Part part(m_target, number);
+        const std::unique_ptr<ZelvaneHandle> record(FileSys::createExclusive(part.record, code, nullptr));
+        if (!record || !record->claim(part.record.getUtf8())) continue;
+        const std::unique_ptr<ZelvaneHandle> file(FileSys::createExclusive(part.path, code, nullptr));
+        if (file && part.writeRecord(*record, m_source, version)) {
+            m_lock.takeHandle(*record);
+            return take(part, *file);
+        }
+        if (file) SystemFiles::remove(part.path.getUtf8());
+        SystemFiles::remove(part.record.getUtf8());
+    }
+    return false;
+}
+
+void PartOutput::noteEarlyEnd() {
+    LogNull quiet;
+    for (int number = 1; number <= kMostParts; ++number)
+        if (Part(m_target, number).readRecord()) return;
+    if (StandIn::isReplaced(m_target) && createPart("")) finish(false, quiet);
+}
+
+// ---- The end ----
 
 bool PartOutput::finish(bool ok, LogBase& log) {
-    const bool isInPlace = putInPlace(ok, log);
-    unclaim();
+    FileStatus now;
+    if (m_part.isEmpty()) return closeHandle(&log) && ok && !m_failed && m_standIn.finish(&log);
+    // Asked while the file is open: until then no other gets its number.
+    flush(log);
+    const bool isOurs = Psdk::zv_stat(m_part.getUtf8(), &now) == 0 && (!m_status.number || now.isSameFileAs(m_status));
+    if (!isOurs) log.LogError("Another program has taken the part of this download away.");
+    const bool isWhole = closeHandle(&log) && ok && !m_failed && isOurs, isInPlace = isWhole && putInPlace(log);
+    // Beside an old file an empty part stays: without it, the new file would be resumed behind the old one.
+    const bool serves = !isOurs || isWhole || now.size > 0 || (m_marksBeginning && exists(m_target));
+    if (!serves) SystemFiles::remove(m_part.getUtf8());
+    if (!serves || isInPlace) SystemFiles::remove(m_record.getUtf8());
+    m_lock.closeHandle();
     return isInPlace;
 }
 
-bool PartOutput::putInPlace(bool ok, LogBase& log) {
-    // Asked while the file is open: until then no other gets its number.
-    const bool isOurs = m_part.isEmpty() || isStillOurs(log);
-    const bool isWritten = closeHandle(&log) && ok && !m_failed && isOurs;
-    if (isWritten && m_part.isEmpty()) return true;
-    if (isWritten) SystemFiles::imitate(m_target.getUtf8(), m_part.getUtf8());  // where there is an old one
-    if (isWritten && FileSys::moveFileX(m_part, m_target, &log)) {
-        FileSys::deleteFileX(InfoPath(m_target), nullptr);
-        return true;
+bool PartOutput::putInPlace(LogBase& log) {
+    if (!m_standIn.begin(m_target.getUtf8(), &log)) return false;
+    const char* const place = m_standIn.path().getUtf8();
+    SystemFiles::imitate(place, m_part.getUtf8());
+    if (!SystemFiles::rename(m_part.getUtf8(), place)) {
+        SystemFiles::logFailure("Failed to put the file in its place.", "path", m_target, log);
+        return false;
     }
-    // Beside an old file an empty part stays: without it, the new file would be resumed behind the old one.
-    bool measured = false;
-    if (!m_part.isEmpty() && isOurs && !exists(m_target) && FileSys::fileSizeX_64(m_part, nullptr, measured) == 0 &&
-        measured) {
-        FileSys::deleteFileX(m_part, nullptr);
-        FileSys::deleteFileX(InfoPath(m_target), nullptr);
-    }
-    return false;
+    return m_standIn.finish(&log);
 }

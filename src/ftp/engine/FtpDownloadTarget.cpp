@@ -10,7 +10,6 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/platform/SystemFiles.h"
-#include "core/streams/PartOutput.h"
 #include "objects/files/LocalPaths.h"
 
 _zvOutput* FtpOutputTarget::open(int64_t expectedSize, LogBase& log) {
@@ -22,8 +21,6 @@ _zvOutput* FtpOutputTarget::open(int64_t expectedSize, LogBase& log) {
     log.LogDataInt64("numBytesRequired", room);
     return nullptr;
 }
-
-FtpFileTarget::~FtpFileTarget() { delete m_file; }
 
 bool FtpFileTarget::hasPlace(LogBase& log) const {
     bool failed = false;
@@ -40,22 +37,12 @@ bool FtpFileTarget::hasPlace(LogBase& log) const {
 }
 
 int64_t FtpFileTarget::resumeAt(LogBase& log) {
-    XString begun;
-    if (!PartOutput::findBegun(m_path, begun)) return -1;
-    log.LogInfo("Resuming transfer to local file");
-    const int64_t size = FileSys::fileSizeX_64(begun, &log, m_resumes);
-    if (!m_resumes) log.LogError("Failed to get files size for restart position.");
-    return m_resumes && size > 0 ? size : -1;
+    m_offset = m_file.resume(PartOutput::versionOf(size, modified).getString(), log);
+    if (m_offset > 0) log.LogInfo("Resuming transfer to local file");
+    return m_offset > 0 ? m_offset : -1;
 }
 
-_zvOutput* FtpFileTarget::open(int64_t, LogBase& log) {
-    delete m_file;
-    m_file = new (std::nothrow) PartOutput;
-    return m_file && m_file->open(m_path, m_resumes ? PartOutput::kGoOn : PartOutput::kAnew, log) ? m_file : nullptr;
+_zvOutput* FtpFileTarget::open(int64_t expectedSize, LogBase& log) {
+    const bool isOpen = m_offset > 0 || m_file.begin(PartOutput::versionOf(expectedSize, modified), log);
+    return isOpen ? &m_file : nullptr;
 }
-
-void FtpFileTarget::noteEarlyEnd() const {
-    if (!m_file && !m_resumes) PartOutput::noteEarlyEnd(m_path);
-}
-
-bool FtpFileTarget::close(bool complete, LogBase& log) { return m_file->finish(complete, log); }

@@ -3,10 +3,10 @@
 #include <cstdint>
 
 #include "core/streams/EnclosedOutput.h"
+#include "core/streams/PartOutput.h"
 #include "core/strings/XString.h"
 
 class DataBuffer;
-class PartOutput;
 
 // Where a download goes. It is opened only once the server has agreed to send, so that a refusal touches nothing.
 class FtpDownloadTarget {
@@ -36,20 +36,22 @@ class FtpOutputTarget : public FtpDownloadTarget {
 // A file whose path the application has chosen. A failure leaves what has come beside it, so that it can be resumed.
 class FtpFileTarget : public FtpDownloadTarget {
   public:
-    explicit FtpFileTarget(const XString& path) { m_path.copyFromX(path); }
-    ~FtpFileTarget() override;
+    FtpFileTarget(const XString& path, const char* source) : m_file(path, source) { m_path.copyFromX(path); }
 
     // Whether a file can be there, which is known before the server is asked. Nothing changes.
     bool hasPlace(LogBase& log) const;
     int64_t resumeAt(LogBase& log) override;
     _zvOutput* open(int64_t expectedSize, LogBase& log) override;
-    bool close(bool complete, LogBase& log) override;
-    void noteEarlyEnd() const;  // of a download that failed, but wasn't refused
+    bool close(bool complete, LogBase& log) override { return m_file.finish(complete, log); }
+    void noteEarlyEnd() { m_file.noteEarlyEnd(); }
+
+    // What the server says of the file; the size only for who resumes.
+    int64_t size = -1, modified = 0;
 
   private:
     XString m_path;
-    bool m_resumes = false;
-    PartOutput* m_file = nullptr;  // owned
+    PartOutput m_file;
+    int64_t m_offset = -1;
 };
 
 // A file whose name the server has chosen. What has that name stays until the new file is complete.

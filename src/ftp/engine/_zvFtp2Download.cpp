@@ -263,19 +263,31 @@ bool _zvFtp2::downloadToFile(const char* remotePath, const XString& localPath, i
                              const FtpIo& io) {
     LogContextExitor context(io.log, "downloadToFile");
     io.log.LogDataX("localFilePath", localPath);
-    FtpFileTarget target(localPath);
+    StringBuffer source("ftp://");
+    source.append3(m_username.copy().getString(), "@", m_hostname.copy().getString());
+    source.append_d(":%d/", m_port);
+    source.append(remotePath);
+    FtpFileTarget target(localPath, source.getString());
     FtpDownload download{remotePath, target};
     download.sizeHint = sizeHint;
     if (!target.hasPlace(io.log)) return false;
-    const bool ok = !io.params.hasAnyError() && downloadToOutput(download, io);
-    if (!ok && !download.wasRefused) target.noteEarlyEnd();
+    const bool resumes = m_restartNext,
+               keepsTime = !io.log.hasOption("NO_SET_LOCAL_FILE_TIME") && !io.log.hasOption("NoPreserveFileTime");
+    // Asked before, since size and time are the version of what a failure leaves.
+    ZelvaneSysTime utc;
+    bool ok = !io.params.hasAnyError() && checkConnected(io.log);
+    const bool hasTime = ok && keepsTime && m_supportsMdtm && getMdtm(remotePath, utc, io);
+    if (hasTime) target.modified = utc.toUnixTime_gmt64();
+    if (ok && resumes && ensureCorrectMode(io)) target.size = trustedSize(remotePath, io);
+    ok = ok && downloadToOutput(download, io);
+    if (!ok && !resumes && !download.wasRefused) target.noteEarlyEnd();
     bytesReceived = download.bytesReceived;
-    if (!ok || io.log.hasOption("NO_SET_LOCAL_FILE_TIME") || io.log.hasOption("NoPreserveFileTime")) return ok;
+    if (!ok || !keepsTime) return ok;
 
     if (!m_supportsMdtm) {
         io.log.LogInfo("MDTM is not supported by this FTP server.");
         io.log.LogInfo("Cannot maintain the last-modified date/time automatically.");
-    } else if (ZelvaneSysTime utc; getMdtm(remotePath, utc, io)) {
+    } else if (hasTime) {
         ZelvaneFileTime time;
         utc.toFileTime_gmt(time);
         if (!FileSys::setFileTimeGmt(localPath, time, &io.log)) io.log.LogError("Unable to set file date/time");

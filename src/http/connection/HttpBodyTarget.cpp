@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "core/log/FailWith.h"
-#include "core/platform/Psdk.h"
 #include "core/streams/ReplacingOutput.h"
 #include "http/HttpControl.h"
 #include "http/response/GunzipOutput.h"
@@ -64,35 +63,29 @@ static bool isWhole(const HttpResponseHeader& header) {
     return size > 0 && hasRange(header, 0, size - 1);
 }
 
-// Servers may ignore If-Range, and who resumes may not know the version.
-bool HttpDownloadTarget::hasChanged(const HttpResponseHeader& header, const HttpControl& control) const {
-    if (const HttpUnfinishedFile* const known = control.resumed) {
-        const int64_t size = header.getWholeSize();
-        if (known->size >= 0 && size >= 0 && size != known->size) return true;
-        for (const auto& [name, former] : {std::pair("ETag", &known->etag), {"Last-Modified", &known->lastModified}}) {
-            StringBuffer present;
-            if (former->getSize() == 0 || !header.getHeaderFieldUtf8(name, present) || present.getSize() == 0) continue;
-            if (!present.equals(*former)) return true;
-            // A weak tag stays when the content still means the same.
-            if (!present.beginsWith("W/")) return false;
-        }
+// Servers may ignore If-Range.
+static bool hasChanged(const HttpResponseHeader& header, const HttpContentVersion* known) {
+    if (!known) return false;
+    const int64_t size = header.getWholeSize();
+    if (known->size >= 0 && size >= 0 && size != known->size) return true;
+    for (const auto& [name, former] : {std::pair("ETag", &known->etag), {"Last-Modified", &known->lastModified}}) {
+        StringBuffer present;
+        if (former->getSize() == 0 || !header.getHeaderFieldUtf8(name, present) || present.getSize() == 0) continue;
+        if (!present.equals(*former)) return true;
+        // A weak tag stays when the content still means the same.
+        if (!present.beginsWith("W/")) return false;
     }
-    const int64_t now = Psdk::getCurrentUnixTime();
-    int64_t modified = 0, serversNow = now;
-    if (beginningWritten == 0 || !header.getDate("Last-Modified", modified)) return false;
-    // A cached response has the date when it was new.
-    StringBuffer age;
-    if (header.getDate("Date", serversNow) && header.getHeaderFieldUtf8("Age", age)) serversNow += age.int64Value();
-    return modified > beginningWritten + serversNow - now;
+    return false;
 }
 
 _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl& control, LogBase& log) {
     errorBody.clear();
     const int status = result.getStatusCode();
     m_isContent = status >= 200 && status < 300;
-    const int64_t size = status == 416 && control.ResumePoint > 0 ? result.responseHeader.getWholeSize() : -1;
-    // What is as long as the beginning may still be another version.
-    isOutdated = size >= 0 && (size < control.ResumePoint || hasChanged(result.responseHeader, control));
+    // A part that was left is never whole.
+    const int64_t size = result.responseHeader.getWholeSize();
+    isOutdated =
+        status == 416 && control.ResumePoint > 0 && (control.resumed || (size >= 0 && size < control.ResumePoint));
     if (!m_isContent) return unpackingInto(m_errorSink, result, control);
     StringBuffer sent;
     result.getLastRequestHeader(sent);
@@ -107,7 +100,7 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
         log.LogError("The response doesn't begin where the download is to be resumed.");
         return nullptr;
     }
-    isOutdated = continues && hasChanged(result.responseHeader, control);
+    isOutdated = continues && hasChanged(result.responseHeader, control.resumed);
     if (isOutdated) return nullptr;
     _zvOutput* const sink = openContent(continues, log);
     if (m_keepsPacked && result.responseHeader.numGzipCodings() > 0)

@@ -57,8 +57,6 @@ class HttpDownloadTarget : public HttpBodyTarget {
     bool close(bool whole, _zvIoParams& params, LogBase& log) final;
 
     DataBuffer errorBody;
-    // Of content that is resumed: when its beginning was written, as Unix time; 0 when nobody knows.
-    int64_t beginningWritten = 0;
     bool isOutdated = false;  // the beginning is of an earlier version, and nothing was added to it
 
   protected:
@@ -69,7 +67,6 @@ class HttpDownloadTarget : public HttpBodyTarget {
     bool m_keepsPacked = false;
 
   private:
-    bool hasChanged(const HttpResponseHeader& header, const HttpControl& control) const;
     class ErrorSink : public _zvOutput {
       public:
         explicit ErrorSink(DataBuffer& kept) : m_kept(kept) {}

@@ -1,3 +1,4 @@
+#include <cstring>
 #include <memory>
 
 #include "core/files/FileSys.h"
@@ -5,6 +6,7 @@
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/PartOutput.h"
+#include "crypto/hash/_zvHash.h"
 #include "http/client/_clsHttp.h"
 #include "http/client/Temporarily.h"
 #include "http/connection/HttpBodyTarget.h"
@@ -119,44 +121,29 @@ class FullPasses : public HttpPasses {
 
 class FileTarget : public HttpDownloadTarget {
   public:
-    FileTarget(const XString& path, bool appends, const HttpResponseHeader& header)
-        : m_appends(appends), m_header(header) {
+    FileTarget(const XString& path, const char* source, bool appends, const HttpResponseHeader& header)
+        : part(path, source), m_appends(appends), m_header(header) {
         m_path.copyFromX(path);
         m_keepsPacked = path.endsWithUtf8(".gz", true) || path.endsWithUtf8(".tgz", true);
     }
     bool keepsPacked() const { return m_keepsPacked; }
-    int64_t bytesAdded() const { return m_file ? static_cast<int64_t>(m_file->getByteCount64()) : 0; }
+    int64_t bytesAdded() const {
+        return static_cast<int64_t>(m_appended ? m_appended->getByteCount64() : part.getByteCount64());
+    }
+
+    PartOutput part;  // unless it appends
 
   private:
     _zvOutput* openContent(bool continues, LogBase& log) override {
-        m_part = nullptr;
-        if (m_appends) {
-            m_wasThere = FileSys::fileExistsUtf8(m_path.getUtf8(), nullptr, nullptr);
-            m_file.reset(OutputFile::openForAppendUtf8(m_path.getUtf8(), log));
-            m_formerSize = m_file ? m_file->fileSizeViaHandle64(nullptr) : 0;
-            return m_file.get();
-        }
-        m_file.reset(m_part = new (std::nothrow) PartOutput);
-        if (!m_part || !m_part->open(m_path, continues ? PartOutput::kGoOn : PartOutput::kAnew, log)) return nullptr;
-        // This program may end before a long content does.
-        constexpr int64_t kSoonThere = 1 << 20;
-        const int64_t size = m_header.getWholeSize();
-        if (size < 0 || size > kSoonThere) keepVersion();
-        return m_part;
-    }
-    // A partial response may leave out what the first one has said.
-    void keepVersion() const {
-        StringBuffer text;
-        if (PartOutput::readInfo(m_path, text)) return;
-        HttpUnfinishedFile version;
-        version.take(m_header);
-        version.write(text);
-        m_part->keepInfo(text);
+        if (!m_appends) return continues || part.begin(HttpContentVersion(m_header).toText(), log) ? &part : nullptr;
+        m_wasThere = FileSys::fileExistsUtf8(m_path.getUtf8(), nullptr, nullptr);
+        m_appended.reset(OutputFile::openForAppendUtf8(m_path.getUtf8(), log));
+        m_formerSize = m_appended ? m_appended->fileSizeViaHandle64(nullptr) : 0;
+        return m_appended.get();
     }
     bool closeContent(bool whole, LogBase& log) override {
-        if (m_part && !whole) keepVersion();
-        if (m_part) return m_part->finish(whole, log);
-        if (m_file->closeHandle(&log) && whole && !m_file->m_failed) return true;
+        if (!m_appends) return part.finish(whole, log);
+        if (m_appended->closeHandle(&log) && whole && !m_appended->m_failed) return true;
         restoreEnd();
         return false;
     }
@@ -176,18 +163,16 @@ class FileTarget : public HttpDownloadTarget {
     const HttpResponseHeader& m_header;
     bool m_wasThere = false;
     long long m_formerSize = 0;
-    std::unique_ptr<OutputFile> m_file;
-    PartOutput* m_part = nullptr;  // the same, unless it is appended to
+    std::unique_ptr<OutputFile> m_appended;
 };
 
-// All bytes have come, but whoever wrote them had no time to give the file its name.
-void placeIfWhole(const XString& path, int64_t size, const HttpResult& result, LogBase& log) {
-    StringBuffer range, whole("bytes */");
-    whole.appendInt64(size);
-    PartOutput file;
-    if (result.getStatusCode() == 416 && result.responseHeader.getHeaderFieldUtf8("Content-Range", range) &&
-        range.equals(whole) && file.open(path, PartOutput::kGoOn, log))
-        file.finish(true, log);
+// For the record beside a part: a URL may have secrets.
+StringBuffer digestOf(const char* url) {
+    DataBuffer digest;
+    StringBuffer text;
+    _zvHash::doHash(url, static_cast<unsigned int>(strlen(url)), _zvHash::idSha256, digest);
+    digest.toHexString(text);
+    return text;
 }
 
 // Who is told to come back later tries again.
@@ -250,7 +235,6 @@ bool HttpConnectionRc::downloadTo(const UrlObject& url, int64_t resumePoint, Htt
                                 target, pool, call)
                         .run();
     call.control.ResumePoint = 0;
-    call.control.resumed = nullptr;
     if (resumePoint > 0 && target.isOutdated) {
         call.log.LogInfo("The content has changed since its beginning was downloaded. Downloading the whole.");
         return downloadTo(url, 0, target, pool, call);
@@ -272,47 +256,21 @@ bool HttpConnectionRc::a_httpDownload(const char* url, HttpConnPool& pool, HttpC
     result.clearHttpResult();
     const XString place(path);
     if (!mayHoldFile(place, log)) return false;
-    XString begun;
     log.LogData("localFilePath", path);
     log.LogDataBool("localFileAlreadyExists", FileSys::fileExistsUtf8(path, nullptr, nullptr));
-    int64_t resumePoint = 0;
-    if (mode == kResumeFile && PartOutput::findBegun(place, begun)) {
-        bool known = false;
-        resumePoint = FileSys::fileSizeX_64(begun, &log, known);
-        if (!known) return failWith(log, "Cannot resume because unable to get size of existing local file.");
-        log.LogDataInt64("resumePoint", resumePoint);
-    }
-    UrlObject parts;
-    FileTarget target(place, mode == kAppendToFile, result.responseHeader);
-    const HttpCall call{control, options, result, params, log};
+    FileTarget target(place, digestOf(url).getString(), mode == kAppendToFile, result.responseHeader);
+    const int64_t resumePoint = mode == kResumeFile ? target.part.resume(nullptr, log) : 0;
+    if (resumePoint < 0) return failWith(log, "The local file can't be gone on with.");
+    if (resumePoint > 0) log.LogDataInt64("resumePoint", resumePoint);
+    const HttpContentVersion version(target.part.version());
+    const Temporarily<const HttpContentVersion*> resumes(control.resumed,
+                                                         target.part.version().getSize() > 0 ? &version : nullptr);
     // What is marked as packed then was so before, and not for the journey.
     const Temporarily<bool> allowsGzip(control.AllowGzip, control.AllowGzip && !target.keepsPacked());
-    HttpUnfinishedFile& unfinished = control.unfinished;
-    bool isKnown = resumePoint > 0 && unfinished.path.equals(path) && unfinished.url.equals(url);
-    StringBuffer kept;
-    if (resumePoint > 0 && !isKnown && PartOutput::readInfo(place, kept) && unfinished.read(kept)) {
-        isKnown = true;
-        unfinished.path.setString(path);
-        unfinished.url.setString(url);
-    }
-    if (isKnown) control.resumed = &unfinished;
-    if (resumePoint > 0) target.beginningWritten = FileSys::fileLastModUnix32(begun, nullptr);
-    const bool ok =
-        parts.loadUrlUtf8(url, log) && checkScheme(parts, log) && downloadTo(parts, resumePoint, target, pool, call);
-    if (resumePoint > 0) placeIfWhole(place, resumePoint, result, log);
-    const bool wasCompared = (isKnown && unfinished.version.getSize()) ||
-                             result.responseHeader.hasHeaderField("ETag") ||
-                             result.responseHeader.hasHeaderField("Last-Modified");
-    if (ok && resumePoint > 0 && result.getStatusCode() == 206 && !wasCompared)
-        log.LogData("warning", "The server doesn't tell the file's version: its beginning may be of another one.");
-    if (!ok && target.bytesAdded() > 0 && mode != kAppendToFile) {
-        // A partial response may leave out what the first one has said.
-        if (!isKnown || result.getStatusCode() != 206) unfinished.take(result.responseHeader);
-        unfinished.path.setString(path);
-        unfinished.url.setString(url);
-    } else if ((!ok || isForNow(result.getStatusCode())) && mode == kReplaceFile) {
-        PartOutput::noteEarlyEnd(place);
-    }
+    UrlObject parts;
+    const bool ok = parts.loadUrlUtf8(url, log) && checkScheme(parts, log) &&
+                    downloadTo(parts, resumePoint, target, pool, {control, options, result, params, log});
+    if (mode == kReplaceFile && (!ok || isForNow(result.getStatusCode()))) target.part.noteEarlyEnd();
     errorBody.takeData(target.errorBody);
     bytesAdded = target.bytesAdded();
     log.LogDataInt64("numOutputBytesWritten", bytesAdded);

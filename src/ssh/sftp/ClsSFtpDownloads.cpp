@@ -48,9 +48,8 @@ bool ClsSFtp::describeDownload(Download& download, SFtpIo io) {
         return true;
     }
     SFtpFileAttr& attrs = download.attrs;
-    const Fetch how = m_preserveDate ? kFresh : kSizeOnly;
-    Answer answer = fetchAttributes({file.handle, true}, how, attrs, io);
-    if (answer == kRefused && !file.path.isEmpty()) answer = fetchAttributes({file.path}, how, attrs, io);
+    Answer answer = fetchAttributes({file.handle, true}, kFresh, attrs, io);
+    if (answer == kRefused && !file.path.isEmpty()) answer = fetchAttributes({file.path}, kFresh, attrs, io);
     if (answer != kAnswered) {
         attrs = {};
         io.info("Remote file size is unknown because attributes could not be retrieved.");
@@ -104,12 +103,18 @@ static void setLocalTimes(const SFtpFileAttr& attrs, const XString& localPath, L
 
 bool ClsSFtp::downloadToFile(const Download& download, const XString& localPath, bool resume, SFtpIo io) {
     if (!mayHoldFile(localPath, io.log)) return false;
-    PartOutput file;
-    if (!file.open(localPath, resume ? PartOutput::kGoOn : PartOutput::kAnew, io.log))
-        return failWith(io.log, "Failed to create output file on local filesystem.");
-    const int64_t offset = resume ? file.fileSizeViaHandle64(&io.log) : 0;
+    const SftpLastRead* const record = findHandle(download.file.handle, nullptr);
+    const SshTransportRef connection = transport();
+    StringBuffer source("sftp://"), version;
+    source.append3(connection ? connection->getHostname().getString() : "", "/", record ? record->path.c_str() : "");
+    if (download.attrs.hasSize() && offsetsCount(record))
+        version = PartOutput::versionOf(download.attrs.m_size, download.attrs.m_mtime.unixTime());
+    PartOutput file(localPath, source.getString());
+    const int64_t offset = resume ? file.resume(version.getString(), io.log) : 0;
     if (offset < 0) return failWith(io.log, "Failed to get local file size for resuming download.");
     if (resume) io.log.LogDataInt64("startingLocalFileSize", offset);
+    if (offset == 0 && !file.begin(version, io.log))
+        return failWith(io.log, "Failed to create output file on local filesystem.");
     if (download.sureSize >= 0 && offset > download.sureSize)
         return failWith(io.log, "What is here is larger than the remote file, and so can't be its beginning.");
     if (download.size && offset >= download.size) {
@@ -138,7 +143,7 @@ bool ClsSFtp::downloadFileByName(Operation& call, const XString& remotePath, con
     if (call.beginsTransfer() && openForDownload(remotePath, download, call.io()))
         return endDownload(downloadToFile(download, localPath, resume, call.io()), download, call.io());
     const bool wasRefused = !call.params.hasAnyError() && m_channel.isOpen();
-    if (!resume && !wasRefused) PartOutput::noteEarlyEnd(localPath);
+    if (!resume && !wasRefused) PartOutput(localPath, "").noteEarlyEnd();
     return false;
 }
 

@@ -6,6 +6,8 @@
 #include <unistd.h>
 
 #include <climits>
+#include <filesystem>
+#include <iterator>
 #include <memory>
 #include <string>
 
@@ -218,56 +220,80 @@ TEST_F(Streams, FileSinkNeverReplacesADirectory) {
     EXPECT_EQ(rmdir(path.c_str()), 0);
 }
 
-TEST_F(Streams, ADownloadLeavesAReadOnlyFile) {
-    const std::string path = temp.write("f", "old");
+// What a download of one source does.
+struct Part : PartOutput {
+    explicit Part(const std::string& path, const char* source = "here") : PartOutput(XString(path.c_str()), source) {}
+    bool run(const char* version, const char* text, bool goesWell = true) {
+        LogNull log;
+        _zvIoParams params;
+        return begin(StringBuffer(version), log) && writeString(text, params, log) && finish(goesWell, log);
+    }
+    bool goOn(const char* version, const char* text, bool goesWell = true) {
+        LogNull log;
+        _zvIoParams params;
+        if (resume(version, log) <= 0) return run(version, text, goesWell);
+        return writeString(text, params, log) && finish(goesWell, log);
+    }
+};
+
+TEST_F(Streams, ADownloadHeedsRights) {
+    std::filesystem::create_directory(temp.path("closed"));
+    const std::string path = temp.write("f", "old"), open = temp.write("closed/f", "old");
     chmod(path.c_str(), 0444);
+    chmod(open.c_str(), 0666);
 #ifndef _WIN32
     chmod(temp.dir().c_str(), 0777);
     setfsuid(65534);  // for this thread's files only; root may write all
 #endif
     EnclosedDir dir;
-    EXPECT_FALSE(PartOutput().open(XString(path.c_str()), PartOutput::kAnew, log));
+    EXPECT_FALSE(Part(path).run("1", "new"));
     EXPECT_TRUE(dir.open(temp.dir().c_str(), log) && !EnclosedOutput(dir, "f").createForDownload(log));
+    EXPECT_TRUE(Part(open).run("1", "new"));  // itself
 #ifndef _WIN32
     setfsuid(geteuid());
 #endif
     EXPECT_EQ(TempDir::read(path), "old");
+    EXPECT_EQ(TempDir::read(open), "new");
     chmod(path.c_str(), 0644);
 }
 
 TEST_F(Streams, APartGetsItsNameWhenItIsWhole) {
-    const auto write = [&](const std::string& path, PartOutput::Start start, const char* text, bool goesWell) {
-        PartOutput part;
-        return part.open(XString(path.c_str()), start, log) && part.writeString(text, params, log) &&
-               part.finish(goesWell, log);
-    };
     for (const std::string& name : {std::string("f"), std::string(255, 'x')}) {
         const std::string path = temp.write(name, "old");
-        EXPECT_FALSE(write(path, PartOutput::kAnew, "lost", false) || write(path, PartOutput::kAnew, "a", false));
+        EXPECT_FALSE(Part(path).run("1", "lost", false) || Part(path).run("1", "a", false));
         EXPECT_EQ(TempDir::read(path), "old");
-        EXPECT_TRUE(write(path, PartOutput::kGoOn, "b", true));
+        EXPECT_TRUE(Part(path).goOn("1", "b"));
         EXPECT_EQ(TempDir::read(path), "ab");
-        EXPECT_TRUE(write(path, PartOutput::kGoOn, "c", true));  // nothing was left beside it
+        EXPECT_TRUE(Part(path).goOn("1", "c"));  // nothing was left beside it
         EXPECT_EQ(TempDir::read(path), "abc");
+        EXPECT_FALSE(Part(path).run("1", "a", false) || Part(path).goOn("2", "", false));
+        EXPECT_TRUE(Part(path).goOn("2", "new"));
+        EXPECT_FALSE(Part(path).run("1", "a", false));
+        EXPECT_TRUE(Part(path, "there").goOn("1", "other"));
+        EXPECT_EQ(TempDir::read(path), "other");
+        std::filesystem::remove(path);
+        EXPECT_TRUE(std::filesystem::is_empty(temp.dir()));
     }
-    const std::string path = temp.path("new");
-    EXPECT_TRUE(write(path, PartOutput::kGoOn, "all", true));
-    EXPECT_EQ(TempDir::read(path), "all");
+}
 
-    // Two at a time would mix what they write.
-    PartOutput first;
-    ASSERT_TRUE(first.open(XString(path.c_str()), PartOutput::kAnew, log) && first.writeString("1", params, log));
-    EXPECT_FALSE(write(temp.path("./new"), PartOutput::kAnew, "2", true));
-    EXPECT_FALSE(write(path, PartOutput::kGoOn, "2", true));
+TEST_F(Streams, APartIsSomebodysOwn) {
+    const std::string path = temp.path("f"), foreign = temp.write("f.part", "a browser's");
+    Part first(path), second(path), third(path);
+    ASSERT_TRUE(first.begin(StringBuffer("1"), log) && first.writeString("1", params, log));
+    EXPECT_TRUE(second.goOn("1", "2", false) || TempDir::read(temp.path("f.3.part")) == "2");
+    EXPECT_TRUE(third.goOn("1", "3"));
+    EXPECT_EQ(TempDir::read(path), "23");
     EXPECT_TRUE(first.finish(true, log));
     EXPECT_EQ(TempDir::read(path), "1");
-    EXPECT_TRUE(write(path, PartOutput::kAnew, "2", true));
+    EXPECT_EQ(TempDir::read(foreign), "a browser's");
+    std::filesystem::remove(foreign);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(temp.dir()), {}), 1);
 #ifndef _WIN32
     // Another program knows nothing of ours.
-    ASSERT_TRUE(first.open(XString(path.c_str()), PartOutput::kAnew, log) && first.writeString("1", params, log));
-    ASSERT_EQ(std::system(("cd " + temp.dir() + " && echo 3 > 3 && mv 3 new.part").c_str()), 0);
+    ASSERT_TRUE(first.begin(StringBuffer("1"), log) && first.writeString("4", params, log));
+    ASSERT_EQ(std::system(("cd " + temp.dir() + " && echo 5 > 5 && mv 5 f.part").c_str()), 0);
     EXPECT_FALSE(first.finish(true, log));
-    EXPECT_EQ(TempDir::read(path), "2");
+    EXPECT_EQ(TempDir::read(path), "1");
 #endif
 }
 

@@ -222,7 +222,6 @@ TEST(HttpClient, DownloadsIntoFiles) {
     EXPECT_TRUE(http.Download(url, path, nullptr) && http.DownloadAppend(url, path, nullptr) &&
                 http.ResumeDownload(url, path, nullptr));
     EXPECT_EQ(TempDir::read(path.str()), "new+!");
-    EXPECT_TRUE(has(lastErrorText(http), "warning: The server doesn't tell the file's version"));
     for (const std::string& nowhere : {std::string(), dir.dir()}) {
         EXPECT_FALSE(http.Download(url, X(nowhere), nullptr) || http.DownloadAppend(url, X(nowhere), nullptr) ||
                      http.ResumeDownload(url, X(nowhere), nullptr));
@@ -239,11 +238,10 @@ TEST(HttpClient, DownloadsIntoFiles) {
     EXPECT_TRUE(!http.Download(later, path, nullptr) && http.ResumeDownload(later, path, nullptr));
     EXPECT_EQ(busy.received().find("Range:"), std::string::npos);
 
-    // Whoever wrote the last byte was killed before the file had its name.
-    ScriptedServer satisfied(ScriptedServer::httpResponses({response("416 No", "Content-Range: bytes */3\r\n")}));
-    dir.write("missing.part", "all");
-    EXPECT_FALSE(http.ResumeDownload(X(satisfied.url()), missing, nullptr));
-    EXPECT_TRUE(http.get_LastStatus() == 416 && TempDir::read(missing.str()) == "all");
+    ScriptedServer whole(ScriptedServer::httpResponses({response("200 OK", "", "whole")}));
+    const string browsers = dir.write("missing.part", "all");
+    EXPECT_TRUE(http.ResumeDownload(X(whole.url()), missing, nullptr));
+    EXPECT_TRUE(TempDir::read(missing.str()) == "whole" && TempDir::read(browsers) == "all");
 
     for (const char* status : {"101 Switching", "204 None", "300 Choose", "302 Go", "304 Same", "399 What"}) {
         ScriptedServer other(
