@@ -183,7 +183,7 @@ bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvO
     if (!openDir(log) || !m_dir.createDirOf(name, log)) return fail("Failed to ensure directory exists.", path, log);
 
     XString first;
-    if (header.typeflag == TarBlock::kHardLink && header.size == 0) {
+    if (header.typeflag == TarBlock::kHardLink) {
         const bool staysInside = place(header.linkname, first);
         toLocal(first);
         if (!staysInside || !m_dir.isFile(first.getUtf8(), log) ||

@@ -105,6 +105,7 @@ bool TarReader::beginExtension(LogBase& log) {
 bool TarReader::beginFile(LogBase& log) {
     if (m_listed == kAsTheyStand && !list(nullptr, log)) return false;
     m_extension.complete(m_header);
+    if (m_header.typeflag == TarBlock::kHardLink) m_header.size = 0;  // old archives tell that of the file
     const bool isSparse = m_header.typeflag == TarBlock::kSparse || m_extension.m_isSparse;
     m_extension.clear();
     if (m_listed != kAsTheyStand && !list(nullptr, log)) return false;

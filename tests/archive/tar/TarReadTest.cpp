@@ -105,6 +105,8 @@ TEST_F(TarReading, Entries) {
          -1, "link= "},
         {"a way through a link", entry("link", "", '2', temp.dir()) + entry("link/evil", "1"), -1, "link= "},
         {"a link to itself", entry("f", "1") + entry("f", "", '1', "f"), 2, "f=1 "},
+        {"a link that tells its file's size",
+         entry("f", "1") + entry("g", "1", '1', "f").substr(0, 512) + entry("h", "2"), 3, "f=1 g=1 h=2 "},
         {"a link over a file", entry("f", "1") + entry("f", "", '2', "g"), 2, "f=1 "},
         {"a link to nothing", entry("f", "1") + entry("g", "", '1', "missing") + entry("h", "2"), -1, "f=1 h=2 "},
         {"what is no file",
