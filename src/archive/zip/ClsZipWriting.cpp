@@ -245,8 +245,11 @@ bool ClsZip::Writing::toFile(const XString& path) {
     return file.close(cut(file, writeWithEvents(file, ending)), m_log);
 }
 
-// Entries that another program has added since are nowhere else.
+// What nobody has read, and entries that another program has added since, are nowhere else.
 static bool areUnchanged(const std::vector<ZipArchive*>& opened, LogBase& log) {
+    if (std::any_of(opened.begin(), opened.end(), [](const ZipArchive* archive) { return archive->hasUnread(); }))
+        return failWith(log,
+                        "The file couldn't be read as an archive, so it isn't replaced. Write to another FileName.");
     return std::all_of(opened.begin(), opened.end(), [](ZipArchive* archive) { return archive->isUnchanged(); }) ||
            failWith(
                log,

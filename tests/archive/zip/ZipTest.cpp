@@ -431,6 +431,25 @@ TEST_F(Zips, WhatStandsInFrontOfAnArchiveStays) {
     }
 }
 
+TEST_F(Zips, OfACutArchiveNothingIsTakenForIt) {
+    for (const std::string& inner : {std::string("PK\5\6") + std::string(18, '\0'), (add("inner", "1"), image())}) {
+        renew();
+        zip->SetCompressionLevel(0);
+        add("inner.zip", inner);
+        zip->put_Comment(x("0123456789"));
+        const std::string whole = image();
+        for (const size_t lost : {4, 10, 11, 32, 60}) {
+            const std::string cut = whole.substr(0, whole.size() - lost);
+            temp.write("a.zip", cut);
+            EXPECT_EQ(zip->OpenZip(x(path), nullptr), lost <= 10) << lost;
+            EXPECT_EQ(names(), lost <= 10 ? "inner.zip " : "") << lost;
+            add("more", "2");
+            EXPECT_EQ(zip->WriteZip(nullptr), lost <= 10) << log();
+            EXPECT_EQ(TempDir::read(path) == cut, lost > 10);
+        }
+    }
+}
+
 TEST_F(Zips, OnlyArchivesWithoutTheirOtherPartsAreSplit) {
     add("f", "data");
     std::string part = image();

@@ -68,7 +68,7 @@ void ZipArchive::logWhatItIs(LogBase& log) {
     constexpr uint64_t kTelling = 512;
     DataBuffer start;
     if (!read(0, std::min<uint64_t>(std::max(m_bytes.getSize64(), 0LL), kTelling), start, log)) return;
-    if (isAt(0, "PK\3\4") || isAt(0, kSplitMark)) {
+    if (beginsWithEntry()) {
         log.LogError(
             "The end of the archive is missing. The file is cut off, still being written, or the first of several "
             "parts.");
@@ -76,6 +76,17 @@ void ZipArchive::logWhatItIs(LogBase& log) {
     }
     log.LogError("The data don't begin like a ZIP archive.");
     logKnownFormat(start.getData2(), start.getSize(), log);
+}
+
+// Whether the end records that were read are the archive's own. An archive that lies stored in it has some, too, and
+// comes to the end where a file is cut off: then an entry stands in front, and no program.
+bool ZipArchive::locateDirectory() {
+    m_numAhead = 0;
+    if (!fits(m_end, m_endOffset)) return false;
+    // The directory stands in front of the end records. Where its offset says less, other data came in front of all.
+    const uint64_t ahead = m_endOffset - m_end.directoryOffset - m_end.directorySize;
+    if (ahead > 0 && isAt(m_end.directoryOffset + ahead, "PK\1\2")) m_numAhead = ahead;
+    return ahead == 0 || (m_numAhead > 0 ? !beginsWithEntry() : isAt(m_end.directoryOffset, "PK\1\2"));
 }
 
 // A comment may hold the signature too, so the last record counts that can be true; else the last of all.
@@ -91,21 +102,25 @@ bool ZipArchive::getCentralDirLocations(LogBase& log) {
     const unsigned char* const tail = window.getData2();
     LogNull quiet;
     int found = -1;
-    for (int at = static_cast<int>(window.getSize()) - static_cast<int>(m_end.kSize); at >= 0; --at) {
+    bool isLocated = false;
+    for (int at = static_cast<int>(window.getSize()) - static_cast<int>(m_end.kSize); at >= 0 && !isLocated; --at) {
         if (number(tail + at, 4) != m_end.kSignature) continue;
-        const bool canBeTrue = readEnd(start + at, tail + at, quiet) && isDirectoryInPlace() &&
-                               at + m_end.kSize + m_end.commentLength <= window.getSize();
-        if (found < 0 || canBeTrue) found = at;
-        if (canBeTrue) break;
+        isLocated = readEnd(start + at, tail + at, quiet) && locateDirectory();
+        if (found < 0 || isLocated) found = at;
     }
     if (found < 0) {
         logWhatItIs(log);
         return failWith(log, "Failed to find end-of-central-directory-record.");
     }
     if (!readEnd(start + found, tail + found, log)) return false;
-    if (found + m_end.kSize + m_end.commentLength > window.getSize())
-        return failWith(log, "Failed to read the zip file comment.");
-    m_comment.assign(reinterpret_cast<const char*>(tail) + found + m_end.kSize, m_end.commentLength);
+    if (!locateDirectory() && fits(m_end, m_endOffset) && beginsWithEntry()) {
+        logWhatItIs(log);
+        return false;
+    }
+    const unsigned int commentAt = found + m_end.kSize, left = window.getSize() - commentAt;
+    if (m_end.commentLength > left) log.LogData("warning", "The end of the archive's comment is missing.");
+    m_comment.assign(reinterpret_cast<const char*>(tail) + commentAt,
+                     std::min<unsigned int>(m_end.commentLength, left));
     log.LogDataInt64("numCentralDirEntries", m_end.numEntries);
     log.LogDataInt64("szCentralDir", m_end.directorySize);
     log.LogDataInt64("posCentralDir", m_end.directoryOffset);
@@ -129,15 +144,18 @@ bool ZipArchive::isUnchanged() {
            directory.equals2(m_records.data(), m_records.size());
 }
 
+bool ZipArchive::beginsWithEntry() { return isAt(0, "PK\3\4") || isAt(0, kSplitMark); }
+
 bool ZipArchive::readDirectory(LogBase& log) {
     m_size = m_bytes.getSize64();
+    m_hasUnread = m_size > 0;
     if (!getCentralDirLocations(log)) return failWith(log, "Failed to get central dir locations.");
-    // The directory stands in front of the end records. Where its offset says less, other data came in front of all.
-    const uint64_t ahead = isDirectoryInPlace() ? m_endOffset - m_end.directoryOffset - m_end.directorySize : 0;
-    if (ahead > 0 && isAt(m_end.directoryOffset + ahead, "PK\1\2")) m_numAhead = ahead;
     m_end.directoryOffset += m_numAhead;
     const bool isRead = readEntries(log);
-    if (!isSplit()) return isRead;
+    if (!isSplit()) {
+        m_hasUnread = !isRead;
+        return isRead;
+    }
     return failWith(log,
                     "The archive is split into several files, and the others are needed. Split archives aren't read.");
 }

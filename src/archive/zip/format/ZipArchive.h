@@ -22,7 +22,8 @@ class ZipArchive {
     const ZVZ_EndOfDir2& end() const { return m_end; }
     const std::string& comment() const { return m_comment; }
     std::string_view directory() const { return m_records; }
-    bool isUnchanged();  // whether its file still is as it was when the directory was read
+    bool hasUnread() const { return m_hasUnread; }  // content, since readDirectory failed
+    bool isUnchanged();                             // whether its file still is as it was when the directory was read
     bool isDirectoryInPlace() const { return m_numAhead == 0 && fits(m_end, m_endOffset); }
     // What stands in front of the entries, such as a program that extracts them.
     bool copyStub(_zvOutput& output, _zvIoParams& params, LogBase& log);
@@ -43,6 +44,8 @@ class ZipArchive {
 
   private:
     static bool fits(const ZVZ_EndOfDir2& end, uint64_t endOffset);
+    bool beginsWithEntry();
+    bool locateDirectory();
     bool getCentralDirLocations(LogBase& log);
     bool readEntries(LogBase& log);
     bool isAt(uint64_t offset, std::string_view signature);
@@ -55,6 +58,7 @@ class ZipArchive {
     DataBuffer m_copy;
     MemoryData m_bytes;
     ZVZ_EndOfDir2 m_end;
+    bool m_hasUnread = false;
     int64_t m_size = 0;        // of the file, when the directory was read
     uint64_t m_endOffset = 0;  // of the first of the records that end the archive
     uint64_t m_numAhead = 0;   // bytes in front that its offsets don't count
