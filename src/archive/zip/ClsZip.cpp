@@ -60,6 +60,7 @@ void ClsZip::put_PathPrefix(const XString& text) {
 void ClsZip::put_OemCodePage(int value) {
     CritSecExitor lock(m_system);
     m_system->oemCodePage = value;
+    m_system->isOemCodePageSet = true;
     m_system->namesChanged();
 }
 

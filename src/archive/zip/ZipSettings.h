@@ -23,7 +23,7 @@ struct ZipSettings {
 
     bool ignoreAccessDenied = true, overwriteExisting = true;
     bool caseSensitive = false, clearArchiveAttribute = false, clearReadOnlyAttr = false, discardPaths = false;
-    bool zipx = false, textFlag = false, isPwdProtCharsetSet = false;
+    bool zipx = false, textFlag = false, isPwdProtCharsetSet = false, isOemCodePageSet = false;
     int encryption = Zip::kNoEncryption;
     bool isEncryptionChosen = false;  // by the application, since the archive was opened
     int keyLength = 128;

@@ -317,6 +317,31 @@ TEST_F(Zips, AllNamesOfAnArchiveHaveOneCodePage) {
     }
 }
 
+// Capital letters of the page that was asked for look like Windows' letters, and the sign of "No." like none of DOS.
+TEST_F(Zips, ACodePageThatIsSetIsBelieved) {
+    const struct {
+        int written, set;
+        std::string names;
+    } cases[] = {
+        {850, 850, "PAULO RELAT\u00D3RIO S\u00C3O "},
+        {850, 850, "N\u00BA S\u00C3O a\u00E7\u00E3o caf\u00E9 \u00C9 "},
+        {1252, 437, "Auftr\u00E4ge Stra\u00DFe f\u00FCr "},
+        {852, 852, "\u0141\u00F3d\u017A "},
+    };
+    for (const auto& c : cases) {
+        renew();
+        zip->put_OemCodePage(c.written);
+        for (size_t at = 0, end; (end = c.names.find(' ', at)) != c.names.npos; at = end + 1)
+            add(c.names.substr(at, end - at), "");
+        std::string old = image();
+        for (size_t at; (at = old.find("up")) != old.npos;) old[at] = 'x';  // the blocks with names in UTF-8
+        renew();
+        zip->put_OemCodePage(c.set);
+        ASSERT_TRUE(zip->OpenFromMemory(Bytes(old)));
+        EXPECT_EQ(names(), c.names) << c.written;
+    }
+}
+
 TEST_F(Zips, TimesHoldInOtherTimeZones) {
     const auto times = [&](const char* dir) { return shell(std::string("cd ") + dir + " && stat -c %Y d d/f | uniq"); };
     shell("mkdir d && echo >d/f && touch -d @1577880001 d/f d && TZ=Asia/Tokyo zip -qr a.zip d");

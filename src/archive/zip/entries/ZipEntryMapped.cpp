@@ -10,12 +10,13 @@ using namespace Zip;
 
 std::string ZipEntryMapped::path() const {
     if (m_name) return *m_name;
-    const std::string path = m_archive.getPathUtf8(m_info, m_system.oemCodePage);
+    const std::string path = m_archive.getPathUtf8(m_info, m_system.oemCodePage, m_system.isOemCodePageSet);
     return m_info.record.isMadeOnUnix() ? path : withSlashes(path);  // there '\\' is a letter like others
 }
 
 std::string ZipEntryMapped::_get_Comment() const {
-    return m_comment ? *m_comment : m_archive.toUtf8(m_info, m_info.comment, m_system.oemCodePage);
+    return m_comment ? *m_comment
+                     : m_archive.toUtf8(m_info, m_info.comment, m_system.oemCodePage, m_system.isOemCodePageSet);
 }
 
 bool ZipEntryMapped::_get_IsDirectory() const {

@@ -225,6 +225,8 @@ bool ZipArchive::loadLocalFileHeader(const ZipEntryInfo& entry, LocalHeader& hea
 
 // ---- Texts ----
 
+static constexpr int kWindows = 1252, kDosWithEuro = 858;
+
 // How many more of its bytes are common letters in Windows' Western code page than in those of DOS.
 static int numWindowsLetters(std::string_view text) {
     int count = 0;
@@ -237,19 +239,38 @@ static int numWindowsLetters(std::string_view text) {
     return count;
 }
 
-int ZipArchive::checkFixPathCodePage(int codePage) {
-    constexpr int kWindows = 1252, kDosWithEuro = 858;
-    if (!m_numWindowsLetters) {
-        m_numWindowsLetters = 0;
-        for (const ZipEntryInfo& entry : m_entries)
-            for (const std::string_view text : {entry.rawName, entry.comment})
-                if (!(entry.record.flags & kUtf8) && !isUtf8(text)) *m_numWindowsLetters += numWindowsLetters(text);
+// Of an archive that should have DOS names: whether this one tells another code page, since its bytes would be lines
+// and signs in that of DOS. 0 when it tells none.
+static int codePageOf(std::string_view text) {
+    int letters = 0, punctuation = 0;
+    for (const unsigned char c : text) {
+        const auto within = [c](int low, int high) { return c >= low && c <= high; };
+        if (c == 0x81 || c == 0x83 || within(0x85, 0x90) || within(0x95, 0x9F) || c == 0xA1 || within(0xA4, 0xA5))
+            return kDosWithEuro;
+        punctuation += within(0xA0, 0xA3);
+        letters += within(0xA6, 0xB4) || within(0xB9, 0xBC) || within(0xBF, 0xC5) || within(0xC8, 0xCF) || c >= 0xEF;
     }
-    return *m_numWindowsLetters > 0 ? kWindows : *m_numWindowsLetters < 0 ? kDosWithEuro : codePage;
+    return letters < punctuation ? kDosWithEuro : letters > 0 ? kWindows : 0;
 }
 
-std::string ZipArchive::getPathUtf8(const ZipEntryInfo& entry, int codePage) {
-    return entry.unicodePath.empty() ? toUtf8(entry, entry.rawName, codePage) : std::string(entry.unicodePath);
+int ZipArchive::checkFixPathCodePage(int codePage, bool isChosen) {
+    if (!m_windowsLead) {
+        m_windowsLead.emplace();
+        for (const ZipEntryInfo& entry : m_entries) {
+            for (const std::string_view text : {entry.rawName, entry.comment}) {
+                if ((entry.record.flags & kUtf8) || isUtf8(text)) continue;
+                m_windowsLead->letters += numWindowsLetters(text);
+                m_windowsLead->texts += (codePageOf(text) == kWindows) - (codePageOf(text) == kDosWithEuro);
+            }
+        }
+    }
+    const int lead = isChosen ? m_windowsLead->texts : m_windowsLead->letters;
+    return lead > 0 ? kWindows : lead < 0 ? kDosWithEuro : codePage;
+}
+
+std::string ZipArchive::getPathUtf8(const ZipEntryInfo& entry, int codePage, bool isChosen) {
+    return entry.unicodePath.empty() ? toUtf8(entry, entry.rawName, codePage, isChosen)
+                                     : std::string(entry.unicodePath);
 }
 
 // Bytes that the code page lacks stay apart, so that no two names become one.
@@ -269,14 +290,14 @@ static std::string utf8Of(std::string_view text, int codePage) {
     return name.getString();
 }
 
-std::string ZipArchive::toUtf8(const ZipEntryInfo& entry, std::string_view text, int codePage) {
+std::string ZipArchive::toUtf8(const ZipEntryInfo& entry, std::string_view text, int codePage, bool isChosen) {
     constexpr int kDos = 437, kWesternDos = 850;
     const bool isUnicode = codePage == kUtf8CodePage,
                isSure = !isUnicode && codePage != kDos && codePage != kWesternDos;
     // On Unix a name is any bytes, and keeps them. Elsewhere what isn't UTF-8 has the format's own code page.
     if ((entry.record.flags & kUtf8) || (isUnicode && entry.record.isMadeOnUnix()) || (!isSure && isUtf8(text)))
         return std::string(text);
-    if (!isSure) codePage = checkFixPathCodePage(isUnicode ? kDos : codePage);
+    if (!isSure) codePage = checkFixPathCodePage(isUnicode ? kDos : codePage, isChosen && !isUnicode);
     std::string all;
     // Part by part, so that a directory has one name whatever stands behind it.
     for (size_t length; !text.empty(); text.remove_prefix(length)) {

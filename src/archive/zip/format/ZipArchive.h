@@ -38,9 +38,10 @@ class ZipArchive {
     bool loadLocalFileHeader(const ZipEntryInfo& entry, LocalHeader& header, LogBase& log);
 
     // `codePage` is that of texts which aren't marked as UTF-8. For one of DOS or UTF-8 it is checked whether they are
-    // rather in that of Windows: all of an archive's texts together decide, since one alone tells little.
-    std::string getPathUtf8(const ZipEntryInfo& entry, int codePage);
-    std::string toUtf8(const ZipEntryInfo& entry, std::string_view text, int codePage);
+    // rather in that of Windows: all of an archive's texts together decide, since one alone tells little. Where the
+    // application has chosen that of DOS, only texts count that can't be in it.
+    std::string getPathUtf8(const ZipEntryInfo& entry, int codePage, bool isChosen);
+    std::string toUtf8(const ZipEntryInfo& entry, std::string_view text, int codePage, bool isChosen);
 
   private:
     static bool fits(const ZVZ_EndOfDir2& end, uint64_t endOffset);
@@ -53,7 +54,7 @@ class ZipArchive {
     void logWhatItIs(LogBase& log);
     bool readEnd(uint64_t offset, const unsigned char* record, LogBase& log);
     uint64_t limitOf(uint64_t localHeaderOffset);
-    int checkFixPathCodePage(int codePage);
+    int checkFixPathCodePage(int codePage, bool isChosen);
 
     DataBuffer m_copy;
     MemoryData m_bytes;
@@ -66,6 +67,9 @@ class ZipArchive {
     DataBuffer m_directory;
     std::string_view m_records;
     std::vector<ZipEntryInfo> m_entries;
-    std::vector<uint64_t> m_sortedOffsets;   // made when the first data are wanted
-    std::optional<int> m_numWindowsLetters;  // more than those of DOS; counted when the first text is wanted
+    std::vector<uint64_t> m_sortedOffsets;  // made when the first data are wanted
+    struct Lead {
+        int letters = 0, texts = 0;
+    };
+    std::optional<Lead> m_windowsLead;  // over those of DOS; counted when the first text is wanted
 };
