@@ -8,6 +8,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/ErrnoKeeper.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
@@ -111,7 +112,10 @@ bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {
     // On Windows a file that is marked read-only may open for appending all the same.
     const bool isProtected =
         (file ? kIsWindows : refused) && Psdk::zv_stat(path.getUtf8(), &old) == 0 && !(old.mode & kAnybodyWrites);
-    return ((file || kind == kNewFile) && !isProtected) || fail("The old file may not be written.", path, log);
+    if ((file || kind == kNewFile) && !isProtected) return true;
+    if (!file) return fail("The old file may not be written.", path, log);
+    if (log) log->LogDataX("path", path);
+    return log ? failWith(*log, "The old file is marked read-only.") : false;
 }
 
 static bool statusItself(const XString& path, FileStatus& status) {
@@ -148,7 +152,6 @@ bool StandIn::createWhole(const char* target, const void* data, unsigned int n) 
 }
 
 bool StandIn::begin(const char* target, LogBase* log, ZelvaneHandle* beside) {
-    constexpr unsigned int kRights = 0777;
     FileStatus old;
     if (!m_target.setFromUtf8(target)) return false;
     if (!findPlace(old)) return true;
@@ -164,9 +167,6 @@ bool StandIn::begin(const char* target, LogBase* log, ZelvaneHandle* beside) {
         return !lacksRoom || fail("Failed to create a file beside its place.", m_target, log);
     }
     if (beside) beside->takeHandle(*created);
-    if (m_isNew || SystemFiles::imitate(m_target.getUtf8(), m_beside.getUtf8()) || m_kind == kNewFile) return true;
-    m_copiesBack = m_kind != kSuccessor;
-    if (!m_copiesBack) FileSys::setPerm(m_beside.getUtf8(), old.mode & kRights, nullptr);
     return true;
 }
 
@@ -188,14 +188,22 @@ bool StandIn::beginOpen(const char* target, ZelvaneHandle& file, LogBase* log, l
 bool StandIn::finish(LogBase* log) {
     if (!FileSys::checkWhole(log)) return false;
     m_isNew = false;
-    if (m_beside.isEmpty()) return true;
-    if (!m_copiesBack && SystemFiles::rename(m_beside.getUtf8(), m_target.getUtf8())) {
-        m_beside.clear();
-        return true;
-    }
-    // A file that is mounted by itself can be written, too, but not replaced.
-    return (m_kind != kNewFile && linuxCopyFile(m_beside.getUtf8(), m_target.getUtf8()) == 0) ||
-           fail("Failed to put the file in its place.", m_target, log);
+    if (!m_beside.isEmpty() && !putInPlace(m_beside, m_target, m_kind, log)) return false;
+    m_beside.clear();
+    return true;
+}
+
+bool StandIn::putInPlace(const XString& beside, const XString& target, Kind kind, LogBase* log) {
+    constexpr unsigned int kRights = 0777;
+    const char *const from = beside.getUtf8(), *const to = target.getUtf8();
+    FileStatus old;
+    const bool isImitated = Psdk::zv_stat(to, &old) != 0 || SystemFiles::imitate(to, from),
+               isLeftOut = !isImitated && (kind == kNewFile || kind == kSuccessor);
+    if (isLeftOut) FileSys::setPerm(from, old.mode & kRights, nullptr);
+    if ((isImitated || isLeftOut) && SystemFiles::rename(from, to)) return true;
+    if (linuxCopyFile(from, to) != 0) return fail("Failed to put the file in its place.", target, log);
+    SystemFiles::remove(from);
+    return true;
 }
 
 DraftRemover::~DraftRemover() {

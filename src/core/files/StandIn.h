@@ -10,17 +10,18 @@ struct FileStatus;
 // Gives a file its name only when it is whole: it is written beside its place, where an old one stays meanwhile, takes
 // that place at the end, and is removed when the end doesn't come.
 //
-// The target itself is written where it is no regular file, or where its directory takes no new files.
+// The target itself is written where it is no regular file, or where its directory takes no new files; and at the end
+// where nothing can take its place, such as a file that is mounted by itself.
 class StandIn {
   public:
     enum Kind {
-        // For its owner alone; takes the place of a link, too. It gets an old one's owner and rights where it can.
+        // For its owner alone; takes the place of a link, too. It gets an old one's rights, and its owner where it can.
         kNewFile,
         // With the old one's owner and rights, behind a link. What a new file can't imitate, such as one that has other
         // names, gets the content once that is complete.
         kSameFile,
         kSecret,    // the same, but a file that wasn't there before is its owner's alone
-        kSuccessor  // as kSameFile, but nothing ever writes to the old file: what can't be imitated is left out
+        kSuccessor  // as kSameFile, but what can't be imitated is left out, so that the old file stays whole
     };
 
     // The rights are those of a file that wasn't there before, as far as it isn't its owner's alone.
@@ -42,6 +43,8 @@ class StandIn {
     const XString& path() const { return m_beside.isEmpty() ? m_target : m_beside; }
     // When all is written, and the file is closed.
     bool finish(LogBase* log);
+    // For who has made the file beside the target himself: that is gone then.
+    static bool putInPlace(const XString& beside, const XString& target, Kind kind, LogBase* log);
 
     // Whether a new file takes the place of what has the path. Devices, pipes and /dev/stdout stay, and are written to;
     // a directory can't be opened.
@@ -69,7 +72,6 @@ class StandIn {
     XString m_target;
     XString m_beside;      // empty when there is none
     bool m_isNew = false;  // the target, which is written itself
-    bool m_copiesBack = false;
 };
 
 // For a file that gets its name by other means: it is removed at the end of the scope, also when something is thrown,

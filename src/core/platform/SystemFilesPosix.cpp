@@ -98,7 +98,7 @@ bool SystemFiles::imitate(const char* old, const char* successor) {
     constexpr int kFlags = O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
     const int from = open(old, kFlags), to = open(successor, kFlags);
     struct stat st, own;
-    const bool ok = from >= 0 && to >= 0 && fstat(from, &st) == 0 && fstat(to, &own) == 0 && st.st_nlink == 1 &&
+    const bool ok = from >= 0 && to >= 0 && fstat(from, &st) == 0 && fstat(to, &own) == 0 && st.st_nlink <= 1 &&
                     own.st_nlink == 1 && !(st.st_mode & kSpecialBits) && !hasAttributes(from) && !hasAttributes(to) &&
                     fchown(to, st.st_uid, st.st_gid) == 0 && fchmod(to, st.st_mode & kRights) == 0;
     if (from >= 0) close(from);

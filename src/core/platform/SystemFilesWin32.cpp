@@ -60,7 +60,7 @@ bool SystemFiles::imitate(const char* old, const char* successor) {
                     0);
     BY_HANDLE_FILE_INFORMATION info;
     if (!file.isOpen() || !GetFileInformationByHandle(file.handle(), &info)) return false;
-    if (info.nNumberOfLinks != 1 || (info.dwFileAttributes & ~kPlain)) return false;
+    if (info.nNumberOfLinks > 1 || (info.dwFileAttributes & ~kPlain)) return false;
     DWORD size = 0;
     GetKernelObjectSecurity(file.handle(), kRights, nullptr, 0, &size);
     std::string rights(size, 0);

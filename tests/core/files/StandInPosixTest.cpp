@@ -1,0 +1,66 @@
+#include <gtest/gtest.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "core/files/StandIn.h"
+#include "core/files/ZelvaneHandle.h"
+#include "core/log/LogNull.h"
+#include "support/TempDir.h"
+
+namespace {
+
+constexpr StandIn::Kind kKinds[] = {StandIn::kNewFile, StandIn::kSameFile, StandIn::kSecret, StandIn::kSuccessor};
+
+class StandIns : public testing::Test {
+  protected:
+    static bool write(const std::string& path, StandIn::Kind kind, const std::string& text) {
+        LogNull log;
+        StandIn file(kind);
+        ZelvaneHandle handle;
+        return file.beginOpen(path.c_str(), handle, &log) &&
+               handle.writeFile64(text.data(), text.size(), nullptr, &log) && handle.closeHandle() && file.finish(&log);
+    }
+    struct stat status(const std::string& path) {
+        struct stat found {};
+        EXPECT_EQ(stat(path.c_str(), &found), 0);
+        return found;
+    }
+    TempDir temp;
+};
+
+TEST_F(StandIns, KeepWhatAFileWas) {
+    for (const StandIn::Kind kind : kKinds) {
+        const std::string path = temp.write("f", "old"), other = temp.path("other");
+        ASSERT_TRUE(chmod(path.c_str(), 0640) == 0 && link(path.c_str(), other.c_str()) == 0);
+        ASSERT_TRUE(write(path, kind, "new"));
+        EXPECT_EQ(TempDir::read(path), "new") << kind;
+        EXPECT_EQ(status(path).st_mode & 07777, 0640u) << kind;
+        const bool isOneFile = kind == StandIn::kSameFile || kind == StandIn::kSecret;
+        EXPECT_EQ(TempDir::read(other), isOneFile ? "new" : "old") << kind;
+        unlink(other.c_str());
+    }
+}
+
+TEST_F(StandIns, WriteIntoWhatCannotBeReplaced) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+    for (const mode_t rights : {0755, 01777}) {  // no new files, and those of others stay
+        ASSERT_EQ(chmod(temp.dir().c_str(), rights), 0);
+        for (const StandIn::Kind kind : kKinds) {
+            const std::string path = temp.write("f", "old and long");
+            ASSERT_EQ(chmod(path.c_str(), 0666), 0);
+            setfsuid(65534);  // for this thread's files only
+            EXPECT_TRUE(write(path, kind, "new")) << kind;
+            setfsuid(0);
+            EXPECT_EQ(TempDir::read(path), "new") << kind;
+            EXPECT_EQ(status(path).st_uid, 0u) << kind;
+        }
+    }
+    std::string left;
+    for (const auto& entry : std::filesystem::directory_iterator(temp.dir())) left += entry.path().filename().string();
+    EXPECT_EQ(left, "f");
+}
+
+}  // namespace
