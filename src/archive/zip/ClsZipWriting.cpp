@@ -5,7 +5,6 @@
 #include "archive/zip/entries/ZipEntryWriter.h"
 #include "archive/zip/format/ZipArchive.h"
 #include "archive/zip/ZipEvents.h"
-#include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/log/FailWith.h"
@@ -37,6 +36,7 @@ class ClsZip::Writing {
         std::string olderRecords, comment;
         uint64_t numOlderEntries = 0;
         bool forceZip64 = false;
+        bool isReplacing = true;  // a file, which stays when an entry is missing
     };
     bool hasOldEntryInTheClear() const;
     bool checkEncryption();
@@ -47,8 +47,10 @@ class ClsZip::Writing {
     bool writeEntry(ZipEntryBase& entry, ZipEntryWriter& writer, _zvOutput& output);
     void noteFailure(ZipEntryBase::Outcome outcome, const char* name);
     bool cut(OutputFile& file, bool ok);
-    bool replaceFile(const XString& path, const Ending& ending);
-    bool moveFromTempPathToTarget(const XString& temp, const XString& path);
+    bool hasAllFiles() {
+        return m_allIncluded || failWith(m_log, "Some files could not be included in the zip archive...");
+    }
+    bool createSuccessor(const XString& path, bool isRead, ReplacingOutput& file, XString& temp);
 
     ClsZip& m_zip;
     ZipSystem& m_system;
@@ -182,7 +184,7 @@ bool ClsZip::Writing::writeZipToOutput(_zvOutput& output, const Ending& ending) 
     ZipEntryWriter writer(m_system, ending.forceZip64, output, m_params, m_log);
     for (unsigned int i = 0; i < numEntries; ++i)
         if (!writeEntry(*m_system.zipEntryAt(i), writer, output)) return false;
-    if (!m_allIncluded) return failWith(m_log, "Some files could not be included in the zip archive...");
+    if (ending.isReplacing && !hasAllFiles()) return false;
     if (writer.totals().numEntries + ending.numOlderEntries == 0)
         m_log.LogData("warning", "The archive is empty: no entry was written.");
     m_system.warnOfRepeatedNames(0, m_log);
@@ -234,17 +236,6 @@ static bool closeWhole(OutputFile& file, bool ok, LogBase& log) {
     return file.closeHandle(&log) && ok && !file.m_failed;
 }
 
-bool ClsZip::Writing::toFile(const XString& path) {
-    m_log.LogDataX("targetZipPath", path);
-    Ending ending;
-    if (!prepare(ending)) return false;
-    if (FileSys::filePathType(path, false, m_log) == FileSys::kRegularFile) return replaceFile(path, ending);
-    ReplacingOutput file;
-    if (!file.create(path.getUtf8(), m_log)) return failWith(m_log, "Failed to create output file.");
-    m_growingFile = file.pathMeanwhile().getUtf8();
-    return file.close(cut(file, writeWithEvents(file, ending)), m_log);
-}
-
 // What nobody has read, and entries that another program has added since, are nowhere else.
 static bool areUnchanged(const std::vector<ZipArchive*>& opened, LogBase& log) {
     if (std::any_of(opened.begin(), opened.end(), [](const ZipArchive* archive) { return archive->hasUnread(); }))
@@ -257,47 +248,41 @@ static bool areUnchanged(const std::vector<ZipArchive*>& opened, LogBase& log) {
                "or write to another FileName.");
 }
 
-bool ClsZip::Writing::replaceFile(const XString& path, const Ending& ending) {
-    const std::vector<ZipArchive*> opened = m_system.archivesOf(path.getUtf8());
-    if (!areUnchanged(opened, m_log) || !StandIn::mayReplace(path, StandIn::kNewFile, &m_log)) return false;
-    XString dir(m_system.tempDir.getUtf8()), temp;
-    if (dir.isEmpty() || dir.equalsUtf8(".")) {
-        dir.setFromUtf8N(path.getUtf8(), _zvFilePath::finalPart(path.getUtf8()) - path.getUtf8());
-        if (dir.isEmpty()) dir.setFromUtf8(".");
-    }
-    if (!FileSys::GetTemporaryFilename(dir, XString("zvz"), temp, m_log))
-        return failWith(m_log, "Failed to get temporary filename (A)");
-    m_log.LogDataX("tempZipPath", temp);
+// A new archive is made beside the old one, unless TempDir names another place, or the old one is read meanwhile and
+// its directory takes no new files. `temp` gets the path there.
+bool ClsZip::Writing::createSuccessor(const XString& path, bool isRead, ReplacingOutput& file, XString& temp) {
     int code;
+    XString dir(m_system.tempDir.getUtf8());
+    if (dir.equalsUtf8(".")) dir.clear();
+    if (dir.isEmpty() && isRead && StandIn::emptiesInput(path.getUtf8(), path.getUtf8()))
+        FileSys::GetTemporaryPath(dir);
+    if (dir.isEmpty()) return file.create(path.getUtf8(), m_log);
+    if (!FileSys::GetTemporaryFilename(dir, XString("zvz"), temp, m_log)) return false;
     const std::unique_ptr<ZelvaneHandle> handle(FileSys::createExclusive(temp, code, &m_log));
-    if (!handle) return failWith(m_log, "Failed to create output file.");
-    const DraftRemover remover(temp);
-    handle->useLargeBuffer();
-    OutputFile file(temp.getUtf8(), *handle);
-    if (!(opened.empty() || opened[0]->copyStub(file, m_params, m_log)) ||
-        !closeWhole(file, cut(file, writeWithEvents(file, ending)), m_log) || !moveFromTempPathToTarget(temp, path))
-        return false;
-    temp.clear();
-    return true;
+    return handle && file.takeFile(temp, *handle);
 }
 
-bool ClsZip::Writing::moveFromTempPathToTarget(const XString& temp, const XString& path) {
-    ZelvaneHandle written;
-    int code;
-    if (!FileSys::OpenForReadWrite3(written, temp, code, &m_log) || !written.syncToDisk(&m_log) ||
-        !written.closeHandle())
+bool ClsZip::Writing::toFile(const XString& path) {
+    m_log.LogDataX("targetZipPath", path);
+    Ending ending;
+    const std::vector<ZipArchive*> opened = m_system.archivesOf(path.getUtf8());
+    if (!prepare(ending) || !areUnchanged(opened, m_log)) return false;
+    ending.isReplacing = FileSys::filePathType(path, false, m_log) == FileSys::kRegularFile;
+    XString temp;
+    const DraftRemover remover(temp);
+    ReplacingOutput file(StandIn::kSecret);
+    if (!(ending.isReplacing ? createSuccessor(path, !opened.empty(), file, temp) : file.create(path.getUtf8(), m_log)))
+        return failWith(m_log, "Failed to create output file.");
+    m_growingFile = (temp.isEmpty() ? file.pathMeanwhile() : temp).getUtf8();
+    if (!(opened.empty() || opened[0]->copyStub(file, m_params, m_log)) || !cut(file, writeWithEvents(file, ending)) ||
+        (ending.isReplacing && !file.syncToDisk(m_log)) || !areUnchanged(opened, m_log))
         return false;
-    bool known;
-    const int mode = FileSys::getUnixPerms(path, known);
-    if (known) FileSys::setPerm(temp.getUtf8(), mode & 0777, nullptr);
-
-    const std::vector<ZipArchive*> readers = m_system.archivesOf(path.getUtf8());
-    if (!areUnchanged(readers, m_log)) return false;
     // Windows can't replace a file that is open.
-    for (ZipArchive* archive : readers) archive->bytes().reset();
-    if (FileSys::moveFileX(temp, path, &m_log)) return readers.empty() || m_system.clearZipSystem(m_log);
-    for (ZipArchive* archive : readers) archive->openFile(path.getUtf8(), m_log);
-    return failWith(m_log, "Failed to move temp zip to target.");
+    for (ZipArchive* archive : opened) archive->bytes().reset();
+    if (file.close(true, m_log) && (temp.isEmpty() || FileSys::copyFileX(temp, path, false, &m_log)))
+        return hasAllFiles() && (opened.empty() || m_system.clearZipSystem(m_log));
+    for (ZipArchive* archive : opened) archive->openFile(path.getUtf8(), m_log);
+    return false;
 }
 
 // The new entries go over the old directory, which is put back when anything fails.

@@ -15,7 +15,8 @@
 #include "core/strings/XString.h"
 
 int FileSys::openErrorCode(int systemError, bool* refused) {
-    if (refused) *refused = systemError == EACCES || systemError == EPERM;
+    // On Windows the last one says that another program holds the file open.
+    if (refused) *refused = systemError == EACCES || systemError == EPERM || systemError == EBUSY;
     switch (systemError) {
         case EPERM:
             return kNotPermitted;

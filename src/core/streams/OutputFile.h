@@ -42,6 +42,7 @@ class OutputFile : public _zvOutput, public ZelvaneCritSec {
     unsigned int _copyFromFile(ZelvaneHandle& file, unsigned int n) override;
 
     bool flush(LogBase& log) { return noteFailure(m_handle.flushHandle(&log)); }
+    bool syncToDisk(LogBase& log) { return noteFailure(m_handle.syncToDisk(&log)); }
     bool truncate(long long len, LogBase& log);
     // False, with m_failed set, when the last bytes could not be written.
     bool closeHandle(LogBase* log = nullptr);

@@ -1,4 +1,8 @@
 #include <gtest/gtest.h>
+#ifndef _WIN32
+#include <sys/fsuid.h>
+#include <unistd.h>
+#endif
 
 #include <filesystem>
 #include <memory>
@@ -553,12 +557,37 @@ TEST_F(Zips, AFailedWriteLeavesTheOldArchive) {
     EXPECT_TRUE(memory.empty() && TempDir::read(path) == old);
     zip->put_FileName(x(temp.path("other.zip")));
     EXPECT_FALSE(zip->WriteZip(nullptr));
-    EXPECT_EQ(numFiles(temp.dir()), 1);
+    EXPECT_EQ(shell("unzip -Z1 other.zip && ls"), "new\na.zip\nother.zip\n");  // where none was, it has the rest
     zip->put_UncommonOptions(x("ZipAllowFileNotFound"));
     ASSERT_TRUE(zip->QuickAppend(x(path), nullptr));
     ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
     EXPECT_EQ(content("old") + content("new"), text(1000) + text(2000));
 }
+
+#ifndef _WIN32
+TEST_F(Zips, AnArchiveIsReplacedAsOtherFilesAre) {
+    add("f", text(1000));
+    temp.write("a.zip", image());
+    shell("chmod 666 a.zip && ln -s a.zip link && chmod 755 .");
+    const std::string other = temp.path("other");
+    std::filesystem::create_directory(other);
+    for (const char* tempDir : {".", other.c_str()}) {
+        for (const int user : {0, 65534}) {  // who may write the archive only
+            zip->put_TempDir(x(tempDir));
+            if (user != 0 && (geteuid() != 0 || tempDir == other)) continue;
+            setfsuid(user);
+            EXPECT_TRUE(zip->OpenZip(x(temp.path("link")), nullptr));
+            add(std::to_string(user), "");
+            EXPECT_TRUE(zip->WriteZip(nullptr)) << log();
+            setfsuid(geteuid());
+            EXPECT_EQ(content("f"), text(1000));
+            EXPECT_EQ(shell("stat -c '%F %a %u' a.zip link; ls"),
+                      "regular file 666 " + std::to_string(geteuid()) + "\nsymbolic link 777 " +
+                          std::to_string(geteuid()) + "\na.zip\nlink\nother\n");
+        }
+    }
+}
+#endif
 
 TEST_F(Zips, WhatAnotherProgramAddsMeanwhileStays) {
     add("old", "1");
