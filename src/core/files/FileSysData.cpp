@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstring>
-#include <memory>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
@@ -8,7 +7,6 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
-#include "core/platform/SystemFiles.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/strings/StringBuffer.h"
@@ -59,26 +57,16 @@ bool FileSys::writeFileWithHeaderX(const XString& path, const char* header, unsi
                                    unsigned int n, LogBase* log) {
     if (path.isEmpty()) return false;
     // Somebody who clears the directory meanwhile may take the new file, too.
-    constexpr int kAttempts = 3, kAnybody = 0666;
+    constexpr int kAttempts = 3;
     for (int attempt = 1; attempt <= kAttempts; ++attempt) {
-        XString written;
-        bool isThere;
-        const int rights = getUnixPerms(path, isThere);
-        std::unique_ptr<ZelvaneHandle> file(
-            StandIn::createBeside(path, isThere ? rights & kAnybody : kAnybody, written, log));
-        if (!file) return false;
-        const char* problem = nullptr;
-        if (header && headerLen && !file->writeFile64(header, headerLen, nullptr, log))
-            problem = "Failed to write header";
-        else if (!writeAndFlush(*file, data, n, log) || !file->closeHandle())
-            problem = "Failed to write file data after header.";
-        if (!problem && isThere) SystemFiles::imitate(path.getUtf8(), written.getUtf8());
-        if (!problem && moveFileX(written, path, attempt < kAttempts ? nullptr : log)) return true;
-        file.reset();
-        deleteFileX(written, nullptr);
-        if (!problem) continue;
-        if (log) log->LogError(problem);
-        return false;
+        StandIn file(StandIn::kSameFile);
+        ZelvaneHandle h;
+        if (!file.beginOpen(path.getUtf8(), h, log, static_cast<long long>(headerLen) + n)) return false;
+        if (header && headerLen && !h.writeFile64(header, headerLen, nullptr, log))
+            return writeFailed(path, "Failed to write header", log);
+        if (!writeAndFlush(h, data, n, log) || !h.closeHandle())
+            return writeFailed(path, "Failed to write file data after header.", log);
+        if (file.finish(attempt < kAttempts ? nullptr : log)) return true;
     }
     return false;
 }

@@ -12,7 +12,6 @@
 #include "core/containers/_zvHashMap.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
-#include "core/files/ZelvaneHandle.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
@@ -251,20 +250,6 @@ bool ensureDirectory(const char* path, LogBase& log) {
     return DirAutoCreate::checkCreateFinalUtf8(path, created, quiet) || DirAutoCreate::ensureDirUtf8(path, log);
 }
 
-bool replacePrivateFile(const StringBuffer& path, const StringBuffer& text, LogBase& log) {
-    XString temporary(path.getString());
-    temporary.appendUtf8(".");
-    FileSys::AppendRandomStr(temporary.getUtf8Sb_rw());
-    int error = 0;
-    const std::unique_ptr<ZelvaneHandle> file(FileSys::createExclusive(temporary, error, &log));
-    if (!file) return false;
-    const bool written = file->writeFile64(text.getString(), text.getSize(), nullptr, &log);
-    if (file->closeHandle() && written && FileSys::moveFileUtf8(temporary.getUtf8(), path.getString(), &log))
-        return true;
-    FileSys::deleteFileX(temporary, nullptr);
-    return false;
-}
-
 }  // namespace
 
 bool CookieMgr::isMemory(const char* cookieDir, const _zvHashMap* map) {
@@ -304,7 +289,9 @@ bool CookieMgr::storeDocument(const char* cookieDir, _zvHashMap* map, const char
     StringBuffer place;
     if (!getPlace(cookieDir, map, domain, place, log)) return false;
     if (isMemory(cookieDir, map)) return map->hashInsertString(place.getString(), text.getString());
-    if (ensureDirectory(cookieDir, log) && replacePrivateFile(place, text, log)) return true;
+    if (ensureDirectory(cookieDir, log) &&
+        FileSys::writePrivateFile(XString(place.getString()), text.getString(), text.getSize(), &log))
+        return true;
     log.LogError("Failed to save cookie jar XML");
     log.LogDataSb("CookieFilename", place);
     return false;

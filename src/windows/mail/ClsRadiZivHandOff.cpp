@@ -1,7 +1,5 @@
 // The mail manager hands e-mails to the queue's service: a file for each, in the directory that it watches.
 #include "core/files/FileSys.h"
-#include "core/files/StandIn.h"
-#include "core/files/ZelvaneHandle.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "mail/manager/ClsRadiZivCall.h"
 #include "mime/entity/MessageText.h"
@@ -46,20 +44,6 @@ static void makeFilePath(StringBuffer& path) {
     path.append(name);
 }
 
-// Under another name first: the service would send half a mail.
-static bool writeWhole(const XString& path, const StringBuffer& fields, const DataBuffer& mime, LogBase& log) {
-    constexpr int kMode = 0600;
-    XString draft;
-    const std::unique_ptr<ZelvaneHandle> file(path.isEmpty() ? nullptr
-                                                             : StandIn::createBeside(path, kMode, draft, &log));
-    if (!file) return false;
-    const bool isWritten = file->writeFile64(fields.getString(), fields.getSize(), nullptr, &log) &&
-                           (mime.empty() || file->writeFile64(mime.getData2(), mime.getSize(), nullptr, &log));
-    if (file->closeHandle() && isWritten && FileSys::moveFileX(draft, path, &log)) return true;
-    FileSys::deleteFileX(draft, nullptr);
-    return false;
-}
-
 // Each value goes through the header's setter, which takes line breaks out.
 bool ClsRadiZiv::renderQueueFields(const Envelope& envelope, StringBuffer& out) {
     const std::unique_ptr<MimeMessage2> header(MimeMessage2::createNewObject());
@@ -98,7 +82,10 @@ bool ClsRadiZiv::sendMimeBytesQ(const Envelope& envelope, const XString* dir, co
     const XString target(path.getString());
     putText(target, m_lastSendQFilename);
     m_log.LogDataX("SendQFilename", target);
-    if (!writeWhole(target, fields, mime, m_log)) return failWith(m_log, "Failed to write EML file.");
+    // The service must never see half a mail.
+    if (!FileSys::writeFileWithHeaderX(target, fields.getString(), fields.getSize(),
+                                       reinterpret_cast<const char*>(mime.getData2()), mime.getSize(), &m_log))
+        return failWith(m_log, "Failed to write EML file.");
     m_log.LogInfo("Successfully wrote .eml to queue directory");
     return true;
 }

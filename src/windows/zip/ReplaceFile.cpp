@@ -7,7 +7,6 @@
 #include "core/log/FailWith.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
-#include "core/platform/SystemFiles.h"
 #include "core/streams/OutputFile.h"
 
 // Wine replaces such a file, too.
@@ -18,8 +17,7 @@ static bool isReadOnly(const XString& path) {
 }
 
 static bool moveIntoPlace(const XString& from, const XString& to, LogBase& log) {
-    SystemFiles::imitate(to.getUtf8(), from.getUtf8());
-    if (!isReadOnly(to) && FileSys::moveFileX(from, to, &log)) return true;
+    if (!isReadOnly(to) && StandIn::putInPlace(from, to, StandIn::kNewFile, &log)) return true;
     if (FileSys::fileExistsUtf8(to.getUtf8(), nullptr, nullptr)) log.LogError("Failed to delete existing EXE file");
     log.LogDataX("fromFilename", from);
     log.LogDataX("toFilename", to);
