@@ -22,7 +22,7 @@ FILE* openOrCreate(const char* path, bool mustBeNew, int mode);
 // A new file with all its content at once, in fewer steps than by a name beside its place. False when something has the
 // name, where the system has no such way, and when it fails: then nothing is there.
 bool createWhole(const char* path, int mode, const void* data, unsigned int n);
-bool remove(const char* path);  // a file or link, no directory
+bool remove(const char* path);  // an empty directory, too
 // Also to another file system. An existing target is replaced at once or not at all.
 bool rename(const char* from, const char* to);
 // Gives a new file the owner and rights of an old one. False when it still couldn't take that one's place unnoticed:

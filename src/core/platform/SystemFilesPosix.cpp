@@ -47,7 +47,7 @@ bool SystemFiles::createWhole(const char* path, int mode, const void* data, unsi
 }
 
 bool SystemFiles::remove(const char* path) {
-    return tryPathForms(path, [](const char* form) { return ::unlink(form) == 0; });
+    return tryPathForms(path, [](const char* form) { return ::remove(form) == 0; });
 }
 
 // To another file system: a complete copy beside the target takes its place in one step, and only then does the source

@@ -27,14 +27,7 @@ FILE* SystemFiles::openOrCreate(const char* path, bool mustBeNew, int) {
 
 bool SystemFiles::createWhole(const char*, int, const void*, unsigned int) { return false; }
 
-bool SystemFiles::remove(const char* path) {
-    // A link to a directory goes as directories do.
-    constexpr DWORD kLink = FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT;
-    const std::wstring name = systemPath(path);
-    const DWORD attributes = GetFileAttributesW(name.c_str());
-    const bool isLink = attributes != INVALID_FILE_ATTRIBUTES && (attributes & kLink) == kLink;
-    return check(isLink ? RemoveDirectoryW(name.c_str()) : DeleteFileW(name.c_str()));
-}
+bool SystemFiles::remove(const char* path) { return removeName(systemPath(path)); }
 
 // A complete copy beside the target takes its place in one step, and only then does the source go.
 static bool moveAcross(const std::wstring& from, const std::wstring& to) {

@@ -146,8 +146,7 @@ TEST_F(FileAccessObject, CopiesComparesAndDeletes) {
     EXPECT_EQ(file.FileType(path("link")), 1);
     EXPECT_TRUE(file.FileDelete(path("a")));
     EXPECT_TRUE(file.DirCreate(path("empty")));
-    EXPECT_FALSE(file.FileDelete(path("empty")));
-    EXPECT_TRUE(file.DirDelete(path("empty")));
+    EXPECT_TRUE(file.FileDelete(path("empty")));
     EXPECT_EQ(file.FileType(path("link")), 0);
     EXPECT_EQ(file.FileExists3(path("link")), 0);
 }
