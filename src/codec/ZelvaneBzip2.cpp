@@ -279,7 +279,6 @@ bool ZelvaneBzip2::EndDecompress(LogBase& log) { return EndDecompressStream(log)
 // ---- Whole streams ----
 
 bool ZelvaneBzip2::CompressStream(_zvDataSource& source, _zvOutput& output, LogBase& log, ProgressMonitor* monitor) {
-    if (source.endOfStream()) return true;
     ZelvaneBzip2 codec;
     return codec.BeginCompressStream(source, output, log, monitor) && codec.EndCompressStream(output, log, monitor);
 }
@@ -353,7 +352,7 @@ bool ZelvaneBzip2::bzipWithHeader(const DataBuffer& in, DataBuffer& out) {
     DataBuffer aside;
     const DataBuffer& data = clearBeside(in, out, aside);
     const bool ok = out.appendUint32_le(kHeaderMagic) && out.appendUint32_le(data.getSize()) &&
-                    bzipNoHeader(data, out, log, nullptr);
+                    (data.empty() || bzipNoHeader(data, out, log, nullptr));
     if (!ok) out.clear();
     return ok;
 }

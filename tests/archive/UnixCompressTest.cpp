@@ -28,6 +28,15 @@ TEST_F(UnixCompress, PeersAgreeInBothDirections) {
     EXPECT_EQ(shell("compress -d <d/a.Z | cmp - a && cmp a d/b && cmp a d/c && cmp a e/a"), 0);
 }
 
+TEST_F(UnixCompress, PeerReadsZeroBytesBehindTheDataAlike) {
+    ASSERT_EQ(shell("seq 3000 | compress >a.Z && mkdir d"), 0);
+    for (int i = 0; i < 20; ++i) {
+        ASSERT_EQ(shell("printf '\\0' >>a.Z && gzip -dc a.Z >expected"), 0);
+        EXPECT_TRUE(z->UncompressFile(at("a.Z"), at("d/a"), nullptr)) << i;
+        EXPECT_EQ(shell("cmp d/a expected"), 0) << i;
+    }
+}
+
 TEST_F(UnixCompress, OutputsAreAppendedToAndSurviveAFailure) {
     DataBuffer packed, out;
     ASSERT_TRUE(z->CompressString(XString("text"), XString("utf-8"), packed));

@@ -48,7 +48,6 @@ TEST_F(Bzip2, ThePeerReadsOursAndWeReadIts) {
         EXPECT_EQ(runCommand("bzip2 -k -f -9 " + path), 0);
         EXPECT_TRUE(expand(TempDir::read(path + ".bz2"), back));
         EXPECT_TRUE(back == data) << data.size();
-        if (data.empty()) continue;  // nothing gives nothing, which isn't a file for bzip2
         EXPECT_EQ(ours.substr(0, 4), "BZh3");
         temp.write("ours.bz2", ours);
         EXPECT_EQ(runCommand("bzip2 -dc " + temp.path("ours.bz2") + " | cmp - " + path), 0) << data.size();

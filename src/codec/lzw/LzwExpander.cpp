@@ -203,8 +203,8 @@ bool Expander::run() {
         }
     }
     if (!flush("Failed to write final amount to LZW output.") || m_readFailed) return false;
-    // Without an end mark, only what is left of a code tells.
-    if (m_bitCount < 8 && m_bits == 0) return true;
+    // Without an end mark, only what is left of a code tells. Tapes leave zero bytes behind.
+    if (m_bits == 0) return true;
     m_log.LogError("The LZW data end early.");
     return false;
 }
