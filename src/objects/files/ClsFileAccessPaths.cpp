@@ -7,6 +7,7 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/platform/SystemFiles.h"
 #include "core/time/ZelvaneFileTime.h"
@@ -176,7 +177,12 @@ static bool shortcutTarget(const XString& path, XString& out, LogBase& log) {
     if (!shortcut.readShortcut(path, log)) return false;
     log.LogDataX("shortcutRelPath", shortcut.m_relativePath);
     log.LogDataX("shortcutWorkingDir", shortcut.m_workingDir);
-    _zvFilePath::CombineDirAndFilepath(shortcut.m_workingDir, shortcut.m_relativePath, out);
+    if (!shortcut.m_target.isEmpty()) return out.copyFromX(shortcut.m_target);
+    if (shortcut.m_relativePath.isEmpty()) return failWith(log, "The shortcut leads to no file.");
+    XString dir;
+    dir.copyFromX(path);
+    _zvFilePath::RemoveFilenamePart(dir);
+    _zvFilePath::CombineDirAndFilepath(dir, shortcut.m_relativePath, out);
     _zvFilePath::GetFullPathname(out, out);
     return !out.isEmpty();
 }

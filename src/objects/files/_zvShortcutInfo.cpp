@@ -48,11 +48,55 @@ class LinkReader {
         }
     }
     int failPoint() const { return m_failPoint; }
+    unsigned int position() const { return m_pos; }
 
   private:
     const DataBuffer& m_data;
     unsigned int m_pos = 0;
     int m_failPoint = 0;
+};
+
+// The block that has the target's full path: on a drive, or on a share of another computer. Offsets count from the
+// block's start, and what lies outside it is empty.
+class LinkInfo {
+  public:
+    LinkInfo(const unsigned char* data, unsigned int size) { m_block.append(data, size); }
+
+    void getTarget(XString& out) const {
+        constexpr unsigned int kHeaderWithUtf16 = 0x24, kNetHeader = 0x14, kIsOnDrive = 1;
+        const bool hasUtf16 = number(4) >= kHeaderWithUtf16;
+        const unsigned int drivePath = number(16), share = number(20), rest = number(24);
+        if (number(8) & kIsOnDrive) {
+            appendText(drivePath, hasUtf16 ? number(28) : 0, out);
+        } else if (share) {
+            const unsigned int name = number(share + 8);
+            appendText(share + name, name > kNetHeader ? share + number(share + 20) : 0, out);
+            out.appendUtf8("\\");
+        }
+        appendText(rest, hasUtf16 ? number(32) : 0, out);
+    }
+
+  private:
+    unsigned int number(unsigned int at) const {
+        unsigned int value = 0;
+        return m_block.parseUint32(at, true, value) ? value : 0;
+    }
+    void appendText(unsigned int at, unsigned int utf16At, XString& out) const {
+        const unsigned int unit = utf16At ? 2 : 1, start = utf16At ? utf16At : at;
+        const auto isEnd = [&](unsigned int i) {
+            return i + unit > m_block.getSize() || (!m_block.byteAt(i) && !m_block.byteAt(i + unit - 1));
+        };
+        unsigned int end = start;
+        while (!isEnd(end)) end += unit;
+        const unsigned char* const from = m_block.getDataAt2(start);
+        if (start == 0 || end == start) return;
+        if (utf16At)
+            out.appendUtf16N_le(from, (end - start) / unit);
+        else
+            out.appendAnsiN(reinterpret_cast<const char*>(from), end - start);
+    }
+
+    DataBuffer m_block;
 };
 
 bool readLink(const DataBuffer& data, _zvShortcutInfo& info, LogBase& log) {
@@ -72,7 +116,12 @@ bool readLink(const DataBuffer& data, _zvShortcutInfo& info, LogBase& log) {
         in.number16(12);
         while (const unsigned int size = in.number16(13)) in.skipSized(size, 2, 14);
     }
-    if (flags & kLinkInfo) in.skipSized(in.number32(15), 4, 15);
+    info.m_target.clear();
+    if (flags & kLinkInfo) {
+        const unsigned int start = in.position();
+        in.skipSized(in.number32(15), 4, 15);
+        if (!in.failPoint()) LinkInfo(data.getDataAt2(start), in.position() - start).getTarget(info.m_target);
+    }
     const bool isUnicode = flags & kIsUnicode;
     in.text(flags & kName, isUnicode, 16, info.m_name);
     in.text(flags & kRelativePath, isUnicode, 18, info.m_relativePath);

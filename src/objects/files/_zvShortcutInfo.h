@@ -12,8 +12,9 @@ class _zvShortcutInfo {
     // Whether there is such a file, of a reasonable size and sound to its end.
     static bool parseableShortcut(const XString& path, LogBase& log);
 
-    XString m_name;  // a description
-    XString m_relativePath;
+    XString m_name;          // a description
+    XString m_target;        // its full path
+    XString m_relativePath;  // counts from the shortcut's own folder
     XString m_workingDir;
     XString m_arguments;
     XString m_iconLocation;

@@ -4,6 +4,7 @@
 
 #include "core/log/LogNull.h"
 #include "objects/files/_zvShortcutInfo.h"
+#include "support/AnsiCodePage.h"
 #include "support/Hex.h"
 #include "support/TempDir.h"
 
@@ -36,6 +37,31 @@ TEST(Shortcut, ReadsItsTexts) {
     EXPECT_STREQ(info.m_workingDir.getUtf8(), "d");
     EXPECT_STREQ(info.m_arguments.getUtf8(), "-x");
     EXPECT_TRUE(info.m_name.isEmpty());
+}
+
+// As the explorer writes them: to a file on a drive, with the path in UTF-16 too, and to one on a share.
+TEST(Shortcut, HasTheFullPath) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"34000000 1C000000 01000000 1C000000 2D000000 00000000 33000000"
+         "11000000 03000000 00000000 10000000 00 433A5C64E400 00",
+         "C:\\d\u00E4"},
+        {"47000000 24000000 01000000 24000000 35000000 00000000 3A000000 3B000000 45000000"
+         "11000000 03000000 00000000 10000000 00 433A5C3F00 00 43003A005C0016040000 0000",
+         "C:\\\u0416"},
+        {"3A000000 1C000000 02000000 00000000 00000000 1C000000 36000000"
+         "1A000000 02000000 14000000 00000000 00000200 5C5C735C6E00 645C6600",
+         "\\\\s\\n\\d\\f"},
+        {"08000000 1C000000", ""},
+    };
+    const AnsiCodePage latin(1252);
+    const TempDir dir;
+    LogNull log;
+    _zvShortcutInfo info;
+    for (const auto& [block, target] : cases) {
+        dir.write("a.lnk", link("02000000", std::string(block) + "00000000"));
+        EXPECT_TRUE(info.readShortcut(XString(dir.path("a").c_str()), log));
+        EXPECT_STREQ(info.m_target.getUtf8(), target);
+    }
 }
 
 TEST(Shortcut, RefusesWhatIsDamaged) {
