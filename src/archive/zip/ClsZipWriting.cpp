@@ -219,11 +219,12 @@ bool ClsZip::Writing::writeWithEvents(_zvOutput& output, const Ending& ending) {
 
 bool ClsZip::Writing::toMemory(DataBuffer& out) {
     Ending ending;
+    ending.isReplacing = false;
     const unsigned int before = out.getSize();
     OutputDataBuffer output(&out);
     const bool ok = prepare(ending) && output.seekToEnd(m_log) && writeWithEvents(output, ending);
     out.shorten(out.getSize() - (ok ? output.ftell64() : before));
-    return ok;
+    return ok && hasAllFiles();
 }
 
 // Of what a failed entry left behind the archive's end.

@@ -554,10 +554,12 @@ TEST_F(Zips, AFailedWriteLeavesTheOldArchive) {
     EXPECT_FALSE(zip->WriteZipAndClose(nullptr));
     EXPECT_FALSE(zip->QuickAppend(x(path), nullptr));
     EXPECT_FALSE(zip->WriteToMemory(memory, nullptr));
-    EXPECT_TRUE(memory.empty() && TempDir::read(path) == old);
+    EXPECT_TRUE(TempDir::read(path) == old);
+    temp.write("rest.zip", stringOf(memory));
+    EXPECT_EQ(shell("unzip -Z1 rest.zip && rm rest.zip"), "new\n");  // where none was, it has the rest
     zip->put_FileName(x(temp.path("other.zip")));
     EXPECT_FALSE(zip->WriteZip(nullptr));
-    EXPECT_EQ(shell("unzip -Z1 other.zip && ls"), "new\na.zip\nother.zip\n");  // where none was, it has the rest
+    EXPECT_EQ(shell("unzip -Z1 other.zip && ls"), "new\na.zip\nother.zip\n");
     zip->put_UncommonOptions(x("ZipAllowFileNotFound"));
     ASSERT_TRUE(zip->QuickAppend(x(path), nullptr));
     ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
