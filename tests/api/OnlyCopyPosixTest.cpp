@@ -116,7 +116,7 @@ TEST_F(OnlyCopy, StaysWholeWhenTheDiskFillsUp) {
         {"Email.SaveEml", [&](Path path) { return email.SaveEml(path); }, kReplaced},
         {"HttpRequest.GenerateRequestFile", [&](Path path) { return request.GenerateRequestFile(path); }, kReplaced},
         {"UnixCompress.CompressMemToFile", [&](Path path) { return packer.CompressMemToFile(bytes, path); }, kReplaced},
-        {"Zip.WriteZip", [&](Path path) { return writeZip(path); }, kReplaced},
+        {"Zip.WriteZip", [&](Path path) { return writeZip(path); }, kFollowed},
         {"Tar.Untar", [&](Path) { return tar.Untar(archive.getUtf16()) == 1; }, kReplaced},
     };
     const ZvString path(target.c_str());
