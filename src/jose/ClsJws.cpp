@@ -145,12 +145,12 @@ bool ClsJws::readAlg(int index, StringBuffer& alg) {
 
 // ---- Creating ----
 
-bool ClsJws::canSignWith(const _zvPublicKey* key, const SignatureAlgorithm& algorithm) {
-    if (!key || !key->isPrivateKey()) return failWith(m_log, "No private key was provided for signing.");
-    if (algorithm.scheme != Scheme::kEcdsa)
-        return key->isRsa() || failWith(m_log, "Need an RSA private key for the requested algorithm.");
-    return key->isEcc() ? algorithm.hasCurveOf(*key, m_log)
-                        : failWith(m_log, "Need an ECC private key for the requested algorithm.");
+const SignatureAlgorithm* ClsJws::algorithmOf(const StringBuffer& alg) {
+    const SignatureAlgorithm* const algorithm = SignatureAlgorithm::find(alg, SignatureAlgorithm::kJws);
+    if (!algorithm)
+        failWithName(m_log, alg.getString(), "alg of signatures",
+                     "HS256, RS256, PS256, ES256, the same with 384 and 512, and ES256K");
+    return algorithm;
 }
 
 bool ClsJws::sign(int index, const StringBuffer& header, const StringBuffer& payload, DataBuffer& signature) {
@@ -158,14 +158,16 @@ bool ClsJws::sign(int index, const StringBuffer& header, const StringBuffer& pay
     if (!readAlg(index, alg)) return false;
     if (alg.equals("none")) return true;
     const SigningInput input{viewOf(header), viewOf(payload)};
-    const SignatureAlgorithm* const algorithm = SignatureAlgorithm::find(alg, m_log);
+    const SignatureAlgorithm* const algorithm = algorithmOf(alg);
     if (algorithm && algorithm->scheme == Scheme::kHmac) {
         if (const DataBuffer* key = m_macKeys.at(index))
             return input.mac(*key, algorithm->hashId, signature) || failWith(m_log, "HMAC returned non-success.");
         m_log.LogError("No MAC key was provided for signing.");
     } else if (algorithm) {
         const _zvPublicKey* key = m_privateKeys.at(index);
-        if (canSignWith(key, *algorithm) && input.sign(*key, algorithm->scheme, algorithm->hashId, signature, m_log))
+        const bool canSign = key && key->isPrivateKey() && (key->isRsa() || key->isEcc());
+        if (canSign ? input.sign(*key, *algorithm, signature, m_log)
+                    : failWith(m_log, "No private key was provided for signing: one for RSA or ECDSA."))
             return true;
     }
     m_log.LogDataLong("index", index);
@@ -309,7 +311,7 @@ int ClsJws::validate(int index) {
         !demandsNothing(m_unprotectedHeaders.at(index), m_log))
         return kCannotTell;
     if (alg.equals("none")) return cannotTell(m_log, "Cannot validate a signature where the alg = none.");
-    const SignatureAlgorithm* const algorithm = SignatureAlgorithm::find(alg, m_log);
+    const SignatureAlgorithm* const algorithm = algorithmOf(alg);
     if (!algorithm) return kCannotTell;
     const bool isMac = algorithm->scheme == Scheme::kHmac;
     const DataBuffer* macKey = m_macKeys.at(index);
@@ -327,7 +329,7 @@ int ClsJws::validate(int index) {
     const SigningInput input{viewOf(loaded->header), viewOf(m_loadedPayload)};
     if (!isMac) {
         if (!key->isRsa() && !key->isEcc()) return cannotTell(m_log, "Private key is not RSA or ECC.");
-        return input.verify(*key, algorithm->scheme, algorithm->hashId, signature, m_log);
+        return input.verify(*key, *algorithm, signature, m_log);
     }
     if (input.hasMac(*macKey, algorithm->hashId, signature)) {
         m_log.LogInfo("JWS MAC successfully validated.");

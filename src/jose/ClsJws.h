@@ -66,7 +66,7 @@ class ClsJws : public ClsBase {
     bool createJwsJson(const StringBuffer& payload, StringBuffer& out);
     bool appendNonCompactSig(int index, const StringBuffer& payload, StringBuffer& out);
     bool sign(int index, const StringBuffer& header, const StringBuffer& payload, DataBuffer& signature);
-    bool canSignWith(const _zvPublicKey* key, const jose::SignatureAlgorithm& algorithm);
+    const jose::SignatureAlgorithm* algorithmOf(const StringBuffer& alg);
 
     bool loadJws(const StringBuffer& jws);
     bool decodePayload();

@@ -43,39 +43,19 @@ struct ClsJwt::Received {
 
 namespace {
 
-constexpr struct {
-    const char* bits;
-    int id;
-} kHashes[] = {{"256", _zvHash::idSha256}, {"384", _zvHash::idSha384}, {"512", _zvHash::idSha512}};
-
 constexpr char kEmptySecret[] = "The secret is empty, and with that anybody could sign.";
 
-// Of a name such as "hs256".
-int hashOfFamily(const StringBuffer& alg, const char* family, bool mayGoOn = false) {
-    if (!alg.beginsWith(family)) return _zvHash::idNone;
-    for (const auto& hash : kHashes) {
-        const std::string_view rest = viewOf(alg).substr(strlen(family));
-        if ((mayGoOn ? rest.substr(0, 3) : rest) == hash.bits) return hash.id;
-    }
-    return _zvHash::idNone;
-}
-
-int hashForKeys(const StringBuffer& alg) {
-    return std::max({hashOfFamily(alg, "rs"), hashOfFamily(alg, "es"), hashOfFamily(alg, "bp", true)});
+const SignatureAlgorithm* algorithmOf(const StringBuffer& alg, bool isForSecret) {
+    const SignatureAlgorithm* const found = SignatureAlgorithm::find(alg, SignatureAlgorithm::kJwt);
+    return found && (found->scheme == Scheme::kHmac) == isForSecret ? found : nullptr;
 }
 
 // Some issuers write such names as the URIs of XML signatures.
 int hashNamedIn(const StringBuffer& alg) {
-    for (const auto& hash : kHashes) {
-        StringBuffer name("sha");
-        name.append(hash.bits);
-        if (alg.containsSubstring(name.getString())) return hash.id;
-    }
-    return _zvHash::idNone;
-}
-
-Scheme schemeOf(const StringBuffer& alg) {
-    return alg.beginsWith("es") || alg.beginsWith("bp") || alg.equals("eddsa") ? Scheme::kEcdsa : Scheme::kRsa;
+    return alg.containsSubstring("sha256")   ? _zvHash::idSha256
+           : alg.containsSubstring("sha384") ? _zvHash::idSha384
+           : alg.containsSubstring("sha512") ? _zvHash::idSha512
+                                             : _zvHash::idNone;
 }
 
 bool refuseSecretAlg(const StringBuffer& alg, LogBase& log) {
@@ -99,10 +79,9 @@ bool isWord(const StringBuffer& text) {
 }
 
 bool isShorthand(const StringBuffer& header) {
-    for (const char* family : {"HS", "RS", "ES"}) {
-        if (hashOfFamily(header, family)) return true;
-    }
-    return false;
+    StringBuffer name(header);
+    name.toLowerCase();
+    return SignatureAlgorithm::find(name, SignatureAlgorithm::kJwt);
 }
 
 bool verifyEd25519(const _zvEd25519Key& key, const StringBuffer& text, const DataBuffer& signature, LogBase& log) {
@@ -189,9 +168,9 @@ bool ClsJwt::CreateJwt(const XString& header, const XString& claims, const XStri
     if (key.empty()) return failWith(m_log, kEmptySecret);
     Draft draft;
     if (!prepare(header, claims, draft)) return false;
-    const int hashId = hashOfFamily(draft.alg, "hs");
-    if (!hashId) return refuseSecretAlg(draft.alg, m_log);
-    return draft.input().mac(key, hashId, mac) && draft.write(mac, out);
+    const SignatureAlgorithm* const algorithm = algorithmOf(draft.alg, true);
+    if (!algorithm) return refuseSecretAlg(draft.alg, m_log);
+    return draft.input().mac(key, algorithm->hashId, mac) && draft.write(mac, out);
 }
 
 bool ClsJwt::CreateJwtPk(const XString& header, const XString& claims, const ClsPrivateKey& privateKey, XString& out) {
@@ -201,19 +180,14 @@ bool ClsJwt::CreateJwtPk(const XString& header, const XString& claims, const Cls
     m_log.LogDataSize("claims", claims.getSizeUtf8());
     Draft draft;
     if (!prepare(header, claims, draft)) return false;
-    const int hashId = hashForKeys(draft.alg);
-    if (!hashId) return refuseKeyAlg(draft.alg, m_log);
+    const SignatureAlgorithm* const algorithm = algorithmOf(draft.alg, false);
+    if (!algorithm) return refuseKeyAlg(draft.alg, m_log);
 
     _zvPublicKey key;
     if (!privateKey.toPrivateKey(key)) return false;
     if (!key.isRsa() && !key.isEcc()) return failWith(m_log, "Private key is not RSA or ECC.");
-    const Scheme scheme = schemeOf(draft.alg);
     DataBuffer signature;
-    // BP256R1 and the like aren't in that table.
-    LogNull quiet;
-    const SignatureAlgorithm* const algorithm = SignatureAlgorithm::find(draft.alg, quiet);
-    return keyFitsScheme(key, scheme, m_log) && (!algorithm || algorithm->hasCurveOf(key, m_log)) &&
-           draft.input().sign(key, scheme, hashId, signature, m_log) && draft.write(signature, out);
+    return draft.input().sign(key, *algorithm, signature, m_log) && draft.write(signature, out);
 }
 
 // ---- Verifying ----
@@ -253,8 +227,9 @@ bool ClsJwt::receive(const XString& token, Received& received) {
 }
 
 bool ClsJwt::verifyMac(const Received& token, const XString& password) {
-    const int hashId = hashOfFamily(token.alg, "hs");
-    if (!hashId) return refuseSecretAlg(token.alg, m_log);
+    const SignatureAlgorithm* const algorithm = algorithmOf(token.alg, true);
+    if (!algorithm) return refuseSecretAlg(token.alg, m_log);
+    const int hashId = algorithm->hashId;
     if (password.isEmpty()) return failWith(m_log, kEmptySecret);
     DataBuffer key;
     key.borrowData(password.getUtf8(), password.getSizeUtf8());
@@ -275,18 +250,18 @@ bool ClsJwt::verifyMac(const Received& token, const XString& password) {
 
 bool ClsJwt::verifySignature(const Received& token, const ClsPublicKey& publicKey) {
     const bool isEdDsa = token.alg.equals("eddsa");
-    int hashId = hashForKeys(token.alg);
-    if (!hashId) hashId = hashNamedIn(token.alg);
-    if (!hashId && !isEdDsa) return refuseKeyAlg(token.alg, m_log);
+    const SignatureAlgorithm other{"", isEdDsa ? Scheme::kEcdsa : Scheme::kRsa, hashNamedIn(token.alg), nullptr, 0};
+    const SignatureAlgorithm* const known = algorithmOf(token.alg, false);
+    const SignatureAlgorithm& algorithm = known ? *known : other;
+    if (!algorithm.hashId && !isEdDsa) return refuseKeyAlg(token.alg, m_log);
 
     _zvPublicKey key;
     if (!publicKey.copyTo(key, m_log) || key.isEmpty()) return failWith(m_log, "Public key is empty.");
     if (key.isDsa()) return failWith(m_log, "Public key is not RSA, ECDSA, or EdDSA.");
-    const Scheme scheme = schemeOf(token.alg);
-    if (!keyFitsScheme(key, scheme, m_log)) return false;
+    if (!algorithm.fits(key, m_log)) return false;
     if (key.isEd25519()) return verifyEd25519(*key.getEd25519Key_careful(), token.signedText, token.signature, m_log);
     if (isEdDsa) return failWith(m_log, "No Ed25519 key available.");
-    return token.input.verify(key, scheme, hashId, token.signature, m_log) == kValid;
+    return token.input.verify(key, algorithm, token.signature, m_log) == kValid;
 }
 
 bool ClsJwt::VerifyJwt(const XString& token, const XString& password) {

@@ -16,28 +16,27 @@
 
 namespace jose {
 
-const SignatureAlgorithm* SignatureAlgorithm::find(const StringBuffer& alg, LogBase& log) {
-    static constexpr SignatureAlgorithm kAll[] = {{"hs256", Scheme::kHmac, _zvHash::idSha256, nullptr},
-                                                  {"hs384", Scheme::kHmac, _zvHash::idSha384, nullptr},
-                                                  {"hs512", Scheme::kHmac, _zvHash::idSha512, nullptr},
-                                                  {"rs256", Scheme::kRsa, _zvHash::idSha256, nullptr},
-                                                  {"rs384", Scheme::kRsa, _zvHash::idSha384, nullptr},
-                                                  {"rs512", Scheme::kRsa, _zvHash::idSha512, nullptr},
-                                                  {"ps256", Scheme::kRsaPss, _zvHash::idSha256, nullptr},
-                                                  {"ps384", Scheme::kRsaPss, _zvHash::idSha384, nullptr},
-                                                  {"ps512", Scheme::kRsaPss, _zvHash::idSha512, nullptr},
-                                                  {"es256", Scheme::kEcdsa, _zvHash::idSha256, "P-256"},
-                                                  {"es256k", Scheme::kEcdsa, _zvHash::idSha256, "secp256k1"},
-                                                  {"es384", Scheme::kEcdsa, _zvHash::idSha384, "P-384"},
-                                                  {"es512", Scheme::kEcdsa, _zvHash::idSha512, "P-521"}};
+const SignatureAlgorithm* SignatureAlgorithm::find(const StringBuffer& alg, int user) {
+    constexpr int kBoth = kJws | kJwt;
+    static constexpr SignatureAlgorithm kAll[] = {{"hs256", Scheme::kHmac, _zvHash::idSha256, nullptr, kBoth},
+                                                  {"hs384", Scheme::kHmac, _zvHash::idSha384, nullptr, kBoth},
+                                                  {"hs512", Scheme::kHmac, _zvHash::idSha512, nullptr, kBoth},
+                                                  {"rs256", Scheme::kRsa, _zvHash::idSha256, nullptr, kBoth},
+                                                  {"rs384", Scheme::kRsa, _zvHash::idSha384, nullptr, kBoth},
+                                                  {"rs512", Scheme::kRsa, _zvHash::idSha512, nullptr, kBoth},
+                                                  {"ps256", Scheme::kRsaPss, _zvHash::idSha256, nullptr, kJws},
+                                                  {"ps384", Scheme::kRsaPss, _zvHash::idSha384, nullptr, kJws},
+                                                  {"ps512", Scheme::kRsaPss, _zvHash::idSha512, nullptr, kJws},
+                                                  {"es256", Scheme::kEcdsa, _zvHash::idSha256, "P-256", kBoth},
+                                                  {"es256k", Scheme::kEcdsa, _zvHash::idSha256, "secp256k1", kJws},
+                                                  {"es384", Scheme::kEcdsa, _zvHash::idSha384, "P-384", kBoth},
+                                                  {"es512", Scheme::kEcdsa, _zvHash::idSha512, "P-521", kBoth},
+                                                  {"bp256r1", Scheme::kEcdsa, _zvHash::idSha256, nullptr, kJwt},
+                                                  {"bp384r1", Scheme::kEcdsa, _zvHash::idSha384, nullptr, kJwt},
+                                                  {"bp512r1", Scheme::kEcdsa, _zvHash::idSha512, nullptr, kJwt}};
     for (const SignatureAlgorithm& algorithm : kAll) {
-        if (alg.equals(algorithm.name)) return &algorithm;
+        if ((algorithm.users & user) && alg.equals(algorithm.name)) return &algorithm;
     }
-    StringBuffer sentence("\"");
-    sentence.append2(alg.getString(),
-                     "\" is no alg that can be used here. Taken are HS256, RS256, PS256, ES256, the same "
-                     "with 384 and 512, and ES256K.");
-    log.LogError(sentence.getString());
     return nullptr;
 }
 
@@ -48,21 +47,22 @@ bool SignatureAlgorithm::correctName(ClsJsonObject& header) {
     name.trim2();
     name.toLowerCase();
     LogNull quiet;
-    if (find(name, quiet))
+    if (find(name, kJws | kJwt))
         name.toUpperCase();
     else if (!name.equals("none"))
         return false;
     return !name.equals(given.getString()) && header.updateString("alg", name.getString(), quiet);
 }
 
-bool SignatureAlgorithm::hasCurveOf(const _zvPublicKey& key, LogBase& log) const {
+bool SignatureAlgorithm::fits(const _zvPublicKey& key, LogBase& log) const {
+    if (key.isRsa()) return scheme != Scheme::kEcdsa || failWith(log, "RSA key provided, but alg indicates ECC.");
+    if (scheme != Scheme::kEcdsa) return failWith(log, "ECC key provided, but alg indicates RSA.");
     if (!curve || !key.isEcc()) return true;
     StringBuffer name;
     key.getEccKey_careful()->getJwkCurveName(name, log);
     if (name.equalsIgnoreCase(curve)) return true;
-    log.LogError("ECC private key's curve does not match the requested curve.");
     log.LogDataSb("eccCurve", name);
-    return false;
+    return failWith(log, "The key is on another curve than the algorithm's.");
 }
 
 template <class State>
@@ -92,35 +92,34 @@ bool SigningInput::hasMac(const DataBuffer& key, int hashId, const DataBuffer& m
     return equalInConstantTime(expected.bytes, mac.getData2(), mac.getSize());
 }
 
-bool keyFitsScheme(const _zvPublicKey& key, Scheme scheme, LogBase& log) {
-    if (key.isRsa()) return scheme != Scheme::kEcdsa || failWith(log, "RSA key provided, but alg indicates ECC.");
-    return scheme == Scheme::kEcdsa || failWith(log, "ECC key provided, but alg indicates RSA.");
-}
-
-bool SigningInput::sign(const _zvPublicKey& key, Scheme scheme, int hashId, DataBuffer& out, LogBase& log) const {
+bool SigningInput::sign(const _zvPublicKey& key, const SignatureAlgorithm& algorithm, DataBuffer& out,
+                        LogBase& log) const {
+    if (!algorithm.fits(key, log)) return false;
+    const int hashId = algorithm.hashId;
     Digest digest;
     compute(HashState(_zvHash::algorithmOfPieces(hashId)), *this, digest);
     const unsigned int n = _zvHash::hashLen(hashId);
-    if (scheme == Scheme::kEcdsa) {
+    if (key.isEcc()) {
         _zvPrngR250 random;
         return key.getEccKey_careful()->eccSignHash(digest, n, random, false, out, log) ||
                failWith(log, "ECC signature failed.");
     }
-    return Rsa2::padAndSignHash(digest, n, paddingOf(scheme), hashId, -1, *key.getRsaKey_careful(),
+    return Rsa2::padAndSignHash(digest, n, paddingOf(algorithm.scheme), hashId, -1, *key.getRsaKey_careful(),
                                 RsaExponent::kPrivate, out, log) ||
            failWith(log, "RSA signature failed.");
 }
 
-Verdict SigningInput::verify(const _zvPublicKey& key, Scheme scheme, int hashId, const DataBuffer& signature,
+Verdict SigningInput::verify(const _zvPublicKey& key, const SignatureAlgorithm& algorithm, const DataBuffer& signature,
                              LogBase& log) const {
-    if (!keyFitsScheme(key, scheme, log)) return kCannotTell;
+    if (!algorithm.fits(key, log)) return kCannotTell;
+    const int hashId = algorithm.hashId, padding = paddingOf(algorithm.scheme);
     Digest digest;
     compute(HashState(_zvHash::algorithmOfPieces(hashId)), *this, digest);
     const unsigned int n = _zvHash::hashLen(hashId);
     const unsigned char* sig = signature.getData2();
     bool valid = false;
     const bool ran =
-        key.isRsa() ? Rsa2::verifyHash(sig, signature.getSize(), digest, n, hashId, paddingOf(scheme), hashId, valid,
+        key.isRsa() ? Rsa2::verifyHash(sig, signature.getSize(), digest, n, hashId, padding, hashId, valid,
                                        *key.getRsaKey_careful(), RsaExponent::kPublic, log)
                     : key.getEccKey_careful()->eccVerifyHash(sig, signature.getSize(), true, digest, n, valid, log, 0);
     if (ran && valid) return kValid;

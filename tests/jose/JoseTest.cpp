@@ -1,11 +1,14 @@
 #include <algorithm>
 
 #include "core/log/LogNull.h"
+#include "crypto/hash/_zvHash.h"
 #include "Jose.h"
 #include "jose/JweContent.h"
+#include "jose/SigningInput.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "peers/TestCa.h"
+#include "publickey/_zvPublicKey.h"
 #include "publickey/SignaturePair.h"
 #include "support/Mutations.h"
 #include "support/TempDir.h"
@@ -174,11 +177,20 @@ TEST(Jwt, RefusesForgeriesAndKeepsTheSignatureOutOfTheLog) {
     XString out("old");
     EXPECT_FALSE(jwt.CreateJwt(X("HS256"), X("{}"), X(""), out));
     EXPECT_TRUE(out.isEmpty() && logs(jwt, "The secret is empty"));
-    for (const std::string name : {"PS256", "HS999", "hs256"}) {
+    for (const std::string name : {"PS256", "HS999"}) {
         EXPECT_FALSE(jwt.CreateJwt(X(name), X("{}"), X("k"), out));
         EXPECT_TRUE(logs(jwt, ("\"" + name + "\" names no algorithm").c_str())) << lastErrorText(jwt);
     }
     EXPECT_FALSE(jwt.CreateJwtPk(X("ES384"), X("{}"), *key.secret, out)) << "another curve";
+    _zvPublicKey onP256;
+    DataBuffer made;
+    LogNull log;
+    const std::string header = base64url(R"({"alg":"ES384"})");
+    const jose::SigningInput input{header, "e30"};
+    const jose::SignatureAlgorithm onAnyCurve{"", jose::Scheme::kEcdsa, _zvHash::idSha384, nullptr, 0};
+    ASSERT_TRUE(key.secret->toPrivateKey(onP256) && input.sign(onP256, onAnyCurve, made, log));
+    const std::string bytes(reinterpret_cast<const char*>(made.getData2()), made.getSize());
+    EXPECT_FALSE(jwt.VerifyJwtPk(X(header + ".e30." + base64url(bytes)), *key.open)) << "another curve";
     EXPECT_FALSE(jwt.CreateJwtPk(X("RS256"), X("{}"), *key.secret, out));
     EXPECT_TRUE(out.isEmpty() && logs(jwt, "ECC key provided, but alg indicates RSA."));
 }
