@@ -1,6 +1,7 @@
 #include "pki/cert/CsrSigner.h"
 
 #include <algorithm>
+#include <initializer_list>
 
 #include "asn1/Asn1.h"
 #include "asn1/Asn1Build.h"
@@ -10,6 +11,8 @@
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/_zvPrngR250.h"
 #include "pki/cms/DerFrame.h"
+#include "pki/pkcs/AlgorithmIdentifier.h"
+#include "pki/x509/SignatureOids.h"
 #include "pki/x509/X509Oids.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/curve25519/_zvEd25519Key.h"
@@ -20,37 +23,23 @@
 #include "publickey/rsa/rsa_key.h"
 #include "publickey/rsa/RsaExponent.h"
 
-struct CsrSigner::Hash {
-    int id;
-    const char *oid, *withRsa, *withEcdsa;
-};
-
-const CsrSigner::Hash& CsrSigner::hashOf(int id) {
-    static constexpr Hash kHashes[] = {
-        {_zvHash::idSha256, "2.16.840.1.101.3.4.2.1", "1.2.840.113549.1.1.11", "1.2.840.10045.4.3.2"},
-        {_zvHash::idSha384, "2.16.840.1.101.3.4.2.2", "1.2.840.113549.1.1.12", X509Oids::kEcdsaWithSha384},
-        {_zvHash::idSha512, "2.16.840.1.101.3.4.2.3", "1.2.840.113549.1.1.13", X509Oids::kEcdsaWithSha512},
-        {_zvHash::idSha224, "2.16.840.1.101.3.4.2.4", "1.2.840.113549.1.1.14", "1.2.840.10045.4.3.1"},
-        {_zvHash::idSha1, "1.3.14.3.2.26", "1.2.840.113549.1.1.5", "1.2.840.10045.4.1"}};
-    for (const Hash& hash : kHashes) {
-        if (hash.id == id) return hash;
-    }
-    return kHashes[0];
-}
-
 bool CsrSigner::takesHash(int hashId, LogBase& log) {
-    return CryptDefs::isHash(hashId, log) &&
-           (hashOf(hashId).id == hashId || failWith(log, "Certificate requests are signed with SHA-1 or SHA-2."));
+    if (!CryptDefs::isHash(hashId, log)) return false;
+    for (const int known :
+         {_zvHash::idSha256, _zvHash::idSha384, _zvHash::idSha512, _zvHash::idSha224, _zvHash::idSha1}) {
+        if (hashId == known) return true;
+    }
+    return failWith(log, "Certificate requests are signed with SHA-1 or SHA-2.");
 }
 
 CsrSigner::CsrSigner(const _zvPublicKey& privateKey, int hashId, bool usePss, int mgfHashId)
-    : m_key(privateKey), m_hash(hashOf(hashId)), m_mgfHash(hashOf(mgfHashId)), m_usePss(usePss && privateKey.isRsa()) {}
+    : m_key(privateKey), m_hashId(hashId), m_mgfHashId(mgfHashId), m_usePss(usePss && privateKey.isRsa()) {}
 
 // All that a key of 2,048 bits has room for beside SHA-256, or what this one has.
 int CsrSigner::saltLength() const {
     constexpr int kUsualLength = 222;
     const int blockSize = static_cast<int>((m_key.getBitLength() + 6) / 8);
-    return std::clamp(blockSize - static_cast<int>(_zvHash::hashLen(m_hash.id)) - 2, 0, kUsualLength);
+    return std::clamp(blockSize - static_cast<int>(_zvHash::hashLen(m_hashId)) - 2, 0, kUsualLength);
 }
 
 // A key for PSS has no parameters: with a NULL there, OpenSSL can't read it.
@@ -68,12 +57,17 @@ Asn1* CsrSigner::publicKeyInfo(LogBase& log) const {
 Asn1* CsrSigner::signatureAlgorithm() const {
     constexpr char kMgf1[] = "1.2.840.113549.1.1.8";
     const auto bare = [](const char* oid) { return sequenceOf({Asn1::newOid(oid)}); };
+    const auto hashOid = [&bare](int hashId) {
+        StringBuffer oid;
+        return AlgorithmIdentifier::getHashAlgorithmOid(hashId, oid) ? bare(oid.getString()) : nullptr;
+    };
     if (m_key.isEd25519()) return bare(X509Oids::kEd25519);
-    if (m_key.isEcc()) return bare(m_hash.withEcdsa);
-    if (!m_usePss) return sequenceOf({Asn1::newOid(m_hash.withRsa), Asn1::newNull()});
+    const char* const oid = SignatureOids::of(m_key.getKeyType(), m_hashId);
+    if (m_key.isEcc()) return bare(oid);
+    if (!m_usePss) return sequenceOf({Asn1::newOid(oid), Asn1::newNull()});
     return sequenceOf({Asn1::newOid(X509Oids::kRsaPss),
-                       sequenceOf({taggedOf(0, {bare(m_hash.oid)}),
-                                   taggedOf(1, {sequenceOf({Asn1::newOid(kMgf1), bare(m_mgfHash.oid)})}),
+                       sequenceOf({taggedOf(0, {hashOid(m_hashId)}),
+                                   taggedOf(1, {sequenceOf({Asn1::newOid(kMgf1), hashOid(m_mgfHashId)})}),
                                    taggedOf(2, {Asn1::newInteger(saltLength())})})});
 }
 
@@ -85,17 +79,17 @@ bool CsrSigner::sign(const DataBuffer& requestInfo, DataBuffer& signature, LogBa
                                               key->m_private.getData2(), key->m_public.getData2());
     }
     DataBuffer hash;
-    _zvHash::doHash(requestInfo.getData2(), requestInfo.getSize(), m_hash.id, hash);
+    _zvHash::doHash(requestInfo.getData2(), requestInfo.getSize(), m_hashId, hash);
     if (const _zvEccKey* key = m_key.getEccKey_careful()) {
         _zvPrngR250 random;
         return key->eccSignHash(hash.getData2(), hash.getSize(), random, true, signature, log);
     }
     const rsa_key& key = *m_key.getRsaKey_careful();
     if (!m_usePss)
-        return Rsa2::padAndSignHash(hash.getData2(), hash.getSize(), Rsa2::kPkcs15, m_hash.id, 0, key,
+        return Rsa2::padAndSignHash(hash.getData2(), hash.getSize(), Rsa2::kPkcs15, m_hashId, 0, key,
                                     RsaExponent::kPrivate, signature, log);
     DataBuffer block;
-    return Pkcs1::pss_encode(hash.getData2(), hash.getSize(), m_hash.id, saltLength(), key.get_ModulusBitLen(), block,
-                             log, m_mgfHash.id) &&
+    return Pkcs1::pss_encode(hash.getData2(), hash.getSize(), m_hashId, saltLength(), key.get_ModulusBitLen(), block,
+                             log, m_mgfHashId) &&
            RsaExponent::exptmod(key, RsaExponent::kPrivate, block.getData2(), block.getSize(), signature, log);
 }

@@ -19,12 +19,9 @@ class CsrSigner {
     bool sign(const DataBuffer& requestInfo, DataBuffer& signature, LogBase& log) const;
 
   private:
-    struct Hash;
-    static const Hash& hashOf(int id);
     int saltLength() const;
 
     const _zvPublicKey& m_key;
-    const Hash& m_hash;
-    const Hash& m_mgfHash;
+    const int m_hashId, m_mgfHashId;
     const bool m_usePss;
 };

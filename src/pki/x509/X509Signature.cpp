@@ -7,6 +7,7 @@
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/hash/_zvHash.h"
+#include "pki/x509/SignatureOids.h"
 #include "pki/x509/X509Oids.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/curve25519/_zvEd25519Key.h"
@@ -16,52 +17,6 @@
 #include "publickey/rsa/Rsa2.h"
 
 namespace {
-
-// What the identifiers of signatures stand for. Ed25519 and PSS aren't here: the one has no hash, the other names it.
-constexpr struct {
-    const char* oid;
-    int hashId;
-} kHashes[] = {
-    {"1.2.840.113549.1.1.2", _zvHash::idMd2},  // RSA
-    {"1.2.840.113549.1.1.4", _zvHash::idMd5},
-    {"1.2.840.113549.1.1.5", _zvHash::idSha1},
-    {"1.3.14.3.2.29", _zvHash::idSha1},
-    {"1.2.840.113549.1.1.14", _zvHash::idSha224},
-    {"1.2.840.113549.1.1.11", _zvHash::idSha256},
-    {"1.2.840.113549.1.1.12", _zvHash::idSha384},
-    {"1.2.840.113549.1.1.13", _zvHash::idSha512},
-    {"2.16.840.1.101.3.4.3.13", _zvHash::idSha3_224},
-    {"2.16.840.1.101.3.4.3.14", _zvHash::idSha3_256},
-    {"2.16.840.1.101.3.4.3.15", _zvHash::idSha3_384},
-    {"2.16.840.1.101.3.4.3.16", _zvHash::idSha3_512},
-    {"1.2.840.10040.4.3", _zvHash::idSha1},  // DSA
-    {"1.3.14.3.2.27", _zvHash::idSha1},
-    {"2.16.840.1.101.3.4.3.1", _zvHash::idSha224},
-    {"2.16.840.1.101.3.4.3.2", _zvHash::idSha256},
-    {"2.16.840.1.101.3.4.3.3", _zvHash::idSha384},
-    {"2.16.840.1.101.3.4.3.4", _zvHash::idSha512},
-    {"1.2.840.10045.4.1", _zvHash::idSha1},  // ECDSA
-    {"1.2.840.10045.4.3.1", _zvHash::idSha224},
-    {"1.2.840.10045.4.3.2", _zvHash::idSha256},
-    {X509Oids::kEcdsaWithSha384, _zvHash::idSha384},
-    {X509Oids::kEcdsaWithSha512, _zvHash::idSha512},
-    {"2.16.840.1.101.3.4.3.9", _zvHash::idSha3_224},
-    {"2.16.840.1.101.3.4.3.10", _zvHash::idSha3_256},
-    {"2.16.840.1.101.3.4.3.11", _zvHash::idSha3_384},
-    {"2.16.840.1.101.3.4.3.12", _zvHash::idSha3_512},
-    {"0.4.0.127.0.7.1.1.4.1.1", _zvHash::idSha1},  // ECDSA with the two numbers side by side
-    {"0.4.0.127.0.7.1.1.4.1.2", _zvHash::idSha224},
-    {"0.4.0.127.0.7.1.1.4.1.3", _zvHash::idSha256},
-    {"0.4.0.127.0.7.1.1.4.1.4", _zvHash::idSha384},
-    {"0.4.0.127.0.7.1.1.4.1.5", _zvHash::idSha512},
-};
-
-int hashOfSignature(const StringBuffer& oid) {
-    for (const auto& hash : kHashes) {
-        if (oid.equals(hash.oid)) return hash.hashId;
-    }
-    return _zvHash::idNone;
-}
 
 class SignatureCheck {
   public:
@@ -130,7 +85,7 @@ bool SignatureCheck::withPkcs15(const rsa_key& key) {
         logAsXml("SignatureAsn", info, m_log);
         return false;
     }
-    const int namedHash = hashOfSignature(m_algorithm);
+    const int namedHash = SignatureOids::hashOf(m_algorithm);
     if (namedHash && namedHash != hashId) return fail("The signature has another hash than its algorithm.");
     hash(hashId);
     const bool valid = m_hash.equals(embedded);
@@ -163,7 +118,7 @@ bool SignatureCheck::withPss(const rsa_key& key) {
 }
 
 bool SignatureCheck::hashNamed() {
-    const int hashId = hashOfSignature(m_algorithm);
+    const int hashId = SignatureOids::hashOf(m_algorithm);
     if (hashId) hash(hashId);
     return hashId || fail("The algorithm of the signature isn't known.");
 }
