@@ -35,7 +35,7 @@ void ClsCompression::put_Algorithm(const XString& text) {
     StringBuffer name(text.getUtf8());
     name.trim2();
     name.toLowerCase();
-    m_unknownAlgorithm.clear();
+    m_isAlgorithmNamed = true;
     if (name.equals("deflate")) {
         m_algorithm.setString("deflate");
         m_compressor.m_algorithm = ZelvaneCompress::kDeflate;
@@ -45,16 +45,16 @@ void ClsCompression::put_Algorithm(const XString& text) {
         if (*rule.part && !name.containsSubstring(rule.part)) continue;
         m_algorithm.setString(rule.name);
         m_compressor.m_algorithm = rule.algorithm;
-        const bool isNamed = name.getSize() == 0 || name.equals("lz") || name.containsSubstring(rule.name);
-        if (!isNamed && rule.algorithm != ZelvaneCompress::kBzip2) m_unknownAlgorithm.setString(name);
+        m_isAlgorithmNamed = name.getSize() == 0 || name.equals("lz") || name.containsSubstring(rule.name) ||
+                             rule.algorithm == ZelvaneCompress::kBzip2;
         return;
     }
 }
 
 bool ClsCompression::knowsAlgorithm() {
-    return m_unknownAlgorithm.getSize() == 0 ||
-           failWithName(m_log, m_unknownAlgorithm.getString(), "compression",
-                        "\"deflate\", \"zlib\", \"bz2\", \"lzw\", \"ppmd\" and \"none\"");
+    return m_isAlgorithmNamed || failWith(m_log,
+                                          "Algorithm names no compression that is known here. Taken are \"deflate\", "
+                                          "\"zlib\", \"bz2\", \"lzw\", \"ppmd\" and \"none\".");
 }
 
 void ClsCompression::put_DeflateLevel(int level) { m_compressor.m_level = level < 0 || level > 9 ? 6 : level; }
@@ -99,7 +99,6 @@ bool ClsCompression::textToBytes(Step step, const XString& text, DataBuffer& out
 }
 
 bool ClsCompression::bytesToText(Step step, const DataBuffer& bytes, XString& out) {
-    if (!m_charset.isKnown(m_log)) return false;
     if (m_charset.getCodePage() == 0) m_charset.setByCodePage(kUtf8);
     const bool last = step == kWhole || step == kEnd;
     CharacterPieces whole;
@@ -142,7 +141,7 @@ bool ClsCompression::decompress(const char* method, Step step, Input in, Output 
     if (in.bytes) {
         m_log.LogDataUint32("InSize", in.bytes->getSize());
     } else if (step == kWhole) {
-        ok = decodeExactly(text, decoded, m_log) &&
+        ok = decodeData(text, decoded, m_log) &&
              (text.isEmpty() || !decoded.empty() || failWith(m_log, "The text isn't in the encoding of EncodingMode."));
     } else {
         ok = m_decoded.decode(*this, text, step == kEnd, decoded, m_log);

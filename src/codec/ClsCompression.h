@@ -122,7 +122,8 @@ class ClsCompression : public _clsEncode, public ClsBase {
 
     bool knowsAlgorithm();  // logs why not
 
-    StringBuffer m_algorithm, m_unknownAlgorithm;
+    StringBuffer m_algorithm;
+    bool m_isAlgorithmNamed = true;  // the name that was set last means what is done
     _zvCharset m_charset;
     ZelvaneCompress m_compressor;
 

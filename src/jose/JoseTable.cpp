@@ -24,7 +24,6 @@ Secret decodeSecret(const XString& text, const XString& encoding, LogBase& log) 
     Secret bytes(new (std::nothrow) SecretBytes);
     if (bytes && !_clsEncode::decodeKey(secret(text), encoding, *bytes, log)) {
         log.LogError("The key cannot be decoded with that encoding.");
-        log.LogDataX("encoding", encoding);
         bytes.reset();
     }
     return bytes;

@@ -6,6 +6,7 @@
 #include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
@@ -24,8 +25,6 @@ ClsCharset* ClsCharset::createNewCls() { return new (std::nothrow) ClsCharset; }
 bool ClsCharset::Charset::set(const XString& name) {
     const int codePage = CharsetToCodePage(name);
     m_isKnown = codePage != 0 || name.isEmpty();
-    delete m_unknownName;
-    m_unknownName = m_isKnown ? nullptr : new (std::nothrow) StringBuffer(name.getUtf8());
     if (codePage == 0) return false;
     m_codePage = codePage;
     return m_name.setString(name.getUtf8Sb());
@@ -155,13 +154,7 @@ void ClsCharset::setUp(EncodingConvert& converter) const {
 
 // Both sides: whoever misspells a name gets no file in another charset.
 bool ClsCharset::knowsCharsets() {
-    for (const Charset* charset : {&m_from, &m_to}) {
-        if (charset->m_isKnown) continue;
-        m_log.LogError("Unknown charset.");
-        if (charset->m_unknownName) m_log.LogDataSb("charset", *charset->m_unknownName);
-        return false;
-    }
-    return true;
+    return (m_from.m_isKnown && m_to.m_isKnown) || failWith(m_log, "FromCharset or ToCharset isn't known.");
 }
 
 void ClsCharset::logLoss(int kind, const XString* path) {

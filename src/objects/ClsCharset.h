@@ -81,12 +81,9 @@ class ClsCharset : public ClsBase {
 
   private:
     struct Charset {
-        ~Charset() { delete m_unknownName; }
-
         StringBuffer m_name{"utf-8"};
         int m_codePage = 65001;
-        bool m_isKnown = true;                  // the one that was set last
-        StringBuffer* m_unknownName = nullptr;  // its name, if nobody knows it; owned
+        bool m_isKnown = true;  // the one that was set last
 
         bool set(const XString& name);
     };

@@ -6,6 +6,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
 #include "core/streams/_zvFileDataSource.h"
+#include "core/strings/Spelling.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HmacState.h"
 
@@ -146,22 +147,26 @@ static constexpr struct {
     const char* uri;
     const char* withComments;
     const char* mark;
-    const char* names[3];  // without separators
-} kMethods[] = {{XmlCanon::kInclusive,
-                 W3 "TR/2001/REC-xml-c14n-20010315",
-                 W3 "TR/2001/REC-xml-c14n-20010315#WithComments",
-                 "xml-c14n-20010315",
-                 {"", "c14n", "c14n10"}},
-                {XmlCanon::kInclusive11,
-                 W3 "2006/12/xml-c14n11",
-                 W3 "2006/12/xml-c14n11#WithComments",
-                 "xml-c14n11",
-                 {"c14n11", "c14nv11", "xmlc14n11"}},
-                {XmlCanon::kExclusive,
-                 kExclusive,
-                 W3 "2001/10/xml-exc-c14n#WithComments",
-                 "xml-exc-c14n",
-                 {"exclc14n", "excc14n", "exclusivec14n"}}};
+} kMethods[] = {{XmlCanon::kInclusive, W3 "TR/2001/REC-xml-c14n-20010315",
+                 W3 "TR/2001/REC-xml-c14n-20010315#WithComments", "xml-c14n-20010315"},
+                {XmlCanon::kInclusive11, W3 "2006/12/xml-c14n11", W3 "2006/12/xml-c14n11#WithComments", "xml-c14n11"},
+                {XmlCanon::kExclusive, kExclusive, W3 "2001/10/xml-exc-c14n#WithComments", "xml-exc-c14n"}};
+
+static constexpr Spelling::Word kNames[] = {
+    {"", XmlCanon::kInclusive},
+    {"c14n", XmlCanon::kInclusive},
+    {"c14n 1.0", XmlCanon::kInclusive},
+    {"1.0", XmlCanon::kInclusive},
+    {"inclusive", XmlCanon::kInclusive},
+    {"c14n 1.1", XmlCanon::kInclusive11},
+    {"c14n v1.1", XmlCanon::kInclusive11},
+    {"xml c14n 1.1", XmlCanon::kInclusive11},
+    {"1.1", XmlCanon::kInclusive11},
+    {"excl c14n", XmlCanon::kExclusive},
+    {"exc c14n", XmlCanon::kExclusive},
+    {"exclusive c14n", XmlCanon::kExclusive},
+    {"exclusive", XmlCanon::kExclusive},
+};
 
 static bool unknownMethod(const StringBuffer& text, LogBase& log) {
     log.LogError("This canonicalization method isn't known. The names are C14N, C14N_11 and EXCL_C14N.");
@@ -184,19 +189,12 @@ bool Canonicalization::setUri(const StringBuffer& uri, LogBase& log) {
 
 bool Canonicalization::setName(const StringBuffer& name, LogBase& log) {
     if (name.containsSubstringNoCase("xml-")) return setUri(name, log);
-    StringBuffer plain(name);
-    plain.toLowerCase();
-    for (const char* separator = " \t\r\n-_.#,;:"; *separator; ++separator) plain.removeCharOccurances(*separator);
-    withComments = plain.endsWith("withcomments");
-    if (withComments) plain.shorten(strlen("withcomments"));
-    for (const auto& known : kMethods) {
-        for (const char* spelling : known.names) {
-            if (!plain.equals(spelling)) continue;
-            method = known.method;
-            return true;
-        }
-    }
-    return unknownMethod(name, log);
+    Spelling spelling(name.getString());
+    withComments = spelling.take("withcomments");
+    const int found = spelling.find(kNames, 0);
+    if (!found) return unknownMethod(name, log);
+    method = static_cast<XmlCanon::Method>(found);
+    return true;
 }
 
 const char* Canonicalization::uri() const {

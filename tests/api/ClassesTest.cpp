@@ -390,39 +390,31 @@ TEST(Classes, NamesThatMeanNothingAreRefused) {
     static const Text kText("Gerät"), kUtf8("utf-8");
     const struct {
         const char* what;
-        const char *known, *unknown;
+        const char *known, *unknown, *cause;
         Call<const Text&> call;
     } kCases[] = {
-        {"Crypt2, Charset", "utf-8", "utf-99", on<ZvCrypt2U>([](auto& crypt, const Text& name) {
+        {"Crypt2, Charset", "utf-8", "utf-99", "No charset is known", on<ZvCrypt2U>([](auto& crypt, const Text& name) {
              ZvString hash;
              crypt.put_Charset(name);
              return crypt.HashStringENC(kText, hash);
          })},
-        {"Compression, Algorithm", " ZLib ", "gzip", on<ZvCompressionU>([](auto& compression, const Text& name) {
+        {"Compression, Algorithm", " ZLib ", "gzip", "Algorithm names no compression",
+         on<ZvCompressionU>([](auto& compression, const Text& name) {
              ZvString packed;
              compression.put_Algorithm(name);
              return compression.CompressStringENC(kText, packed);
          })},
-        {"Compression, Charset, when reading", "utf-8", "windows-12522",
-         on<ZvCompressionU>([](auto& compression, const Text& name) {
-             ZvString packed, read;
-             compression.put_Algorithm(Text("zlib"));
-             compression.put_Charset(kUtf8);
-             EXPECT_TRUE(compression.CompressStringENC(kText, packed));
-             compression.put_Charset(name);
-             return compression.DecompressStringENC(packed.getUtf16(), read);
-         })},
-        {"Stream, StringCharset", "UTF8", "qqq", on<ZvStreamU>([](auto& stream, const Text& name) {
+        {"Stream, StringCharset", "UTF8", "qqq", "\"qqq\" names no ", on<ZvStreamU>([](auto& stream, const Text& name) {
              ZvString read;
              EXPECT_TRUE(stream.SetSourceString(kText, kUtf8));
              stream.put_StringCharset(name);
              return stream.ReadString(read);
          })},
-        {"an argument", "utf 8", "utf-99", on<ZvGzipU>([](auto& gzip, const Text& name) {
+        {"an argument", "utf 8", "utf-99", "\"utf-99\" names no ", on<ZvGzipU>([](auto& gzip, const Text& name) {
              ZvByteData packed;
              return gzip.CompressString(kText, name, packed);
          })},
-        {"an argument of a task", "no-bom-utf-8", "utf-99",
+        {"an argument of a task", "no-bom-utf-8", "utf-99", "\"utf-99\" names no ",
          [](const Text& name, ZvString& log) {
              ZvGzipU gzip;
              const std::unique_ptr<ZvTaskU> task(gzip.CompressStringAsync(kText, name));
@@ -437,7 +429,7 @@ TEST(Classes, NamesThatMeanNothingAreRefused) {
         EXPECT_TRUE(test.call(Text(test.known), log)) << log.getUtf8();
         EXPECT_FALSE(test.call(Text(test.unknown), log));
         const std::string all = log.getUtf8();
-        EXPECT_NE(all.find(std::string(1, '"') + test.unknown + "\" names no "), std::string::npos) << all;
+        EXPECT_NE(all.find(test.cause), std::string::npos) << all;
     }
 }
 

@@ -60,7 +60,7 @@ TEST(BinData, ChangesItsBytes) {
         {"AppendString", "01", [](auto& b) { return b.AppendString(X("\xE2\x82\xAC"), X("windows-1252")); }, true,
          "0180"},
         {"AppendString unknown", "01", [](auto& b) { return b.AppendString(X("a"), X("klingon")); }, false, "01"},
-        {"LoadEncoded", "01", [](auto& b) { return b.LoadEncoded(X("AQI="), X("no encoding")); }, false, ""},
+        {"LoadEncoded", "01", [](auto& b) { return b.LoadEncoded(X("AQI="), X("b64")); }, true, "0102"},
         {"AppendEncoded", "01", [](auto& b) { return b.AppendEncoded(X("0Aff"), X("hex")); }, true, "010aff"},
         {"LoadFile missing", "01", [](auto& b) { return b.LoadFile(X("/dev/null/nowhere/x")); }, false, ""},
         {"SecureClear", "0102", [](auto& b) { return b.SecureClear(); }, true, ""},

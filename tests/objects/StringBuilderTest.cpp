@@ -113,7 +113,7 @@ TEST(StringBuilder, ChangesItsText) {
 
         {"Encode", "\xC3\xA9", [](Sb& s) { return s.Encode(X("hex"), X("iso-8859-1")); }, 1, "E9"},
         {"Decode", "E9", [](Sb& s) { return s.Decode(X("hex"), X("iso-8859-1")); }, 1, "\xC3\xA9"},
-        {"DecodeAndAppend", "a", [](Sb& s) { return s.DecodeAndAppend(X("Yg=="), X("?"), X("utf-8")); }, 0, "a"},
+        {"DecodeAndAppend", "a", [](Sb& s) { return s.DecodeAndAppend(X("Yg=="), X("?"), X("utf-8")); }, 1, "ab"},
     };
     for (const auto& c : cases) {
         Sb sb;

@@ -327,9 +327,21 @@ TEST(XmlVerifying, RefusesAlgorithmsThatItDoesNotKnow) {
     Verifier unknownCurve(replaced(doc, piece(doc, "<ds:KeyInfo>", "</ds:KeyInfo>"), onSecp112));
     EXPECT_FALSE(unknownCurve.accepts());
     EXPECT_TRUE(has(lastErrorText(unknownCurve), "cause: The signer's key is of a kind, or on a curve"));
-    XString out;
-    EXPECT_TRUE(ClsXmlDSig().CanonicalizeXml(X("<r a=''/>"), X("c14n_11"), false, out));
-    EXPECT_FALSE(ClsXmlDSig().CanonicalizeXml(X("<r a=''/>"), X("C14M"), false, out));
+}
+
+TEST(XmlVerifying, CanonicalFormsGoByTheirNames) {
+    const X xml("<r xmlns:a='u' xml:id=' x'/>");
+    const char *const inclusive = "<r xmlns:a=\"u\" xml:id=\" x\"></r>", *const exclusive = "<r xml:id=\" x\"></r>";
+    for (const auto& [name, form] : {std::pair("", inclusive),
+                                     {"1.0", inclusive},
+                                     {"c14n_11", inclusive},
+                                     {"C14M", inclusive},
+                                     {"exclusive", exclusive},
+                                     {"exc-c14n", exclusive}}) {
+        XString out;
+        EXPECT_TRUE(ClsXmlDSig().CanonicalizeXml(xml, X(name), false, out));
+        EXPECT_STREQ(out.getUtf8(), form) << name;
+    }
 }
 
 TEST(XmlVerifying, TheTreeReadsTheDocumentThatIsSigned) {

@@ -49,7 +49,7 @@ bool ClsGzip::UncompressStringENC(const XString& text, const XString& charset, c
     MethodCall call(*this, "UncompressStringENC");
     LogContextExitor inner(m_log, "uncompressStringENC");
     DataBuffer packed, content;
-    bool ok = _clsEncode(encoding).decodeExactly(text, packed, m_log) && uncompressMemory(packed, content, nullptr);
+    bool ok = _clsEncode(encoding).decodeData(text, packed, m_log) && uncompressMemory(packed, content, nullptr);
     out.clear();
     if (ok)
         ok = dbToXStringLossy(charset, content, out, m_log);
@@ -82,7 +82,7 @@ bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, cons
 bool ClsGzip::InflateStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
     MethodCall call(*this, "InflateStringENC");
     DataBuffer packed, content;
-    bool ok = _clsEncode(encoding).decodeExactly(text, packed, m_log) &&
+    bool ok = _clsEncode(encoding).decodeData(text, packed, m_log) &&
               ZelvaneDeflate::inflateDbPM(false, packed, content, false, nullptr, m_log);
     if (ok)
         ok = dbToXStringLossy(charset, content, out, m_log);

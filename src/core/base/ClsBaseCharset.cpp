@@ -54,7 +54,7 @@ bool ClsBase::prepInputString(const _zvCharset& charset, const XString& in, Data
                               bool logCharsetHint, bool leaveContextOnFailure, LogBase& log) {
     out.m_secure = true;
     const_cast<XString&>(in).setSecureX(true);  // changes only what becomes of its memory
-    const bool isKnown = charset.isKnown(log);
+    const bool isKnown = in.is7bit() || charset.isKnown(log);
     if (isKnown && convert(charset.getCodePage(), wantsBom(charset, bomRequested), in, out)) return true;
 
     if (isKnown) {

@@ -96,7 +96,7 @@ static bool failWithEncoding(const char* name, const char* otherwise, LogBase& l
     StringBuffer given(name);
     given.trim2();
     if (given.getSize() == 0) return failWith(log, "The name of the encoding is empty.");
-    return isBinaryEncoding(name, log) && failWith(log, otherwise);
+    return binaryEncodingFromName(name) ? failWith(log, otherwise) : failWithUnknownEncoding(log);
 }
 
 bool DataBuffer::encodeDB(const char* encodingName, StringBuffer& out, LogBase& log) const {

@@ -71,13 +71,11 @@ int binaryEncodingFromName(const char* name) {
     return binaryEncodingFromName(name, escapeStyle, upperCaseEscapes);
 }
 
-bool isBinaryEncoding(const char* name, LogBase& log) {
-    StringBuffer text(name);
-    text.trim2();
-    if (text.getSize() == 0 || binaryEncodingFromName(name) != kEncodingNone) return true;
-    return failWithName(log, text.getString(), "encoding of bytes",
-                        "\"base64\", \"base64url\", \"hex\", \"hexlower\", \"base32\", \"base58\", \"qp\", \"url\", "
-                        "\"decimal\", \"declist\", \"ascii85\", \"json\", \"ansi\", \"uu\" and others");
+bool failWithUnknownEncoding(LogBase& log) {
+    return failWith(log,
+                    "No encoding of bytes is known here by this name. Taken are \"base64\", \"base64url\", \"hex\", "
+                    "\"hexlower\", \"base32\", \"base58\", \"qp\", \"url\", \"decimal\", \"declist\", \"ascii85\", "
+                    "\"json\", \"ansi\", \"uu\" and others.");
 }
 
 const char* binaryEncodingName(int encoding) {
@@ -311,5 +309,5 @@ bool textToBinary(int encoding, const char* text, DataBuffer& out, LogBase& log)
 
 bool StringBuffer::decode(const char* encodingName, DataBuffer& out, LogBase& log) const {
     const int encoding = binaryEncodingFromName(encodingName);
-    return isBinaryEncoding(encodingName, log) && textToBinary(encoding, m_text, out, log);
+    return encoding ? textToBinary(encoding, m_text, out, log) : failWithUnknownEncoding(log);
 }

@@ -40,8 +40,8 @@ enum BinaryEncoding {
 // unknown name gives kEncodingNone. The escape style (0 to 5) and its case belong to the unicode escapes.
 int binaryEncodingFromName(const char* name, int& escapeStyle, bool& upperCaseEscapes);
 int binaryEncodingFromName(const char* name);
-// False for such a name, with a sentence in the log that has it and the names that are taken; an empty one is fine.
-bool isBinaryEncoding(const char* name, LogBase& log);
+// Always false. The log has the names that are taken, and not the one that was given: it may be a key.
+bool failWithUnknownEncoding(LogBase& log);
 const char* binaryEncodingName(int encoding);  // "base64" for every other number
 inline bool isBase64Encoding(int encoding) {
     return encoding == kEncodingBase64 || encoding == kEncodingBase64Url || encoding == kEncodingBase64Mime ||

@@ -11,32 +11,27 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/chars/HexDigit.h"
 #include "core/strings/FileText.h"
+#include "core/strings/Spelling.h"
 
 _clsEncode::_clsEncode()
     : m_encodingMode(kEncodingBase64), m_uuMode("644"), m_uuFilename("file.dat"), m_qbCharset("utf-8") {}
 
 // ---- The mode ----
 
-void _clsEncode::get_EncodingMode(XString& out) const {
-    out.setFromUtf8(m_unknownMode.getSize() ? m_unknownMode.getString() : encodingIdToName(m_encodingMode));
-}
+void _clsEncode::get_EncodingMode(XString& out) const { out.setFromUtf8(encodingIdToName(m_encodingMode)); }
 
 void _clsEncode::put_EncodingMode(const char* name) {
     int escapeStyle;
     bool escapeUpper;
     const int mode = parseEncodingName(name, escapeStyle, escapeUpper);
-    m_unknownMode.clear();
-    if (mode == kEncodingNone) {
-        m_unknownMode.setString(name);
-        m_unknownMode.trim2();
-        return;
-    }
+    m_isModeKnown = mode != kEncodingNone || Spelling(name).isEmpty();
+    if (mode == kEncodingNone) return;
     m_encodingMode = mode;
     m_escapeStyle = escapeStyle;
     m_escapeUpper = escapeUpper;
 }
 
-bool _clsEncode::isEncodingModeKnown(LogBase& log) const { return isBinaryEncoding(m_unknownMode.getString(), log); }
+bool _clsEncode::isEncodingModeKnown(LogBase& log) const { return m_isModeKnown || failWithUnknownEncoding(log); }
 
 int _clsEncode::parseEncodingName(const char* name) { return binaryEncodingFromName(name); }
 
@@ -77,7 +72,6 @@ static bool dropCarriageReturnEntities(StringBuffer& text) {
 }
 
 bool _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append, LogBase& log) {
-    if (!isEncodingModeKnown(log)) return false;
     if (m_encodingMode == kEncodingUu) {
         if (!append) out.clear();
         return decodeUu(text, out, log);
@@ -94,43 +88,36 @@ bool _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append,
     return decodeBinary(m_encodingMode, encoded, out, append, log);
 }
 
-// Whether these bytes are all that the digits mean, and white space is all that is between them.
-static bool isWholeBase64(const StringBuffer& text, unsigned int numBytes) {
-    const auto isBlank = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
+// Whether these bytes are all that the digits mean. Foreign characters don't count.
+static bool isWholeBase64(const StringBuffer& text, unsigned int numBytes, bool isUrlSafe) {
+    const auto isMeantBy = [numBytes](int64_t digits) { return digits % 4 != 1 && digits * 3 / 4 == numBytes; };
+    const auto isDigit = [isUrlSafe](char c) {
+        return isalnum(static_cast<unsigned char>(c)) || c == '+' || c == '/' || (isUrlSafe && (c == '-' || c == '_'));
+    };
     const char* const start = text.getString();
     const char* end = start + text.getSize();
-    while (end > start && (isBlank(end[-1]) || end[-1] == '=')) --end;
-    const auto isMeantBy = [numBytes](int64_t digits) { return digits % 4 != 1 && digits * 3 / 4 == numBytes; };
-    return isMeantBy(end - start) || isMeantBy(end - start - std::count_if(start, end, isBlank));
-}
-
-static bool isHexWithSeparators(const StringBuffer& text) {
-    const char* p = text.getString();
-    while (*p == ' ') ++p;
-    if (p[0] == '0' && p[1] == 'x') p += 2;
-    for (; *p; ++p) {
-        if (hexDigitValue(*p) < 0 && (isalnum(static_cast<unsigned char>(*p)) || *p == '?')) return false;
-    }
-    return true;
+    while (end > start && (end[-1] == '=' || static_cast<unsigned char>(end[-1]) <= ' ')) --end;
+    return isMeantBy(end - start) || isMeantBy(std::count_if(start, end, isDigit));
 }
 
 bool _clsEncode::decodeExactly(const XString& text, DataBuffer& out, LogBase& log) {
     if (!decodeBinary(text, out, false, log)) return false;
-    const StringBuffer& given = text.getUtf8Sb();
-    if (m_encodingMode == kEncodingHex || m_encodingMode == kEncodingHexLower ||
-        m_encodingMode == kEncodingFingerprint) {
-        if (isHexWithSeparators(given)) return true;
-    } else {
-        if (!isBase64Encoding(m_encodingMode) || isWholeBase64(given, out.getSize())) return true;
-        StringBuffer digits(given);
-        dropCarriageReturnEntities(digits);
-        digits.replaceModBase64Chars();
-        digits.removeCharOccurances('\\');
-        if (decodeBinary(kEncodingBase64, digits, out, false, log) && isWholeBase64(digits, out.getSize())) return true;
+    if (!isBase64Encoding(m_encodingMode)) return true;
+    const bool isUrlSafe = m_encodingMode == kEncodingBase64Url || m_encodingMode == kEncodingModBase64;
+    StringBuffer cleaned;
+    if (text.containsSubstringUtf8("&#")) {
+        cleaned.setString(text.getUtf8());
+        dropCarriageReturnEntities(cleaned);
     }
+    if (isWholeBase64(cleaned.getSize() ? cleaned : text.getUtf8Sb(), out.getSize(), isUrlSafe)) return true;
     out.clear();
-    log.LogData("encoding", encodingIdToName(m_encodingMode));
-    return failWith(log, "The text is cut off, or has characters that don't belong to its encoding.");
+    return failWith(log, "The base64 is cut off, or goes on behind its end.");
+}
+
+bool _clsEncode::decodeData(const XString& text, DataBuffer& out, LogBase& log) {
+    const StringBuffer& given = text.getUtf8Sb();
+    const bool isUrlSafe = m_encodingMode == kEncodingBase64 && (given.containsChar('-') || given.containsChar('_'));
+    return isUrlSafe ? _clsEncode(XString("base64url")).decodeExactly(text, out, log) : decodeExactly(text, out, log);
 }
 
 bool _clsEncode::decodeKey(const XString& text, const XString& encoding, DataBuffer& out, LogBase& log) {

@@ -13,13 +13,13 @@ class _clsEncode {
     virtual ~_clsEncode() = default;
 
     void get_EncodingMode(XString& out) const;
-    // An unknown name reads back, and makes encoding and decoding fail; an empty one changes nothing.
+    // A name that means nothing changes nothing but that encoding fails; an empty one not even that.
     void put_EncodingMode(const XString& name) { put_EncodingMode(name.getUtf8()); }
     void put_EncodingMode(const char* name);
     int get_EncodingModeInt() const { return m_encodingMode; }
     void put_EncodingModeInt(int mode) {
         m_encodingMode = mode;
-        m_unknownMode.clear();
+        m_isModeKnown = true;
     }
     bool isEncodingModeKnown(LogBase& log) const;  // logs why not
 
@@ -45,9 +45,10 @@ class _clsEncode {
     bool encodeBinary(const DataBuffer& bytes, XString& out, bool append, LogBase& log) const;
     // Characters that don't belong to the encoding are mostly passed over.
     bool decodeBinary(const XString& text, DataBuffer& out, bool append, LogBase& log);
-    // Where that would lose data, and nobody notice: false, and no bytes, for base64 that is cut off, and for base64
-    // and hex with such characters. White space may be anywhere, and base64 be URL-safe, or have JSON's "\/".
+    // The same, but false, and no bytes, for base64 that is cut off.
     bool decodeExactly(const XString& text, DataBuffer& out, LogBase& log);
+    // The same for what isn't a key: "base64" may be URL-safe here.
+    bool decodeData(const XString& text, DataBuffer& out, LogBase& log);
     static bool decodeBinary(int id, const StringBuffer& text, DataBuffer& out, bool append, LogBase& log);
     // The same for a key, whose text may also be in a charset, such as "utf-8". One of no bytes fails, too.
     static bool decodeKey(const XString& text, const XString& encoding, DataBuffer& out, LogBase& log);
@@ -61,7 +62,7 @@ class _clsEncode {
     bool decodeUu(const XString& text, DataBuffer& out, LogBase& log);
 
     int m_encodingMode;
-    StringBuffer m_unknownMode;  // the name that was set last, if it means nothing
+    bool m_isModeKnown = true;  // the name that was set last meant something
     int m_escapeStyle = 0;
     bool m_escapeUpper = false;
     StringBuffer m_uuMode;

@@ -1,6 +1,6 @@
 #include "core/strings/TlsProtocolNames.h"
 
-#include "core/strings/StringBuffer.h"
+#include "core/strings/Spelling.h"
 
 static constexpr struct {
     int code;
@@ -38,21 +38,13 @@ static constexpr struct {
     {"tls12", 33, 112, 333}, {"tls13", 34, 34, 334},
 };
 
-int protocolStrToInt(const char* name, bool* isKnown) {
-    if (isKnown) *isKnown = true;
-    StringBuffer text(name);
-    text.trim2();
-    text.toLowerCase();
-    text.removeCharOccurances(' ');
-    text.removeCharOccurances('.');
-    if (text.beginsWith("tlsv")) text.removeChunk(3, 1);
-    bool orHigher = text.endsWith("orhigher");
-    bool orLower = !orHigher && text.endsWith("orlower");
-    if (orHigher) text.replaceAllOccurances("orhigher", "");
-    if (orLower) text.replaceAllOccurances("orlower", "");
+int protocolStrToInt(const char* name) {
+    Spelling text(name);
+    const bool orHigher = text.take("orhigher"), orLower = text.take("orlower");
+    text.take("exact");
+    text.take("v");
     for (const auto& entry : kVersions) {
-        if (text.equals(entry.version)) return orHigher ? entry.orHigher : orLower ? entry.orLower : entry.alone;
+        if (text.is(entry.version)) return orHigher ? entry.orHigher : orLower ? entry.orLower : entry.alone;
     }
-    if (isKnown) *isKnown = text.getSize() == 0 || text.equals("default");
-    return 0;
+    return text.isEmpty() || text.is("default") || text.is("tls") || text.is("auto") ? 0 : kUnknownProtocol;
 }

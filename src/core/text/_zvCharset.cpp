@@ -18,11 +18,10 @@ static bool skipPrefix(const char*& name, const char* prefix) {
 bool _zvCharset::setByName(const char* name) {
     if (!name || !*name) name = "ansi";
     if (!strcmp(name, "utf-8")) {  // as nearly always
-        m_unknownName.clear();
+        m_isKnown = true;
         m_codePage = kUtf8;
         return true;
     }
-    const char* const given = name;
     if (skipPrefix(name, "bom")) {
         m_bomMode = kBomWanted;
     } else if (skipPrefix(name, "no-bom")) {
@@ -38,12 +37,12 @@ bool _zvCharset::setByName(const char* name) {
     const bool none = !strcmp(name, "default") || !strcmp(name, "x-user-defined");
     if (!none) codePage = CharsetNaming::GetCodePage_p(name);
     m_codePage = codePage;
-    m_unknownName.setString(none || codePage ? "" : given);
-    return none || codePage;
+    m_isKnown = none || codePage;
+    return m_isKnown;
 }
 
 bool _zvCharset::isKnown(LogBase& log) const {
-    return m_unknownName.getSize() == 0 || failWithName(log, m_unknownName.getString(), "charset");
+    return m_isKnown || failWith(log, "No charset is known here by the name that was set.");
 }
 
 bool _zvCharset::isKnown(const char* name, LogBase& log) {
@@ -62,17 +61,17 @@ void _zvCharset::standIn(int codePage) { m_codePage = codePage; }
 const char* _zvCharset::getName() const { return CharsetNaming::nameOf(m_codePage); }
 
 void _zvCharset::setByCodePage(int codePage) {
-    m_unknownName.clear();
+    m_isKnown = true;
     m_codePage = *CharsetNaming::nameOf(codePage) ? codePage : 0;
 }
 
 void _zvCharset::clear() {
     m_codePage = 0;
-    m_unknownName.clear();
+    m_isKnown = true;
 }
 
 void _zvCharset::copy(const _zvCharset& other) {
     m_codePage = other.m_codePage;
-    m_unknownName.setString(other.m_unknownName);
+    m_isKnown = other.m_isKnown;
     m_bomMode = other.m_bomMode;
 }

@@ -21,8 +21,10 @@ class _zvCharset : public ZelvaneObject {
     bool isKnown(LogBase& log) const;
     // Of a name that an application gives to a call, in any spelling that one of them takes.
     static bool isKnown(const char* name, LogBase& log);
-    // Goes on with a code page in place of a name that isn't known, which is remembered.
+    // Goes on with a code page in place of a name that isn't known.
     void standIn(int codePage);
+    // For what is verified: it may have been made under that name.
+    void takeAsKnown() { m_isKnown = true; }
     void setByCodePage(int codePage);
     void clear();
     void copy(const _zvCharset& other);
@@ -33,6 +35,6 @@ class _zvCharset : public ZelvaneObject {
     bool isBinary() const { return false; }
 
   private:
-    StringBuffer m_unknownName;
     int m_codePage = 0;
+    bool m_isKnown = true;
 };

@@ -20,6 +20,7 @@ Email2* ClsRadiZiv::createSecureEmail(const ClsEmail& settings, Email2& email, L
         log.LogInfo(email.getSendEncrypted() ? "Creating signed and encrypted email"
                     : m_opaqueSigning        ? "Creating opaque signed email"
                                              : "Creating multipart signed email");
+        if (!CryptDefs::isHash(security.signingHashAlg, log)) return nullptr;
         StringBuffer hash;
         CryptDefs::hashAlg_intToStr(security.signingHashAlg, hash);
         log.LogDataSb("digestAlgorithm", hash);

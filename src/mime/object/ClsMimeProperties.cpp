@@ -157,12 +157,12 @@ void ClsMime::put_SigningAlg(const XString& name) { m_signingAlg = CryptDefs::si
 
 void ClsMime::get_Pkcs7CryptAlg(XString& out) const {
     StringBuffer name;
-    CryptDefs::encryptAlg_intToStr(m_pkcs7CryptAlg, name);
+    CryptDefs::cmsCipher_intToStr(m_pkcs7CryptAlg, name);
     out.setFromSbUtf8(name);
 }
 
 void ClsMime::put_Pkcs7CryptAlg(const XString& name) {
-    m_pkcs7CryptAlg = CryptDefs::encryptAlg_strToInt(name.getUtf8());
+    m_pkcs7CryptAlg = CryptDefs::cmsCipher_strToInt(name.getUtf8());
 }
 
 // ---- Questions ----

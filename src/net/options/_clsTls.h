@@ -60,8 +60,7 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
     XString m_sslAllowedCiphers;
     XString m_alpnProtocol;
     XString m_sniHostname;
-    int m_sslProtocol = 0;              // a code of protocolStrToInt
-    StringBuffer m_unknownSslProtocol;  // a name that isn't known, with which no handshake begins
+    int m_sslProtocol = 0;  // a code of protocolStrToInt
     int m_minRsaKeyBits = 1024;
     enum class Choice { kNone, kNo, kYes };
     Choice m_requireSslCertVerify = Choice::kNone;  // the application's

@@ -3,9 +3,9 @@
 #include <new>
 
 #include "core/base/CritSecExitor.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/strings/TlsProtocolNames.h"
 #include "net/options/_clsTls.h"
 #include "net/tcp/ZelvaneSocket.h"
 #include "net/tls/handshake/TlsClientHandshake.h"
@@ -49,21 +49,19 @@ void TlsProtocol::tlsClearAll(const LogBase& log) {
 
 // ---- Handshakes ----
 
-bool TlsProtocol::takeOptions(_clsTls& options, LogBase& log) {
+void TlsProtocol::takeOptions(_clsTls& options, LogBase& log) {
     m_settings.copyFromTlsOptions(options);
     log.updateLastJsonData("tls.params.allowConnectionOnlyIfServerChooses", m_settings.versions->text);
     if (log.m_verboseTls) log.LogData("tlsProtocol", m_settings.versions->text);
-    if (options.m_unknownSslProtocol.getSize())
-        return failWithName(log, options.m_unknownSslProtocol.getString(), "range of TLS versions",
-                            "\"TLS 1.3\", \"TLS 1.2 or higher\", \"DEFAULT\" and others");
-    if (m_isServer) return true;
+    if (options.m_sslProtocol == kUnknownProtocol)
+        log.LogData("warning", "SslProtocol names no TLS versions, so that the default holds.");
+    if (m_isServer) return;
 
     m_settings.allowsTls13 = m_tls13Enabled;
     m_settings.ownChain = options.getClientCertChain();
-    if (!m_settings.ownChain) return true;
+    if (!m_settings.ownChain) return;
     if (log.m_verboseLogging) m_settings.ownChain->logCertChain(log);
     m_settings.ownChain->ljdCertChain("tls.params", log);
-    return true;
 }
 
 bool TlsProtocol::clientHandshake(const StringBuffer& host, _clsTls& options, const TlsCall& call) {
@@ -100,9 +98,8 @@ bool TlsProtocol::runHandshake(Start start, _clsTls* options, const TlsCall& giv
     // A read that only polls may meet a renegotiation, which can't be left half done.
     const TlsCall call =
         start == Start::kByPeer || given.idleTimeoutMs == ZelvaneSocket::kPollOnce ? given.patient() : given;
-    const bool isSet = !options || takeOptions(*options, call.log);
-    if (isFirst) call.params.m_connectFailReason = isSet ? 0 : static_cast<int>(TlsFailReason::kInternal);
-    if (!isSet) return false;
+    if (options) takeOptions(*options, call.log);
+    if (isFirst) call.params.m_connectFailReason = 0;
     std::unique_ptr<TlsAgreement> agreement(new (std::nothrow) TlsAgreement);
     if (!agreement) return m_records.sendFatalAlert(TlsAlert::kInternalError, call);
 

@@ -54,7 +54,7 @@ class TlsProtocol {
     enum class Start { kFirst, kByUs, kByPeer };
     enum class Step { kFailed, kGoOn, kData, kCloseNotify, kRenegotiated };
 
-    bool takeOptions(_clsTls& options, LogBase& log);
+    void takeOptions(_clsTls& options, LogBase& log);
     bool runHandshake(Start start, _clsTls* options, const TlsCall& call);
     const _zvStringTable& caDns() const;
 

@@ -227,7 +227,7 @@ void ClsDsa::copyBytes(const DataBuffer& from, DataBuffer& to) const {
 }
 
 static void decode(const XString& encoding, const XString& text, DataBuffer& out, LogBase& log) {
-    if (!_clsEncode(encoding).decodeExactly(text, out, log)) out.clear();
+    if (!_clsEncode(encoding).decodeData(text, out, log)) out.clear();
 }
 
 bool ClsDsa::setEncoded(const char* method, const XString& encoding, const XString& text, DataBuffer& bytes) {

@@ -61,7 +61,7 @@ ClsPrivateKey* ClsEcc::GenEccKey2(const XString& curve, const XString& privateVa
 
 // Nothing is left of a text that doesn't decode.
 void ClsEcc::decode(const XString& text, const XString& encoding, DataBuffer& out) {
-    if (!_clsEncode(encoding).decodeExactly(text, out, m_log)) out.clear();
+    if (!_clsEncode(encoding).decodeData(text, out, m_log)) out.clear();
 }
 
 // An empty hash would count as zero, for which anybody can make a signature.
@@ -133,13 +133,12 @@ int ClsEcc::VerifyHashENC(const XString& hash, const XString& signature, const X
 int ClsEcc::VerifyBd(const ClsBinData& data, const XString& hashName, const XString& signature, const XString& encoding,
                      ClsPublicKey& key) {
     MethodCall call(*this, "VerifyBd");
-    const int hashId = _zvHash::hashId(hashName.getUtf8(), m_log);
     const auto verify = [&](int id) {
         DataBuffer hash;
         _zvHash::doHash(data.m_data.getData2(), data.m_data.getSize(), id, hash);
         return verifyHash(hash, signature, encoding, key);
     };
-    int result = hashId < 0 ? -1 : verify(hashId);
+    int result = verify(CryptDefs::readAs(CryptDefs::hashAlg_strToInt(hashName.getUtf8())));
     if (result == 0 && CryptDefs::wasSha1(hashName.getUtf8())) result = verify(_zvHash::idSha1);
     return endVerifying(result);
 }

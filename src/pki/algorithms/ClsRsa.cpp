@@ -24,8 +24,15 @@ bool ClsRsa::Call::readText(const XString& text) {
     return prepInputString(m_rsa.m_charset, text, input, false, true, false, m_rsa.m_log);
 }
 
+bool ClsRsa::Call::readSignedText(const XString& text) {
+    _zvCharset charset;
+    charset.copy(m_rsa.m_charset);
+    charset.takeAsKnown();
+    return prepInputString(charset, text, input, false, true, false, m_rsa.m_log);
+}
+
 bool ClsRsa::Call::decode(const XString& encoded, DataBuffer& out) {
-    const bool decoded = m_rsa.decodeExactly(encoded, out, m_rsa.m_log);
+    const bool decoded = m_rsa.decodeData(encoded, out, m_rsa.m_log);
     if ((decoded && out.getSize()) || encoded.isEmpty() || encoded.getUtf8Sb().allWhitespace()) return true;
     m_rsa.m_log.LogError("The text isn't in the EncodingMode.");
     m_rsa.logEncodingMode(m_rsa.m_log);
@@ -49,8 +56,7 @@ bool ClsRsa::Call::endsWithEncoded(bool ok, XString& out, const char* logName) {
 bool ClsRsa::Call::endsWithText(bool ok, XString& out) {
     StringBuffer& text = emptiedSecret(out);
     XBurnAfterUsing whole;
-    return ends(ok && m_rsa.m_charset.isKnown(m_rsa.m_log) &&
-                dbToXStringLossy_cp(m_rsa.m_charset.getCodePage(), result, whole, m_rsa.m_log) &&
+    return ends(ok && dbToXStringLossy_cp(m_rsa.m_charset.getCodePage(), result, whole, m_rsa.m_log) &&
                 text.append(whole.getUtf8()));
 }
 

@@ -15,6 +15,7 @@ class ClsRsa::Call : public MethodCall {
 
     // ---- Into `input` ----
     bool readText(const XString& text);
+    bool readSignedText(const XString& text);  // in a charset that isn't known, too
     bool readEncoded(const XString& encoded) { return decode(encoded, input); }
     bool decode(const XString& encoded, DataBuffer& out);  // false when a text that isn't blank gives no bytes
 

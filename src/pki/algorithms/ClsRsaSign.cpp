@@ -131,8 +131,7 @@ bool ClsRsa::verifyBytes(const char* hashName, const DataBuffer& data, const Dat
     CritSecExitor lock(this);
     if (!hasSignatureKey(log)) return false;
     log.LogData("hashAlgorithm", hashName);
-    const int named = CryptDefs::hashAlg_strToInt(hashName);
-    if (named != _zvHash::idNone && !CryptDefs::isHash(named, log)) return false;
+    const int named = CryptDefs::readAs(CryptDefs::hashAlg_strToInt(hashName));
     if (verifyBytesInner(named, data, signature, log)) return true;
     // Not MD5; nor the data as its own hash, by which a signature would hold for bytes that nobody signed.
     LogNull quiet;
@@ -154,8 +153,7 @@ bool ClsRsa::verifyHash(const char* hashName, const DataBuffer& hash, const Data
     log.LogDataUint32("HashSize", hash.getSize());
     log.LogDataUint32("SignatureSize", signature.getSize());
     log.LogData("HashAlg", hashName);
-    const int hashId = CryptDefs::hashAlg_strToInt(hashName);
-    if (hashId != _zvHash::idNone && !CryptDefs::isHash(hashId, log)) return false;
+    const int hashId = CryptDefs::readAs(CryptDefs::hashAlg_strToInt(hashName));
     return verifyWithEitherPadding(hashId, hash, signature, "padding", log) ||
            (CryptDefs::wasSha1(hashName) &&
             verifyWithEitherPadding(_zvHash::idSha1, hash, signature, "padding", log)) ||
@@ -175,7 +173,7 @@ bool ClsRsa::VerifyBytesENC(const DataBuffer& data, const XString& hashName, con
 
 bool ClsRsa::VerifyString(const XString& text, const XString& hashName, const DataBuffer& signature) {
     Call call(*this, "VerifyString");
-    return call.ends(call.readText(text) && verifyBytes(hashName.getUtf8(), call.input, signature, m_log));
+    return call.ends(call.readSignedText(text) && verifyBytes(hashName.getUtf8(), call.input, signature, m_log));
 }
 
 bool ClsRsa::VerifyStringENC(const XString& text, const XString& hashName, const XString& signature) {
@@ -183,7 +181,7 @@ bool ClsRsa::VerifyStringENC(const XString& text, const XString& hashName, const
     m_log.LogDataX("signature", signature);
     m_log.LogDataUint32("sigStrLen", signature.getSizeUtf8());
     DataBuffer bytes;
-    if (!call.readText(text) || !call.decode(signature, bytes)) return call.ends(false);
+    if (!call.readSignedText(text) || !call.decode(signature, bytes)) return call.ends(false);
     if (m_log.m_verboseLogging) m_log.LogDataSize("dataQP", call.input.getSize());
     return call.ends(verifyBytes(hashName.getUtf8(), call.input, bytes, m_log));
 }
@@ -237,12 +235,12 @@ bool ClsRsa::OpenSslSignBytesENC(const DataBuffer& data, XString& out) {
 
 bool ClsRsa::OpenSslSignString(const XString& text, DataBuffer& out) {
     Call call(*this, "OpenSslSignString");
-    return call.endsWithBytes(call.readText(text) && openSslPadAndSign(call.input, call.result, m_log), out);
+    return call.endsWithBytes(call.readSignedText(text) && openSslPadAndSign(call.input, call.result, m_log), out);
 }
 
 bool ClsRsa::OpenSslSignStringENC(const XString& text, XString& out) {
     Call call(*this, "OpenSslSignStringENC");
-    return call.endsWithEncoded(call.readText(text) && openSslPadAndSign(call.input, call.result, m_log), out);
+    return call.endsWithEncoded(call.readSignedText(text) && openSslPadAndSign(call.input, call.result, m_log), out);
 }
 
 bool ClsRsa::OpenSslSignBd(ClsBinData& data) {

@@ -97,9 +97,10 @@ class Envelope {
 };
 
 bool Envelope::prepare(const Pkcs7::Enveloping& how, const ExtPtrArray& recipientCerts, LogBase& log) {
-    if (!CryptDefs::isCipher(how.cipher, how.keyBits, log)) return false;
-    const int cipher = CryptDefs::cipherOf(how.cipher);
-    const int keyBits = cipher == _zvCrypt::kDes && how.keyBits != 40 ? 192 : how.keyBits;
+    if (!CryptDefs::isCmsCipher(how.cipher, log)) return false;
+    int keyBits = how.keyBits;
+    const int cipher = CryptDefs::cmsCipherOf(how.cipher, keyBits);
+    if (cipher == _zvCrypt::kDes && keyBits != 40) keyBits = 192;
     const unsigned int keySize =
         m_algorithm.fillAlgorithmIdentifier(cipher, keyBits, log) ? contentKeySize(cipher, m_algorithm.m_keyBits) : 0;
     if (!keySize) return failWith(log, "Unsupported PKCS7 encryption algorithm");

@@ -198,9 +198,9 @@ bool writeCoSigned(const DataBuffer& cms, const Pkcs7::Signing& how, _clsCades& 
                    SystemCerts& repository, DataBuffer& out, LogBase& log) {
     SignedDataParts parts;
     SignerInfoWriter writer(options);
-    writer.m_usePss = how.signingAlg == CryptDefs::kPss;
-    if (!options.areCmsOptionsReadable(log) || !CryptDefs::isSigningAlg(how.signingAlg, log) ||
-        !writer.suitsToken(signer, log) || !readSignedData(cms, parts, log) || !followFirstSigner(parts, writer, log))
+    writer.m_signingAlg = how.signingAlg;
+    if (!writer.suitsToken(signer, log) || !readSignedData(cms, parts, log) ||
+        !followFirstSigner(parts, writer, log))
         return false;
 
     log.LogDataLong("numExistingCerts", parts.certificates.numParts());
@@ -229,11 +229,9 @@ bool writeSigned(_zvDataSource& data, const DataBuffer& precomputedDigest, const
     SignerInfoWriter writer(options);
     writer.m_contentType.setString(digestData ? CmsOid::kDigestedData : CmsOid::kData);
     writer.m_hashAlg = how.hashAlg;
-    writer.m_usePss = how.signingAlg == CryptDefs::kPss;
+    writer.m_signingAlg = how.signingAlg;
     writer.m_nullParams = options.emitAlgorithmIdNull(log) && !options.isIcpBrasilPolicy();
-    if (!options.areCmsOptionsReadable(log) || !isCmsHash(how.hashAlg, log) ||
-        !CryptDefs::isSigningAlg(how.signingAlg, log))
-        return false;
+    if (!isCmsHash(how.hashAlg, log)) return false;
 
     DataBuffer& digest = writer.m_contentDigest;
     if (!precomputedDigest.empty()) {

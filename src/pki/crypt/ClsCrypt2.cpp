@@ -18,7 +18,6 @@ ClsCrypt2::ClsCrypt2()
       m_oaepHash(_zvHash::idSha256),
       m_oaepMgfHash(_zvHash::idSha1),
       m_macAlgorithm(CryptDefs::macAlg_strToInt("hmac")),
-      m_namedCipher(_zvCrypt::kAes),
       m_namedMode(_zvSymSettings::kCbc) {
     m_clsType = 50;
     m_charset.setByName("ansi");
@@ -51,17 +50,9 @@ void ClsCrypt2::put_CryptAlgorithm(const XString& name) {
     StringBuffer wanted;
     normalize(name, wanted);
     if (wanted.getSize() == 0) return;
-    m_namedCipher = CryptDefs::encryptAlg_strToInt(name.getUtf8());
     m_cryptAlgorithmName.setString(wanted);
-    if (m_namedCipher >= 0) {
-        m_cryptAlgorithm = CryptDefs::cipherOf(m_namedCipher);
-    } else if (wanted.beginsWith("chacha")) {
-        m_cryptAlgorithm = _zvCrypt::kChaCha;
-    } else if (wanted.beginsWith("rijn") || wanted.beginsWith("rjin")) {
-        m_cryptAlgorithm = _zvCrypt::kAes;
-    } else if (wanted.containsSubstring("rc4") || wanted.containsSubstring("arcfour")) {
-        m_cryptAlgorithm = _zvCrypt::kArc4;
-    }
+    const int id = CryptDefs::encryptAlg_strToInt(name.getUtf8());
+    if (id >= 0) m_cryptAlgorithm = id;
 }
 
 int ClsCrypt2::get_BlockSize() const {
@@ -90,9 +81,7 @@ void ClsCrypt2::put_CipherMode(const XString& name) {
     StringBuffer wanted;
     normalize(name, wanted);
     m_modeWasEcb = !wanted.equals("gcm");
-    m_symSettings.m_cipherMode = m_namedMode >= 0          ? int{m_namedMode}
-                                 : wanted.beginsWith("cb") ? _zvSymSettings::kCbc
-                                                           : _zvSymSettings::kEcb;
+    m_symSettings.m_cipherMode = CryptDefs::readAs(m_namedMode);
 }
 
 void ClsCrypt2::get_Charset(XString& out) const {
@@ -135,10 +124,10 @@ void ClsCrypt2::put_PbesPassword(const XString& password) {
 }
 
 void ClsCrypt2::get_Pkcs7CryptAlg(XString& out) const {
-    CryptDefs::encryptAlg_intToStr(m_pkcs7CryptAlg, emptiedText(out));
+    CryptDefs::cmsCipher_intToStr(m_pkcs7CryptAlg, emptiedText(out));
 }
 void ClsCrypt2::put_Pkcs7CryptAlg(const XString& name) {
-    m_pkcs7CryptAlg = CryptDefs::encryptAlg_strToInt(name.getUtf8());
+    m_pkcs7CryptAlg = CryptDefs::cmsCipher_strToInt(name.getUtf8());
 }
 
 void ClsCrypt2::get_SigningAlg(XString& out) const { CryptDefs::signingAlg_intToStr(m_signingAlg, emptiedText(out)); }

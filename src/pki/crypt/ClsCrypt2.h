@@ -421,8 +421,7 @@ class ClsCrypt2 : public ClsBase,
     _zvCryptContext m_chunkCtx;  // of the message that comes in pieces
     _zvCharset m_charset;
     StringBuffer m_cryptAlgorithmName{"aes"};
-    int m_settingsInNoEncoding = 0;  // those of Setting whose text wasn't in the encoding that it was given with,
-    StringBuffer m_noEncoding;       // the last in this one, which may not exist
+    int m_settingsInNoEncoding = 0;  // those of Setting whose text wasn't in the encoding that it was given with
     unsigned int m_ivGiven = 0;      // the IV's bytes, of which kMaxIvSize are kept
     bool m_modeWasEcb = false;       // the name of CipherMode, in earlier versions
     std::atomic<const char*> m_lastAlgorithm{"rijndael"};
@@ -448,7 +447,7 @@ class ClsCrypt2 : public ClsBase,
 
     // Read and set without the lock. Ids are those of CryptDefs.
     std::atomic<int> m_cryptAlgorithm, m_pkcs7CryptAlg, m_hashAlgorithm, m_oaepHash, m_oaepMgfHash, m_macAlgorithm;
-    std::atomic<int> m_namedCipher, m_namedMode, m_signingAlg{0};  // as they were set; the first may mean nothing
+    std::atomic<int> m_namedMode, m_signingAlg{0};
     std::atomic<int> m_bcryptWorkFactor{10}, m_havalRounds{3}, m_iterationCount{1024};
     std::atomic<bool> m_firstChunk{true}, m_lastChunk{true}, m_includeCertChain{true};
     std::atomic<bool> m_oaepPadding{false}, m_byteSwapOnDecrypt{false};

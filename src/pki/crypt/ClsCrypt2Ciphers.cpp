@@ -14,8 +14,9 @@ bool ClsCrypt2::needsWholeMessage() const { return get_BlockSize() == 0; }
 
 // Each message under the same key and IV would give away the one before, and the key that makes the tags.
 bool ClsCrypt2::checkNamesToEncrypt() {
-    if (!checkSettings(kKey | kIv | kAad) || !CryptDefs::isCipher(m_namedCipher, get_KeyLength(), m_log) ||
-        !CryptDefs::isCipherMode(m_namedMode, m_log))
+    if (!checkSettings(kKey | kIv | kAad) ||
+        !CryptDefs::isCipher(m_cryptAlgorithmName.getString(), m_cryptAlgorithm, m_symSettings, m_log) ||
+        (isBlockEncryptionAlgorithm() && !CryptDefs::isCipherMode(m_namedMode, m_log)))
         return false;
     if (!m_symSettings.isAeadMode()) return true;
     if (m_ivGiven > kMaxIvSize) return failWith(m_log, "In this cipher mode the IV has at most 16 bytes, mostly 12.");

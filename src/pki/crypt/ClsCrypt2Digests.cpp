@@ -4,6 +4,7 @@
 #include "codec/FileToFile.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/ZipCRC.h"
+#include "core/strings/Spelling.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/Haval2.h"
@@ -120,19 +121,17 @@ static constexpr std::array<unsigned char, 256> kCrc8Table = [] {
 
 namespace {
 
+constexpr Spelling::Word kCrcs[] = {{"crc32", 32}, {"crc32b", 32}, {"crc", 32}, {"", 32}, {"crc8", 8}};
+
 bool isCrc(const XString& name, LogBase& log) {
-    for (const char* known : {"", "crc8", "crc-8", "crc", "crc32", "crc-32"}) {
-        if (name.equalsIgnoreCaseUtf8(known)) return true;
-    }
-    log.LogDataX("crcAlg", name);
-    return failWith(log, "There is no such CRC. Taken are \"crc8\" and \"crc32\".");
+    return Spelling(name.getUtf8()).find(kCrcs, 0) ||
+           failWith(log, "There is no such CRC. Taken are \"crc8\" and \"crc32\".");
 }
 
 // CRC-8 by its name, else the CRC-32 of ZIP.
 class Crc {
   public:
-    explicit Crc(const XString& name)
-        : m_isCrc8(name.equalsIgnoreCaseUtf8("crc8") || name.equalsIgnoreCaseUtf8("crc-8")) {}
+    explicit Crc(const XString& name) : m_isCrc8(Spelling(name.getUtf8()).is("crc8")) {}
 
     void add(const unsigned char* data, unsigned int n) {
         if (!m_isCrc8) return m_crc32.moreData(data, n);
@@ -220,7 +219,7 @@ bool ClsCrypt2::hmacBytes(const DataBuffer& in, DataBuffer& out) {
 
 bool ClsCrypt2::macBytes(const DataBuffer& in, DataBuffer& out) {
     constexpr int kPoly1305 = 2, kUmac = 3;
-    if (!CryptDefs::isMac(m_macAlgorithm, m_log) || !checkSettings(kMacKey)) return false;
+    if (!CryptDefs::isMac(m_macAlgorithm, m_hashAlgorithm, m_log) || !checkSettings(kMacKey)) return false;
     if (m_macAlgorithm == kUmac) return failWith(m_log, "UMAC is not supported.");
     if (m_macAlgorithm != kPoly1305) return hmacBytes(in, out);
     if (m_macKey.getSize() != Poly1305::kKeySize)

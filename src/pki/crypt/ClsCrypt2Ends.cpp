@@ -3,7 +3,6 @@
 
 #include <cstring>
 
-#include "core/codings/BinaryEncoding.h"
 #include "core/log/LogNull.h"
 #include "core/text/CodePages.h"
 
@@ -31,16 +30,19 @@ bool dropPemArmour(StringBuffer& text) {
 
 const DataBuffer* ClsCrypt2::read(const From& from, DataBuffer& converted) {
     if (from.form == From::kBytes) return from.buffer;
-    if (from.form == From::kText)
-        return prepInputString(m_charset, *from.string, converted, false, true, false, m_log) ? &converted : nullptr;
+    if (from.form == From::kText || from.form == From::kSignedText) {
+        _zvCharset charset;
+        charset.copy(m_charset);
+        if (from.form == From::kSignedText) charset.takeAsKnown();
+        return prepInputString(charset, *from.string, converted, false, true, false, m_log) ? &converted : nullptr;
+    }
 
     if (from.form == From::kArmoured) {
         StringBuffer text(from.string->getUtf8());
         if (dropPemArmour(text)) return read(From::encoded(XString(text.getString())), converted);
     }
     converted.m_secure = true;
-    if (from.string->isEmpty() || (decodeExactly(*from.string, converted, m_log) && !converted.empty()))
-        return &converted;
+    if (from.string->isEmpty() || (decodeData(*from.string, converted, m_log) && !converted.empty())) return &converted;
     m_log.LogError("Input string does not conform to EncodingMode");
     logEncodingMode(m_log);
     return nullptr;
@@ -82,13 +84,10 @@ bool ClsCrypt2::appendText(const DataBuffer& bytes, XString& out) {
 
 // Foreign characters are passed over. A text of nothing else is a failure: it would make a key or a salt empty.
 bool ClsCrypt2::decodeBy(const XString& encoding, const XString& encoded, DataBuffer& out) {
-    if (m_log.m_verboseLogging) m_log.LogDataX("encoding", encoding);
     out.clear();
     if (encoded.isEmpty() || (_clsEncode(encoding).decodeBinary(encoded, out, false, m_log) && !out.empty()))
         return true;
-    m_log.LogError("The text does not conform to the encoding.");
-    if (!m_log.m_verboseLogging) m_log.LogDataX("encoding", encoding);
-    return false;
+    return failWith(m_log, "The text does not conform to the encoding.");
 }
 
 bool ClsCrypt2::encodeBy(const XString& encoding, const DataBuffer& bytes, XString& out) {
@@ -97,27 +96,26 @@ bool ClsCrypt2::encodeBy(const XString& encoding, const DataBuffer& bytes, XStri
 }
 
 // Some of the members that use this can't say that they fail. So a setting that can't be read is remembered as such,
-// and nothing is encrypted with what was there before. Earlier versions took an encoding that doesn't exist for base64,
-// and decrypting does still; so it does with what a text with foreign letters gives.
+// and nothing is encrypted with it. Earlier versions took an encoding that doesn't exist for base64, and decrypting
+// does still; so it does with what a text that is cut off gives.
 bool ClsCrypt2::readSetting(Setting setting, const XString& encoded, const XString& encoding, DataBuffer& out) {
     m_settingsInNoEncoding &= ~setting;
     _clsEncode decoder(encoding);
     out.clear();
-    if (encoded.isEmpty() || (decoder.decodeExactly(encoded, out, m_log) && !out.empty())) return true;
+    if (encoded.isEmpty() ||
+        (decoder.isEncodingModeKnown(m_log) && decoder.decodeExactly(encoded, out, m_log) && !out.empty()))
+        return true;
     m_log.LogError("The text does not conform to the encoding.");
     m_settingsInNoEncoding |= setting;
-    m_noEncoding.setString(encoding.getUtf8());
     LogNull quiet;
-    if (!isBinaryEncoding(encoding.getUtf8(), quiet)) decoder.put_EncodingMode("base64");
     decoder.decodeBinary(encoded, out, false, quiet);
     return false;
 }
 
 bool ClsCrypt2::checkSettings(int settings) {
-    if (!(m_settingsInNoEncoding & settings)) return true;
-    if (!isBinaryEncoding(m_noEncoding.getString(), m_log)) return false;
-    m_log.LogDataSb("encoding", m_noEncoding);
-    return failWith(m_log, "A key, an IV or the like was set to a text that isn't in its encoding.");
+    return !(m_settingsInNoEncoding & settings) ||
+           failWith(m_log,
+                    "A key, an IV or the like was set to a text that isn't in its encoding, or in an unknown one.");
 }
 
 bool ClsCrypt2::setEncoded(const char* method, Setting setting, const XString& encoded, const XString& encoding,

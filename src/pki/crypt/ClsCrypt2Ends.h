@@ -7,12 +7,13 @@
 
 // Where the bytes for an operation come from.
 struct ClsCrypt2::From {
-    enum Form { kBytes, kText, kEncoded, kArmoured };
+    enum Form { kBytes, kText, kSignedText, kEncoded, kArmoured };
 
     static From bytes(const DataBuffer& in) { return {kBytes, &in, nullptr}; }
-    static From text(const XString& in) { return {kText, nullptr, &in}; }          // in Charset
-    static From encoded(const XString& in) { return {kEncoded, nullptr, &in}; }    // by EncodingMode
-    static From armoured(const XString& in) { return {kArmoured, nullptr, &in}; }  // the same, perhaps in PEM lines
+    static From text(const XString& in) { return {kText, nullptr, &in}; }              // in Charset
+    static From signedText(const XString& in) { return {kSignedText, nullptr, &in}; }  // the same, to be verified
+    static From encoded(const XString& in) { return {kEncoded, nullptr, &in}; }        // by EncodingMode
+    static From armoured(const XString& in) { return {kArmoured, nullptr, &in}; }      // the same, perhaps in PEM lines
 
     Form form;
     const DataBuffer* buffer;

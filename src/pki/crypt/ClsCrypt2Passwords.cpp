@@ -138,12 +138,15 @@ _zvCrypt* ClsCrypt2::newPbesCipher(const DataBuffer* ending, _zvSymSettings& set
     StringBuffer hashName;
     CryptDefs::hashAlg_intToStr(m_hashAlgorithm, hashName);
     const int named = CryptDefs::encryptAlg_strToInt(m_pbesAlgorithm.getUtf8());
-    if (encrypt && !(checkSettings(kSalt | kIv) && CryptDefs::isCipher(named, get_KeyLength(), m_log))) return nullptr;
+    // Earlier versions encrypted with AES under any other name.
+    const int cipher = named < 0 ? int{_zvCrypt::kAes} : named;
+    settings.m_keyLength = get_KeyLength();
+    if (encrypt && !(checkSettings(kSalt | kIv) && CryptDefs::isHash(m_hashAlgorithm, m_log) &&
+                     CryptDefs::isCipher(m_pbesAlgorithm.getUtf8(), cipher, settings, m_log)))
+        return nullptr;
     if (encrypt && !isPbes1 && !isKeyLength(get_KeyLength(), m_log)) return nullptr;
     if (encrypt && m_pbesPassword.isEmpty())
         m_log.LogData("warning", "PbesPassword is empty: anybody can decrypt this.");
-    // Earlier versions encrypted with AES under any other name.
-    const int cipher = named < 0 ? int{_zvCrypt::kAes} : CryptDefs::cipherOf(named);
 
     if (isPbes1 && encrypt && cipher != _zvCrypt::kDes && cipher != _zvCrypt::kRc2) {
         m_log.LogError("The PbesAlgorithm of \"pbes1\" is \"des\" or \"rc2\".");
@@ -238,7 +241,7 @@ bool ClsCrypt2::checkOpenSslEnc(DataBuffer& borrowed) {
 
     const unsigned char* data = borrowed.getData2();
     const unsigned int keySize = m_symSettings.m_secretKey.getSize(), blockSize = get_BlockSize();
-    const int hashId = m_hashAlgorithm > 0 ? int{m_hashAlgorithm} : int{_zvHash::idSha1};
+    const int hashId = std::max(CryptDefs::readAs(m_hashAlgorithm), int{_zvHash::idSha1});
     SecretBytes seed, derived;
     if (!m_viaPassword.getSecBytesUtf8(m_secureKey, seed, m_log) || !seed.append(data + kMagicSize, kSaltSize) ||
         !zvevp_bytesToKey(hashId, seed, keySize + blockSize, derived))
@@ -361,11 +364,8 @@ bool ClsCrypt2::hotp(const XString& key, const XString& encoding, uint64_t count
                      const XString& hashAlg, XString& out) {
     SecretBytes bytes;
     if (key.isEmpty()) return failWith(m_log, "The secret is empty, and with that anybody has the password.");
-    if (!bytes.appendEncoded(secret(key).getUtf8(), encoding.getUtf8(), m_log) || bytes.empty()) {
-        m_log.LogError("Failed to properly decode the secret.");
-        m_log.LogDataX("secretEnc", encoding);
-        return false;
-    }
+    if (!bytes.appendEncoded(secret(key).getUtf8(), encoding.getUtf8(), m_log) || bytes.empty())
+        return failWith(m_log, "Failed to properly decode the secret.");
     const int hashId = _zvHash::hashId(hashAlg.getUtf8(), m_log);
     if (m_log.m_verboseLogging) m_log.LogDataLong("hashAlgId", hashId);
     return hashId >= 0 && (appendHotp(bytes, counter, hashId, numDigits, truncOffset, emptiedSecret(out)) ||

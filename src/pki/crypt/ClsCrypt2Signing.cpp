@@ -132,7 +132,7 @@ bool ClsCrypt2::SignHashENC(const XString& hash, const XString& hashAlg, const X
     MethodCall call(*this, "SignHashENC");
     m_log.clearLastJsonData();
     DataBuffer digest, signature;
-    const bool decoded = _clsEncode(encoding).decodeExactly(hash, digest, m_log);
+    const bool decoded = _clsEncode(encoding).decodeData(hash, digest, m_log);
     out.clear();
     if (!decoded) {
         m_log.LogError("Failed to decode input.");

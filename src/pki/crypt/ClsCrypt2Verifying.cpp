@@ -139,15 +139,15 @@ bool ClsCrypt2::VerifyBytesENC(const DataBuffer& data, const XString& signature)
 }
 
 bool ClsCrypt2::VerifyString(const XString& text, const DataBuffer& signature) {
-    return verifyDetached("VerifyString", From::text(text), From::bytes(signature));
+    return verifyDetached("VerifyString", From::signedText(text), From::bytes(signature));
 }
 
 bool ClsCrypt2::VerifyStringENC(const XString& text, const XString& signature) {
-    return verifyDetached("VerifyStringENC", From::text(text), From::encoded(signature));
+    return verifyDetached("VerifyStringENC", From::signedText(text), From::encoded(signature));
 }
 
 bool ClsCrypt2::VerifySbENC(const ClsStringBuilder& text, const XString& signature) {
-    return verifyDetached("VerifySbENC", From::text(text.m_str), From::encoded(signature));
+    return verifyDetached("VerifySbENC", From::signedText(text.m_str), From::encoded(signature));
 }
 
 bool ClsCrypt2::VerifyBdENC(const ClsBinData& data, const XString& signature) {

@@ -6,6 +6,7 @@
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/codings/ContentCoding.h"
 #include "core/strings/chars/AsciiText.h"
+#include "core/strings/Spelling.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "pki/x509/Certificate.h"
@@ -41,6 +42,8 @@ void ClsPem::putFormat(StringBuffer& format, const XString& name) {
     CritSecExitor lock(this);
     format.setString(plainWord(name));
 }
+
+bool ClsPem::isPkcs1(const StringBuffer& format) { return Spelling(format.getString()).is("pkcs1"); }
 
 // ---- Removing ----
 
@@ -191,11 +194,11 @@ bool ClsPem::getItemDer(const StringBuffer& type, const StringBuffer& subType, i
                         LogBase& log) const {
     if (type.containsSubstring("public")) {
         const _zvPublicKey* key = getPublicKey(index);
-        return key && key->toPubKeyDer(subType.equals("pkcs1"), der, log);
+        return key && key->toPubKeyDer(isPkcs1(subType), der, log);
     }
     if (!type.containsSubstring("private")) return getCertDer(index, der, log);
     const _zvPublicKey* key = getPrivateKey(index);
-    return key && key->toPrivKeyDer(!subType.equals("pkcs8"), der, log);
+    return key && key->toPrivKeyDer(!Spelling(subType.getString()).is("pkcs8"), der, log);
 }
 
 bool ClsPem::getEncodedItem(const XString& itemType, const XString& itemSubType, const XString& encodingName, int index,

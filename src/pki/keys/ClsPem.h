@@ -116,6 +116,7 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
     void putFormat(StringBuffer& format, const XString& name);
     bool remove(const char* method, ExtPtrArray& items, int index);
     bool addItem(const StringBuffer& type, const DataBuffer& der, LogBase& log);
+    static bool isPkcs1(const StringBuffer& format);  // any other is PKCS #8
     bool getItemDer(const StringBuffer& type, const StringBuffer& subType, int index, DataBuffer& der,
                     LogBase& log) const;
     // Takes the key over, which may be null, and appends it if it could be loaded.

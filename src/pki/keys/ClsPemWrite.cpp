@@ -2,7 +2,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/keys/ClsPem.h"
 #include "pki/keys/ClsPrivateKey.h"
@@ -22,18 +21,14 @@ bool ClsPem::writePrivateKey(const _zvPublicKey& key, bool traditional, const Ou
 }
 
 bool ClsPem::writeKeys(const Output& output, StringBuffer& out, LogBase& log) const {
-    for (const StringBuffer* format : {&m_publicKeyFormat, &m_privateKeyFormat}) {
-        if (format->equals("pkcs1") || format->equals("pkcs8") || !format->getSize()) continue;
-        log.LogDataSb("format", *format);
-        return failWith(log, "There is no such format for keys. It is \"pkcs8\" or \"pkcs1\".");
-    }
+    const bool isPublicPkcs1 = isPkcs1(m_publicKeyFormat), isPrivatePkcs1 = isPkcs1(m_privateKeyFormat);
     log.LogDataLong("numPublicKeys", m_publicKeys.getSize());
     for (int i = 0; const _zvPublicKey* key = getPublicKey(i); ++i) {
-        if (!key->toPublicKeyPem(m_publicKeyFormat.equals("pkcs1"), out, log)) return false;
+        if (!key->toPublicKeyPem(isPublicPkcs1, out, log)) return false;
     }
     log.LogDataLong("numPrivateKeys", m_privateKeys.getSize());
     for (int i = 0; const _zvPublicKey* key = getPrivateKey(i); ++i) {
-        if (!writePrivateKey(*key, m_privateKeyFormat.equals("pkcs1"), output, out, log)) return false;
+        if (!writePrivateKey(*key, isPrivatePkcs1, output, out, log)) return false;
     }
     return true;
 }

@@ -7,6 +7,7 @@
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "crypto/cipher/_zvCrypt.h"
+#include "crypto/CryptDefs.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "pki/pkcs/Pkcs8.h"
@@ -116,15 +117,9 @@ bool ClsPrivateKey::SaveXmlFile(const XString& path) {
 // ---- Under a password ----
 
 bool ClsPrivateKey::parseEncryptAlg(const XString& name, int& cipherId, int& keyBits, LogBase& log) {
-    StringBuffer plain(name.getUtf8());
-    for (const char mark : {' ', '-', '_'}) plain.removeCharOccurances(mark);
-    plain.toLowerCase();
-    if (plain.endsWith("cbc")) plain.shorten(3);  // there is no other mode
-    const bool isTripleDes = plain.getSize() == 0 || plain.equals("3des") || plain.equals("tripledes") ||
-                             plain.equals("des3") || plain.equals("desede3");
-    cipherId = isTripleDes ? _zvCrypt::kDes : _zvCrypt::kAes;
-    keyBits = plain.equals("aes128") ? 128 : plain.equals("aes256") ? 256 : 192;
-    if (isTripleDes || keyBits != 192 || plain.equals("aes192")) return true;
+    keyBits = 0;
+    cipherId = CryptDefs::cmsCipherOf(CryptDefs::cmsCipher_strToInt(name.isEmpty() ? "3des" : name.getUtf8()), keyBits);
+    if (keyBits) return true;
     log.LogDataX("encryptAlg", name);
     return failWith(log, "Keys are encrypted with \"aes128\", \"aes192\", \"aes256\" or \"3des\".");
 }

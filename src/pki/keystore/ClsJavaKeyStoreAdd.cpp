@@ -244,11 +244,8 @@ bool ClsJavaKeyStore::addSecretKey(const XString& encoded, const XString& encodi
     constexpr unsigned int kShortestKey = 4;
     LogContextExitor context(log, "addSecretKey");
     SecretBytes key;
-    if (!key.appendEncoded(secret(encoded).getUtf8(), encoding.getUtf8(), m_log)) {
-        log.LogError("Invalid encoded string.");
-        log.LogDataX("encoding", encoding);
-        return false;
-    }
+    if (!key.appendEncoded(secret(encoded).getUtf8(), encoding.getUtf8(), m_log))
+        return failWith(log, "Invalid encoded string.");
     if (key.getSize() < kShortestKey) return failWith(log, "The secret key has fewer than 4 bytes.");
     auto* entry = new (std::nothrow) JksSecretKey;
     if (entry && entry->m_alias.append(alias.getUtf8()) &&

@@ -92,20 +92,11 @@ bool AlgorithmIdentifier::setPbeAlgorithm(const char* oid, const unsigned char* 
 
 // An unknown name stays, as identifiers do, and fails when the algorithm is written.
 static const char* cipherOidOf(const StringBuffer& name) {
-    static constexpr struct {
-        const char *name, *oid;
-    } kNames[] = {{"", kAes256CbcOid},        {"aes", kAes256CbcOid},        {"aes128", kAes128CbcOid},
-                  {"aes192", kAes192CbcOid},  {"aes256", kAes256CbcOid},     {"3des", kTripleDesCbcOid},
-                  {"des3", kTripleDesCbcOid}, {"desede3", kTripleDesCbcOid}, {"tripledes", kTripleDesCbcOid},
-                  {"des", kDesCbcOid}};
-    StringBuffer plain(name);
-    for (const char mark : {' ', '-', '_'}) plain.removeCharOccurances(mark);
-    plain.toLowerCase();
-    if (plain.endsWith("cbc")) plain.shorten(3);  // there is no other mode
-    for (const auto& known : kNames) {
-        if (plain.equals(known.name)) return known.oid;
-    }
-    return name.getString();
+    int keyBits = 0;
+    const int id = CryptDefs::cmsCipher_strToInt(name.getString()), cipher = CryptDefs::cmsCipherOf(id, keyBits);
+    if (cipher == _zvCrypt::kDes) return keyBits ? kTripleDesCbcOid : kDesCbcOid;
+    if (cipher != _zvCrypt::kAes) return name.getString();
+    return keyBits == 128 ? kAes128CbcOid : keyBits == 192 ? kAes192CbcOid : kAes256CbcOid;
 }
 
 static const char* prfOidOf(const StringBuffer& name) {

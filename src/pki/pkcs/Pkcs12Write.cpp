@@ -2,6 +2,7 @@
 #include "core/base/CritSecExitor.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
+#include "core/strings/Spelling.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
@@ -69,9 +70,11 @@ bool Pkcs12::Writer::chooseAlgorithm() {
     if (!ZelvaneRand::randomBytes2(kSaltSize, salt, m_log)) return false;
     const StringBuffer& name = m_contents.m_algorithmId;
     const bool isPbes2 = name.containsSubstringNoCase("pbes2");
+    Spelling cipher(name.getString());
+    for (const char* part : {"pbe", "with", "sha1", "sha", "and", "3key", "cbc"}) cipher.take(part);
+    static constexpr Spelling::Word kTripleDes[] = {{"", 1}, {"3des", 1}, {"tripledes", 1}, {"desede", 1}};
     // The older schemes of loaded files, which go by their identifiers, are replaced by the strongest of them.
-    if (!isPbes2 && name.getSize() && !name.containsSubstringNoCase("3_KeyTripleDES") &&
-        !PbeScheme::byOid(name.getString())) {
+    if (!isPbes2 && !cipher.find(kTripleDes, 0) && !PbeScheme::byOid(name.getString())) {
         m_log.LogDataSb("algorithmId", name);
         return failWith(m_log, "There is no such AlgorithmId. It is \"pbes2\" or \"pbeWithSHAAnd3_KeyTripleDES_CBC\".");
     }

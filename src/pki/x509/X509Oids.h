@@ -34,6 +34,4 @@ struct X509Oids {
     static constexpr char kEd25519[] = "1.3.101.112";
     static constexpr char kGostKey[] = "1.2.804.2.1.1.1.1.3.1.1";
     static constexpr char kRsaPss[] = "1.2.840.113549.1.1.10";
-    static constexpr char kEcdsaWithSha384[] = "1.2.840.10045.4.3.3";
-    static constexpr char kEcdsaWithSha512[] = "1.2.840.10045.4.3.4";
 };

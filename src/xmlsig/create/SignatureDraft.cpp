@@ -74,9 +74,9 @@ bool SignatureDraft::chooseMethod() {
              : m_settings.usesPss()                       ? KeyKind::kRsaPss
                                                           : KeyKind::kRsa;
     const bool isRsa = m_kind == KeyKind::kRsa || m_kind == KeyKind::kRsaPss;
-    if (isRsa && !CryptDefs::isSigningAlg(CryptDefs::signingAlg_strToInt(m_settings.signingAlg.getString()), m_log))
-        return false;
+    const int signingAlg = CryptDefs::signingAlg_strToInt(m_settings.signingAlg.getString());
     m_hashId = _zvHash::hashId(m_settings.signedInfoDigestMethod.getString(), m_log);
+    if (m_hashId < 0 || (isRsa && !CryptDefs::isSigningAlg(signingAlg, m_hashId, m_log))) return false;
     return xmlsig::signatureUri(m_kind, m_hashId) ||
            failWithName(m_log, m_settings.signedInfoDigestMethod.getString(), xmlsig::kDigestMethod);
 }

@@ -315,7 +315,8 @@ static bool canonicalize(const XString& xml, const char* id, const XString& meth
                          bool withComments, XString& out, LogBase& log) {
     StringBuffer canonical;
     Canonicalization method;
-    bool ok = method.setName(methodName.getUtf8Sb(), log) && method.prefixList.append(prefixList);
+    if (!method.setName(methodName.getUtf8Sb(), log)) log.LogData("warning", "So it is C14N.");
+    bool ok = method.prefixList.append(prefixList);
     method.withComments |= withComments;
     ok = ok && method.apply(xml.getUtf8Sb(), id, 0, canonical, log);
     out.clear();

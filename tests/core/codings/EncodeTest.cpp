@@ -93,39 +93,42 @@ TEST(Encode, UuBringsItsModeAndName) {
     EXPECT_FALSE(reader.decodeBinary(XString("no block"), back, false, log));
 }
 
-TEST(Encode, ExactDecodingLosesNothing) {
+TEST(Encode, ForeignCharactersArePassedOverAndWhatIsCutOffIsRefused) {
     const struct {
-        const char *mode, *text, *decoded;  // null: refused
+        const char *mode, *text, *key, *data;  // null: refused
     } cases[] = {
-        {"base64", " YWJj\r\nZGU=\n", "abcde"},
-        {"base64", "YWJjZGU", "abcde"},
-        {"base64", "fn5-fn_-", "~~~~\x7F\xFE"},
-        {"base64", "fn5+fn\\/+", "~~~~\x7F\xFE"},
-        {"base64", "YW&#13;\nJj", "abc"},
-        {"base64url", "fn5-fn_-", "~~~~\x7F\xFE"},
-        {"base64", "", ""},
-        {"base64", "YWJ*j", nullptr},
-        {"base64", "YW?jZGVm", nullptr},
-        {"base64", "YWJj\xC3\xA9", nullptr},
-        {"base64", "YWJjZ", nullptr},
-        {"base64", "YQ==YWJj", nullptr},
-        {"base64url", "YWJ.", nullptr},
-        {"hex", "0x61:62 63\r\n64-65", "abcde"},
-        {"hex", "61O2", nullptr},
-        {"hex", "161",
-         "\x01"
-         "a"},  // a number that has lost its leading zero
-        {"qp", "a*=62", "a*b"},
+        {"base64", " YWJj\r\nZGU=\n", "abcde", "abcde"},
+        {"base64", "YWJjZGU", "abcde", "abcde"},
+        {"base64", "\"> YWJj, ZG\xC2\xA0U=\xE2\x80\x8B.\"", "abcde", "abcde"},
+        {"base64", "fn5+fn\\/+", "~~~~\x7F\xFE", "~~~~\x7F\xFE"},
+        {"base64", "YW&#13;\nJj", "abc", "abc"},
+        {"base64", "YWJj-_", "abc", "abc\xFB"},  // keys have always lost these two under "base64"
+        {"base64", "fn5-fn_-", nullptr, "~~~~\x7F\xFE"},
+        {"base64url", "fn5-fn_-", "~~~~\x7F\xFE", "~~~~\x7F\xFE"},
+        {"base64", "", "", ""},
+        {"base64", "YWJjZ", nullptr, nullptr},
+        {"base64", "YQ==YWJj", nullptr, nullptr},
+        {"hex", "0x61:62 63\r\n64-65", "abcde", "abcde"},
+        {"hex", "\\x61\\x62", "ab", "ab"},
+        {"hex", "161", "\x01\x61", "\x01\x61"},  // a number that has lost its leading zero
+        {"qp", "a*=62", "a*b", "a*b"},
+        {"b64", "YWJj", "abc", "abc"},
     };
     LogNull log;
     for (const auto& c : cases) {
         _clsEncode encode;
         encode.put_EncodingMode(c.mode);
-        DataBuffer out;
-        out.appendStr("before");
-        EXPECT_EQ(encode.decodeExactly(XString(c.text), out, log), c.decoded != nullptr) << c.text;
-        EXPECT_EQ(std::string(reinterpret_cast<const char*>(out.getData2()), out.getSize()), c.decoded ? c.decoded : "")
-            << c.text;
+        for (const bool isKey : {true, false}) {
+            const char* const decoded = isKey ? c.key : c.data;
+            DataBuffer out;
+            out.appendStr("before");
+            const XString text(c.text);
+            EXPECT_EQ(isKey ? encode.decodeExactly(text, out, log) : encode.decodeData(text, out, log),
+                      decoded != nullptr)
+                << c.text;
+            EXPECT_EQ(std::string(reinterpret_cast<const char*>(out.getData2()), out.getSize()), decoded ? decoded : "")
+                << c.text;
+        }
     }
 }
 

@@ -38,13 +38,17 @@ TEST(TlsProtocolNames, ReadBack) {
         protocolIntToStr(code, name);
         EXPECT_EQ(protocolStrToInt(name.getString()), code) << name.getString();
     }
-    EXPECT_EQ(protocolStrToInt(" tls12ORHIGHER"), 333);
-    EXPECT_EQ(protocolStrToInt("TLS 1.3 or lower"), 34);
-    for (const auto& [name, isKnown] : {std::pair("TLS", false), {"Default", true}, {"", true}}) {
-        bool known = !isKnown;
-        EXPECT_EQ(protocolStrToInt(name, &known), 0);
-        EXPECT_EQ(known, isKnown) << name;
-    }
+    for (const auto& [text, code] : {std::pair(" tls12ORHIGHER", 333),
+                                     {"TLS 1.3 or lower", 34},
+                                     {"TLSv1_2", 33},
+                                     {"TLS 1.2 exact", 33},
+                                     {"Default", 0},
+                                     {"TLS", 0},
+                                     {"auto", 0},
+                                     {"", 0},
+                                     {"TLS 1.2+", kUnknownProtocol},
+                                     {"TLS 1.4 or higher", kUnknownProtocol}})
+        EXPECT_EQ(protocolStrToInt(text), code) << text;
     protocolIntToStr(99, name);
     EXPECT_STREQ(name.getString(), "DEFAULT");
 }

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <tuple>
 
 #include "core/base/InputLimits.h"
 #include "core/buffers/DataBuffer.h"
@@ -207,28 +208,20 @@ TEST(OneTimePassword, GivesThePublishedValues) {
 }
 
 TEST(CryptDefs, ReadNamesOfCiphers) {
-    const std::pair<const char*, int> cases[] = {{" AES", 2},
-                                                 {"Rijndael-128", 2},
-                                                 {"Triple-DES", 7},
-                                                 {"blowfish2", 6},
-                                                 {"blowfish", 13},
-                                                 {"Blowfish_Old", 3},
-                                                 {"ChaCha20", 12},
-                                                 {"arcfour", 9},
-                                                 {"none", 5},
-                                                 {"pbes2", 11},
-                                                 {"", 2}};
+    const std::pair<const char*, int> cases[] = {{" AES", 2},      {"Rijndael-128", 2}, {"Triple-DES", 7},
+                                                 {"blowfish2", 6}, {"blowfish", 13},    {"Blowfish_Old", 3},
+                                                 {"ChaCha20", 12}, {"arcfour", 9},      {"none", 5},
+                                                 {"pbes2", 11},    {"aes-256", -1},     {"desede", -1}};
     for (const auto& [name, id] : cases) EXPECT_EQ(id, CryptDefs::encryptAlg_strToInt(name)) << name;
-    LogNull log;
-    const int longKey = CryptDefs::encryptAlg_strToInt("AES-256"), nothing = CryptDefs::encryptAlg_strToInt("arcfive");
-    EXPECT_EQ(2, CryptDefs::cipherOf(longKey));
-    EXPECT_TRUE(CryptDefs::isCipher(longKey, 256, log));
-    EXPECT_FALSE(CryptDefs::isCipher(longKey, 128, log) || CryptDefs::isCipher(nothing, 128, log));
-    for (const int id : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, longKey, nothing}) {
-        StringBuffer name;
-        CryptDefs::encryptAlg_intToStr(id, name);
-        EXPECT_EQ(id, CryptDefs::encryptAlg_strToInt(name.getString())) << name.getString();
+    // Messages name their cipher themselves.
+    for (const auto& [name, id, bits] :
+         {std::tuple("aes", 2, 0), {"aes256-cbc", 2, 256}, {"des3", 7, 192}, {"", 2, 0}}) {
+        int keyBits = 0;
+        EXPECT_EQ(id, CryptDefs::cmsCipherOf(CryptDefs::cmsCipher_strToInt(name), keyBits)) << name;
+        EXPECT_EQ(bits, keyBits) << name;
     }
+    LogNull log;
+    EXPECT_FALSE(CryptDefs::isCmsCipher(CryptDefs::cmsCipher_strToInt("aes-256-gcm"), log));
 }
 
 TEST(CryptDefs, NamesOfHashesReadBack) {
@@ -241,8 +234,8 @@ TEST(CryptDefs, NamesOfHashesReadBack) {
     const struct {
         const char* name;
         int id;
-    } cases[] = {{" SHA-256 ", 7}, {"sha384", 2}, {"SHA3", 20},    {"sha3-384", 21}, {"gost", 13},
-                 {"Blake2b", 25},  {"none", 0},   {"sha-224", 28}, {"", 1},          {nullptr, 1}};
+    } cases[] = {{" SHA-256 ", 7}, {"sha384", 2},   {"SHA3", 20}, {"sha3-384", 21}, {"gost", 13}, {"Blake2b", 25},
+                 {"none", 0},      {"sha-224", 28}, {"", 1},      {nullptr, 1},     {"sha-2", ~1}};
     for (const auto& c : cases) EXPECT_EQ(c.id, CryptDefs::hashAlg_strToInt(c.name)) << (c.name ? c.name : "null");
     StringBuffer name;
     EXPECT_FALSE(CryptDefs::hashAlg_intToStr(99, name));

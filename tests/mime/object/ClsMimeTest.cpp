@@ -20,7 +20,7 @@ TEST(ClsMime, Settings) {
     mime.put_Micalg(x("SHA-256"));
     mime.put_SigningAlg(x("Pss"));
     mime.put_OaepHash(x("unknown"));
-    EXPECT_EQ(all(), "des sha256 RSASSA-PSS unknown sha256");
+    EXPECT_EQ(all(), "des sha256 RSASSA-PSS sha1 sha256");
 }
 
 TEST(ClsMime, PartsShareTheTreeUntilTheyAreGone) {

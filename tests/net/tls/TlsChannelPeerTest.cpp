@@ -162,12 +162,12 @@ TEST(TlsChannelPeer, WhatIsBrokenMustBeNamedAtBothEnds) {
     }
 }
 
-TEST(TlsChannelPeer, AnUnknownVersionIsNotReplacedByTheDefault) {
+TEST(TlsChannelPeer, AnUnknownVersionIsTheDefaultWithAWarning) {
     for (const auto& [name, isKnown] : {std::pair("TLSv1.2", true), {"TLS 1.4 or higher", false}}) {
         Pair pair("");
         pair.client.options.put_SslProtocol(XString(name));
-        EXPECT_EQ(pair.shakeHands(), isKnown) << pair.client.text();
-        EXPECT_EQ(pair.client.logged("\"TLS 1.4 or higher\" names no "), !isKnown) << pair.client.text();
+        EXPECT_TRUE(pair.shakeHands()) << pair.client.text();
+        EXPECT_EQ(pair.client.logged("SslProtocol names no TLS versions"), !isKnown) << pair.client.text();
     }
 }
 

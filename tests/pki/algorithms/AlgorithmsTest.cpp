@@ -133,7 +133,7 @@ TEST(Ecc, WhatCannotBeTold) {
     EXPECT_EQ(ecc.VerifyHashENC(Text(), signature, hex, *half), -1);
     EXPECT_EQ(ecc.VerifyHashENC(Text("00"), Text(std::string(126, '1')), hex, *half), -1);
     EXPECT_TRUE(has(lastErrorText(ecc), "cause: This is no ECDSA signature"));
-    for (const char* noHash : {"", "0O"}) EXPECT_FALSE(ecc.SignHashENC(Text(noHash), hex, *key, prng, out));
+    EXPECT_FALSE(ecc.SignHashENC(Text(), hex, *key, prng, out));
     EXPECT_FALSE(ecc.SharedSecretENC(*larger, *half, hex, out));
 }
 

@@ -101,7 +101,7 @@ TEST_F(RsaObject, FailedDecryptionLeavesNothing) {
     EXPECT_FALSE(rsa.DecryptBd(data, true));
     EXPECT_EQ(data.m_data.getSize(), 256u);
     Text text("before");
-    EXPECT_FALSE(rsa.DecryptStringENC(Text("?!"), true, text) || rsa.SignHashENC(Text("AA?="), Text("sha256"), text));
+    EXPECT_FALSE(rsa.DecryptStringENC(Text("?!"), true, text) || rsa.SignHashENC(Text("AAAAA"), Text("sha256"), text));
     EXPECT_EQ(text.str(), "");
 }
 

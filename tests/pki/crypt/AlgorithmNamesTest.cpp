@@ -1,6 +1,9 @@
 // What a name means here is what it means to OpenSSL, or it is refused.
 #include <map>
 
+#include "core/log/LogNull.h"
+#include "crypto/CryptDefs.h"
+#include "crypto/hash/_zvHash.h"
 #include "pki/crypt/CryptTest.h"
 
 namespace {
@@ -26,16 +29,14 @@ string opensslHmac(const string& name) {
 }
 
 string ourHmac(const Crypt& crypt, const char* name) {
-    XString digest, mac, key, ofArgument;
+    XString digest, mac, key;
     crypt->put_HashAlgorithm(Text(name));
     crypt->SetMacKeyString("key"_x);
     const bool hashed = crypt->HashStringENC("data"_x, digest);
     const bool maced = crypt->HmacStringENC("data"_x, mac);
     const bool derived = crypt->Pbkdf2("pw"_x, "utf-8"_x, Text(name), "73616c74"_x, 2, 400, "hexlower"_x, key);
     if (!hashed && !maced && !derived) {
-        EXPECT_TRUE(crypt.logged(string("\"") + name + "\" names no hash algorithm that is known here. Taken are"));
-        crypt->get_HashAlgorithm(ofArgument);
-        EXPECT_STREQ(ofArgument.getUtf8(), name);
+        EXPECT_TRUE(crypt.logged("No hash algorithm is known here by this name. Taken are"));
         return "refused";
     }
     return mac.getUtf8();
@@ -100,16 +101,22 @@ TEST(AlgorithmNamesPeer, CiphersAndModesAreEqualOrRefused) {
         {"AES", "CBC", 256, 16, "aes-256-cbc"},
         {"aes-128", "cbc", 128, 16, "aes-128-cbc"},
         {"rijndael", " e-c-b ", 192, 0, "aes-192-ecb"},
-        {"aes256", "cfb128", 256, 16, "aes-256-cfb"},
+        {"aes256", "cfb", 256, 16, "aes-256-cfb"},
+        {"aes-256-cbc", "CBC/PKCS7", 256, 16, "aes-256-cbc"},
+        {"AES/CBC/PKCS5Padding", "cbc", 128, 16, "aes-128-cbc"},
+        {"RijndaelManaged", "cbc", 256, 16, "aes-256-cbc"},
         {"aes", "ofb", 256, 16, "aes-256-ofb"},
         {"aes", "ctr", 256, 16, "aes-256-ctr"},
-        {"chacha20", "ctr", 256, 12, "chacha20"},
-        {"DES-EDE3", "cbc", 192, 8, "des-ede3-cbc"},
+        {"chacha20", "xts", 256, 12, "chacha20"},  // it has no mode to look at
+        {"Triple-DES", "cbc", 192, 8, "des-ede3-cbc"},
         {"des", "cbc", 64, 8, "des-cbc"},
         {"blowfish2", "cbc", 128, 8, "bf-cbc"},
         {"RC4", "cbc", 128, 0, "rc4"},
         {"aes-256", "cbc", 128, 16, nullptr},
-        {"aes-256-cbc", "cbc", 256, 16, nullptr},
+        {"aes-256-gcm", "cbc", 256, 16, nullptr},
+        {"DES-EDE3", "cbc", 192, 8, nullptr},  // was AES
+        {"triple des", "cbc", 192, 8, nullptr},
+        {"aes", "cfb128", 256, 16, nullptr},  // was ECB
         {"aes", "xts", 256, 16, nullptr},
         {"aes", "cts", 256, 16, nullptr},
         {"aes", "cfb8", 256, 16, nullptr},
@@ -155,12 +162,18 @@ TEST(AlgorithmNames, GcmNeedsAnIv) {
 // SHA-1 under those of hashes.
 TEST(AlgorithmNames, WhatTheyMeantStillDecrypts) {
     const string plain = "what was encrypted so";
-    for (const char* mode : {"aes-gcm", "aes-cbc", "xts"}) {
+    for (const char* name : {"aes-gcm", "aes-cbc", "xts", "cfb-128", "ofb128"}) {
         Crypt former, crypt;
         for (const Crypt* c : {&former, &crypt}) (*c)->SetEncodedKey(Text(kKey), "hex"_x);
         former->put_CipherMode("ecb"_x);
-        crypt->put_CipherMode(Text(mode));
-        EXPECT_EQ(crypt.decrypt(former.encrypt(plain)), plain) << mode;
+        crypt->put_CipherMode(Text(name));
+        EXPECT_EQ(crypt.decrypt(former.encrypt(plain)), plain) << name;
+    }
+    for (const char* name : {"desede", "triple des", "aes-256-gcm"}) {
+        Crypt former, crypt;
+        for (const Crypt* c : {&former, &crypt}) (*c)->SetEncodedKey(Text(kKey), "hex"_x);
+        crypt->put_CryptAlgorithm(Text(name));
+        EXPECT_EQ(crypt.decrypt(former.encrypt(plain)), plain) << name;
     }
 
     Crypt pbes1;  // "blake2b-512" was SHA-1, filled up with zeros
@@ -194,12 +207,27 @@ TEST(AlgorithmNames, WhatTheyMeantStillDecrypts) {
     }
 }
 
-TEST(AlgorithmNames, NoKeyIsDerivedFromASaltWithForeignLetters) {
-    const Crypt crypt;
-    XString key;
-    EXPECT_FALSE(crypt->Pbkdf2("pw"_x, "utf-8"_x, "sha256"_x, "zz73616c74"_x, 2, 256, "hex"_x, key) ||
-                 crypt->Pbkdf1("pw"_x, "utf-8"_x, "sha256"_x, "zz73616c74"_x, 2, 256, "hex"_x, key));
-    EXPECT_TRUE(key.isEmpty() && crypt->Pbkdf2("pw"_x, "utf-8"_x, "sha256"_x, ""_x, 2, 256, "hex"_x, key));
+TEST(AlgorithmNames, MacsAndSignaturesGoWithTheirHash) {
+    LogNull log;
+    constexpr int kSha256 = _zvHash::idSha256, kSha1 = _zvHash::idSha1;
+    for (const char* name : {"hmac-sha256", "HmacSHA256"}) {
+        const int mac = CryptDefs::macAlg_strToInt(name);
+        EXPECT_TRUE(CryptDefs::isMac(mac, kSha256, log) && !CryptDefs::isMac(mac, kSha1, log)) << name;
+    }
+    const struct {
+        const char* name;
+        bool isPss, fitsSha256, fitsSha1;
+    } cases[] = {
+        {"pkcs-v1_5", false, true, true}, {"rsaEncryption", false, true, true}, {"SHA256withRSA", false, true, false},
+        {"RS256", false, true, false},    {"ecdsa-sha256", false, true, false}, {"rsa-pss-sha256", true, true, false},
+        {"PSS", true, true, true},        {"PS256", false, false, false},       {"x", false, false, false},
+    };
+    for (const auto& c : cases) {
+        const int id = CryptDefs::signingAlg_strToInt(c.name);
+        EXPECT_EQ(CryptDefs::isPss(id), c.isPss) << c.name;
+        EXPECT_EQ(CryptDefs::isSigningAlg(id, kSha256, log), c.fitsSha256) << c.name;
+        EXPECT_EQ(CryptDefs::isSigningAlg(id, kSha1, log), c.fitsSha1) << c.name;
+    }
 }
 
 TEST(AlgorithmNames, KeysThatWereDerivedWithSha1StillDecrypt) {
@@ -234,7 +262,7 @@ TEST(AlgorithmNames, EncodingsThatDontExist) {
     XString out;
     crypt->SetHmacKeyEncoded("a2V5"_x, "utf-8"_x);
     EXPECT_FALSE(crypt->HmacStringENC("data"_x, out));
-    EXPECT_TRUE(crypt.logged("\"utf-8\" names no encoding of bytes that is known here. Taken are"));
+    EXPECT_TRUE(crypt.logged("or in an unknown one"));
     crypt->SetHmacKeyEncoded("a2V5"_x, "base64"_x);
     EXPECT_TRUE(crypt->HmacStringENC("data"_x, out));
     crypt->SetHmacKeyEncoded("xyz"_x, "hex"_x);

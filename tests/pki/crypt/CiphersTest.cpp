@@ -185,10 +185,10 @@ TEST(CryptCiphers, RefusesWhatWouldBeUnsafe) {
     crypt->put_EncodingMode("base64");
     EXPECT_FALSE(crypt->DecryptStringENC("!!!"_x, out));
     EXPECT_TRUE(out.isEmpty());
-    set(crypt, "aes", "ctr");  // nothing tells afterwards that a character was lost
+    set(crypt, "aes", "ctr");  // nothing tells afterwards that something was lost
     EXPECT_TRUE(crypt->DecryptStringENC("AAEC\r\nAwQF"_x, out));
-    EXPECT_FALSE(crypt->DecryptStringENC("AAEC?wQF"_x, out) || crypt->EncryptEncoded("AAEC?wQF"_x, out));
-    EXPECT_FALSE(crypt->SetEncodedKey("0O0102030405060708090A0B0C0D0E0F"_x, "hex"_x));
+    EXPECT_FALSE(crypt->DecryptStringENC("AAECwQFBA"_x, out) || crypt->EncryptEncoded("AAECwQFBA"_x, out));
+    EXPECT_FALSE(crypt->SetEncodedKey("AAECAwQFBgcICQoLDA0OD"_x, "base64"_x));
     EXPECT_EQ(crypt.encrypt("a"), "failed");
     EXPECT_NE(crypt.decrypt("a"), "failed") << "what was encrypted so is still read";
 }

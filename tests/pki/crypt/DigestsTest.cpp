@@ -60,7 +60,7 @@ TEST(CryptDigests, MacsAndCrcs) {
     const TempDir dir;
     const Text path(dir.write("file", "123456789"));
     EXPECT_EQ(crypt->CrcBytes("crc16"_x, Bytes("123456789")), 0u);
-    for (const auto& [name, check] : {std::pair{"CRC-8", 0xF4u}, {"crc32", 0xCBF43926u}}) {
+    for (const auto& [name, check] : {std::pair{"CRC-8", 0xF4u}, {"CRC 32", 0xCBF43926u}, {"crc32b", 0xCBF43926u}}) {
         EXPECT_EQ(crypt->CrcBytes(Text(name), Bytes("123456789")), check);
         EXPECT_EQ(crypt->CrcFile(Text(name), path, nullptr), check);
         EXPECT_EQ(crypt->CrcFile(Text(name), Text(dir.path("none")), nullptr), 0u);

@@ -99,9 +99,7 @@ TEST(SlowPemPeer, KeyWithItsChainBothWays) {
     EXPECT_EQ(Owned<ClsCertChain>(pem.getPrivateKeyChain(0, pem.mlog()))->get_NumCerts(), 3);
 
     Text out;
-    pem.put_PrivateKeyFormat(Text("sec1"));
-    EXPECT_FALSE(pem.ToPem(out));
-    pem.put_PrivateKeyFormat(Text(" PKCS1"));
+    pem.put_PrivateKeyFormat(Text(" PKCS #1"));
     ASSERT_TRUE(pem.ToPemEx(true, false, false, true, Text("aes256"), Text("new"), out));
     EXPECT_TRUE(has(out.str(), "DEK-Info: DES-EDE3-CBC,"));
     EXPECT_EQ(occurrences(out.str(), "friendlyName: mine"), "2");

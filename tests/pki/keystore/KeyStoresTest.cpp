@@ -105,7 +105,7 @@ TEST(PfxObjectPeer, IsBuiltFromObjectsAndOpensInOpenSsl) {
     EXPECT_STREQ(id.getUtf8(), "3des-cbc");
 
     const string longPassword(40, 'p');
-    for (const char* algorithm : {"", "pbes2"}) {
+    for (const char* algorithm : {"", "PBE-SHA1-3DES", "pbes2"}) {
         pfx->put_AlgorithmId(X(algorithm));
         ASSERT_TRUE(pfx->ToBinary(X(longPassword), file) && source->LoadPfxBytes(file, X(longPassword)));
         EXPECT_EQ(openssl("pkcs12 -nodes -passin pass:" + longPassword, str(file)).find("failed"), string::npos);

@@ -55,10 +55,10 @@ void ClsEmail::put_SigningHashAlg(const XString& text) {
 }
 
 void ClsEmail::get_Pkcs7CryptAlg(XString& out) {
-    CryptDefs::encryptAlg_intToStr(getSecurity().encrypting.cryptAlgorithm, emptiedText(out));
+    CryptDefs::cmsCipher_intToStr(getSecurity().encrypting.cryptAlgorithm, emptiedText(out));
 }
 void ClsEmail::put_Pkcs7CryptAlg(const XString& text) {
-    setLocked(m_security.encrypting.cryptAlgorithm, CryptDefs::encryptAlg_strToInt(text.getUtf8()));
+    setLocked(m_security.encrypting.cryptAlgorithm, CryptDefs::cmsCipher_strToInt(text.getUtf8()));
 }
 int ClsEmail::get_Pkcs7KeyLength() { return getSecurity().encrypting.keyLength; }
 void ClsEmail::put_Pkcs7KeyLength(int bits) { setLocked(m_security.encrypting.keyLength, bits); }

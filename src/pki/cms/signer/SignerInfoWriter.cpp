@@ -6,6 +6,7 @@
 #include "core/base/_clsOwner.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/_zvPrngR250.h"
 #include "json/ClsJsonObject.h"
@@ -18,6 +19,7 @@
 #include "pki/cms/signer/SignedAttributes.h"
 #include "pki/pkcs/AlgorithmIdentifier.h"
 #include "pki/x509/Certificate.h"
+#include "pki/x509/SignatureOids.h"
 #include "pki/x509/X509Oids.h"
 #include "publickey/curve25519/_zvEd25519Key.h"
 #include "publickey/curve25519/_zvSignEd25519.h"
@@ -28,33 +30,6 @@
 #include "publickey/rsa/rsa_key.h"
 
 namespace {
-
-// The first row that fits counts; a hash of 0 fits all.
-constexpr struct {
-    int keyType;
-    int hashId;
-    const char* oid;
-} kSignatureAlgorithms[] = {
-    {_zvPublicKey::kRsa, _zvHash::idSha256, "1.2.840.113549.1.1.11"},
-    {_zvPublicKey::kRsa, _zvHash::idSha384, "1.2.840.113549.1.1.12"},
-    {_zvPublicKey::kRsa, _zvHash::idSha512, "1.2.840.113549.1.1.13"},
-    {_zvPublicKey::kRsa, 0, AlgorithmIdentifier::kRsaOid},
-    {_zvPublicKey::kEcc, _zvHash::idSha256, "1.2.840.10045.4.3.2"},
-    {_zvPublicKey::kEcc, _zvHash::idSha384, "1.2.840.10045.4.3.3"},
-    {_zvPublicKey::kEcc, _zvHash::idSha512, "1.2.840.10045.4.3.4"},
-    {_zvPublicKey::kEcc, _zvHash::idSha1, "1.2.840.10045.4.1"},
-    {_zvPublicKey::kEcc, _zvHash::idSha224, "1.2.840.10045.4.3.1"},
-    {_zvPublicKey::kEcc, _zvHash::idSha3_224, "2.16.840.1.101.3.4.3.9"},
-    {_zvPublicKey::kEcc, _zvHash::idSha3_256, "2.16.840.1.101.3.4.3.10"},
-    {_zvPublicKey::kEcc, _zvHash::idSha3_384, "2.16.840.1.101.3.4.3.11"},
-    {_zvPublicKey::kEcc, _zvHash::idSha3_512, "2.16.840.1.101.3.4.3.12"},
-    {_zvPublicKey::kDsa, _zvHash::idSha1, "1.2.840.10040.4.3"},
-    {_zvPublicKey::kDsa, _zvHash::idSha224, "2.16.840.1.101.3.4.3.1"},
-    {_zvPublicKey::kDsa, _zvHash::idSha256, "2.16.840.1.101.3.4.3.2"},
-    {_zvPublicKey::kDsa, _zvHash::idSha384, "2.16.840.1.101.3.4.3.3"},
-    {_zvPublicKey::kDsa, _zvHash::idSha512, "2.16.840.1.101.3.4.3.4"},
-    {_zvPublicKey::kEd25519, 0, X509Oids::kEd25519},
-};
 
 Asn1* algorithmOf(const char* oid, bool withNull) {
     return withNull ? sequenceOf({Asn1::newOid(oid), Asn1::newNull()}) : sequenceOf({Asn1::newOid(oid)});
@@ -78,28 +53,32 @@ bool getSigningKey(const Certificate& signer, _zvPublicKey& key, LogBase& log) {
 
 }  // namespace
 
+bool SignerInfoWriter::usesPss() const { return CryptDefs::isPss(m_signingAlg); }
+
 Asn1* SignerInfoWriter::digestAlgorithm() const {
     AlgorithmIdentifier algorithm;
     return algorithm.setHashAlgorithm(m_hashAlg) ? algorithm.generateDigestAsn(m_nullParams) : nullptr;
 }
 
 Asn1* SignerInfoWriter::getSignatureAlgorithm(const _zvPublicKey& key, LogBase& log) const {
-    if (key.isRsa() && m_usePss) {
+    if (key.isRsa() && usesPss()) {
         StringBuffer hashOid;
         AlgorithmIdentifier::getHashAlgorithmOid(m_hashAlg, hashOid);
         const auto saltLength = static_cast<int>(Pkcs1::pss_selectSaltLen(m_hashAlg, key.getBitLength()));
         return AlgorithmIdentifier::generateRsaPssAsn(hashOid.getString(), saltLength);
     }
-    const int hashId = key.isRsa() && log.hasOption("CmsForceSha1Oid") ? 0 : m_hashAlg;
-    for (const auto& row : kSignatureAlgorithms) {
-        if (row.keyType == key.getKeyType() && (row.hashId == hashId || row.hashId == 0))
-            return algorithmOf(row.oid, key.isRsa() && m_nullParams);
-    }
-    return nullptr;
+    // With RSA the message's digest algorithm says it, and of SHA-2 alone readers expect it here.
+    const bool namesHash =
+        m_hashAlg == _zvHash::idSha256 || m_hashAlg == _zvHash::idSha384 || m_hashAlg == _zvHash::idSha512;
+    const char* const oid = key.isEd25519() ? X509Oids::kEd25519
+                            : key.isRsa() && (!namesHash || log.hasOption("CmsForceSha1Oid"))
+                                ? AlgorithmIdentifier::kRsaOid
+                                : SignatureOids::of(key.getKeyType(), m_hashAlg);
+    return oid ? algorithmOf(oid, key.isRsa() && m_nullParams) : nullptr;
 }
 
 bool SignerInfoWriter::suitsToken(const Certificate& signer, LogBase& log) const {
-    return !m_usePss || !tokenLacksPss(signer) ||
+    return !usesPss() || !tokenLacksPss(signer) ||
            failWith(log, "This card does not support PSS. It makes signatures of the kind PKCS1-V1_5.");
 }
 
@@ -127,9 +106,10 @@ bool SignerInfoWriter::addSignerInfo(Certificate& signer, DataBuffer& signerInfo
     owner.m_object = choice;
     _zvPublicKey key;
     if (!choice || !getSigningKey(signer, key, log) || !suitsPssKey(key, log)) return false;
-    if (!m_usePss && isForPssOnly(key)) {
+    if (key.isRsa() && !CryptDefs::isSigningAlg(m_signingAlg, m_hashAlg, log)) return false;
+    if (!usesPss() && isForPssOnly(key)) {
         SignerInfoWriter withPss(*this);
-        withPss.m_usePss = true;
+        withPss.m_signingAlg = CryptDefs::kPss;
         return withPss.suitsToken(signer, log) && withPss.addSignerInfo(signer, signerInfos, log);
     }
     DataBuffer digestAlg, signatureAlg;
@@ -184,7 +164,7 @@ bool SignerInfoWriter::sign(Certificate& signer, const _zvPublicKey& key, const 
 bool SignerInfoWriter::signWithRsa(const _zvPublicKey& key, const DataBuffer& digest, DataBuffer& signature,
                                    LogBase& log) const {
     const rsa_key& rsa = *key.getRsaKey_careful();
-    if (m_usePss) return Rsa2::signPss(digest.getData2(), digest.getSize(), rsa, m_hashAlg, -1, signature, log);
+    if (usesPss()) return Rsa2::signPss(digest.getData2(), digest.getSize(), rsa, m_hashAlg, -1, signature, log);
     // Here the NULL always stands, whatever the message has: verifiers refuse the signature without it.
     DataBuffer digestInfo;
     if (!Der::encodeDigestInfo(m_hashAlg, true, digest.getData2(), digest.getSize(), digestInfo)) return false;

@@ -23,10 +23,11 @@ class SignerInfoWriter {
     StringBuffer m_contentType;
     DataBuffer m_contentDigest;
     int m_hashAlg = 0;
-    bool m_usePss = false;
+    int m_signingAlg = 0;      // of CryptDefs, for RSA keys
     bool m_nullParams = true;  // in the identifiers of the message
 
   private:
+    bool usesPss() const;
     bool suitsPssKey(const _zvPublicKey& key, LogBase& log) const;
     Asn1* getSignatureAlgorithm(const _zvPublicKey& key, LogBase& log) const;
     bool sign(Certificate& signer, const _zvPublicKey& key, const DataBuffer& digest, DataBuffer& signature,

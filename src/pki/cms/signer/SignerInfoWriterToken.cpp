@@ -14,10 +14,10 @@ bool SignerInfoWriter::tokenLacksPss(const Certificate& signer) {
     return session.m_object && static_cast<ClsPkcs11*>(session.m_object)->doesNotSupportRsaPss();
 }
 
-// The digest is one of m_hashAlg; m_usePss chooses the padding.
+// The digest is one of m_hashAlg; usesPss() chooses the padding.
 bool SignerInfoWriter::signOnToken(Certificate& signer, int keyType, const DataBuffer& digest, DataBuffer& signature,
                                    LogBase& log) const {
-    const ClsPkcs11::Signing how{m_usePss ? ClsPkcs11::kPss : ClsPkcs11::kDigestInfo, m_hashAlg};
+    const ClsPkcs11::Signing how{usesPss() ? ClsPkcs11::kPss : ClsPkcs11::kDigestInfo, m_hashAlg};
     if (CardKey::serves(signer, log)) return CardKey::sign(signer, how, CardKey::kDer, digest, signature, log);
     if (SystemKeys::serves(signer, log)) return SystemKeys::sign(signer, how, digest, signature, log);
     LogContextExitor context(log, "pkcs7_pkcs11_sign");
