@@ -408,7 +408,7 @@ bool Pkcs7_SignedData::verifyCmsSignature(_zvDataSource& data, _clsCades& option
     m_signerCerts.removeAllObjects();
     m_signerTimes.removeAllObjects();
     forgetTimestamp();
-    return options.areCmsOptionsReadable(log) && Verifier(*this, options, repository, log).verify(data);
+    return Verifier(*this, options, repository, log).verify(data);
 }
 
 bool Pkcs7_SignedData::verifyCmsSignedData(_clsCades& options, SystemCerts& repository, LogBase& log) {

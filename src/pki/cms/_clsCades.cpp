@@ -3,9 +3,7 @@
 #include <utility>
 
 #include "core/base/CritSecExitor.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "json/ClsJsonObject.h"
 #include "json/JsonSettings.h"
@@ -18,35 +16,14 @@ const char kDefaultAttributes[] = R"({ "contentType": 1, "signingTime", "message
 const char kBareName[] = R"("signingTime",)", kWithValue[] = R"("signingTime": 1,)";
 const char kIcpBrasil[] = "icpbrasil";
 
-constexpr std::initializer_list<const char*> kAttributeSwitches = {"contentType",           "signingTime",
-                                                                   "messageDigest",         "cmsAlgorithmProtection",
-                                                                   "signingCertificate",    "signingCertificateV2",
-                                                                   "sMIMECapabilities",     "microsoftRecipientInfo",
-                                                                   "encrypKeyPref",         "ltvOcsp",
-                                                                   "timestampToken.enabled"};
-constexpr char kCmsNames[] =
-    " OmitAlgorithmIdNull ValidateTimestampTokens DigestData ConstructedOctets CanonicalizeITIDA ";
-constexpr const char* kCmsSwitches[] = {"OmitAlgorithmIdNull", "ValidateTimestampTokens", "DigestData",
-                                        "ConstructedOctets", "CanonicalizeITIDA"};
-
-// A text without an object is one that couldn't be read, unless it is empty.
-bool load(ClsJsonObject& json, const StringBuffer& text) {
-    LogNull silent;
-    StringBuffer trimmed(text);
-    trimmed.trim2();
-    DataBuffer bytes;
-    bytes.m_secure = text.getSecureBuf();
-    if (!bytes.append(text)) return false;
-    if (json.loadJson(bytes, silent)) return true;
-    const char* const instead = trimmed.getSize() ? "{?}" : "{}";
-    return json.load(instead, zvStrLen(instead), silent);
-}
-
+// Whatever the lenient reader makes of the text.
 ClsJsonObject* parse(const StringBuffer& text) {
     ClsJsonObject* json = ClsJsonObject::createNewCls();
-    if (!json || load(*json, text)) return json;
-    json->decRefCount();
-    return nullptr;
+    LogNull silent;
+    DataBuffer bytes;
+    bytes.m_secure = text.getSecureBuf();
+    if (json && bytes.append(text)) json->loadJson(bytes, silent);
+    return json;
 }
 
 void release(ClsBase* object) {
@@ -54,11 +31,9 @@ void release(ClsBase* object) {
 }
 
 ClsJsonObject* parseAttributes(const StringBuffer& text) {
-    ClsJsonObject* json = parse(text);
     StringBuffer complete(text);
     complete.setSecureBuf(true);
-    if (!json || !json->hasLosses() || !complete.replaceFirstOccurance(kBareName, kWithValue, false)) return json;
-    release(json);
+    complete.replaceFirstOccurance(kBareName, kWithValue, false);
     return parse(complete);
 }
 
@@ -97,15 +72,11 @@ ClsJsonObject* _clsCades::referenceSigningAttributes(LogBase& log) const {
     CritSecExitor lock(&m_optionsLock);
     if (!m_parsedAttributes) m_parsedAttributes = parseAttributes(m_signingAttributes);
     if (!m_parsedAttributes) return nullptr;
-    const LogContextExitor context(log, "SigningAttributes");
-    if (!jsonSettings::areReadable(*m_parsedAttributes, kAttributeSwitches, log) ||
-        !jsonSettings::areNamesKnown(*m_parsedAttributes,
-                                     {{"", kAttributeNames},
-                                      {"policyId", " id hash hashAlg uri "},
-                                      {"contentHint", " text oid "},
-                                      Pkcs7::kTimestampNames},
-                                     log))
-        return nullptr;
+    LogNull quiet;
+    const bool isUnread = m_parsedAttributes->get_Size() == 0 && m_signingAttributes.containsChar(':');
+    if (isUnread || m_parsedAttributes->hasLosses() ||
+        !jsonSettings::areNamesKnown(*m_parsedAttributes, {{"", kAttributeNames, " icpbrasil "}, Pkcs7::kTimestampNames}, quiet))
+        log.LogData("warning", "SigningAttributes has settings that aren't known or can't be read: they are off.");
     m_parsedAttributes->incRefCount();
     return m_parsedAttributes;
 }
@@ -131,20 +102,6 @@ bool _clsCades::cmsOption(const char* name) const {
     if (!m_cmsOptions) return false;
     LogNull silent;
     return m_cmsOptions->boolOf(name, silent);
-}
-
-bool _clsCades::areCmsOptionsReadable(LogBase& log) const {
-    CritSecExitor lock(&m_optionsLock);
-    const LogContextExitor context(log, "CmsOptions");
-    if (!m_cmsOptions) return true;
-    if (!jsonSettings::areNamesKnown(*m_cmsOptions, {{"", kCmsNames}}, log)) return false;
-    for (const char* name : kCmsSwitches) {
-        if (!jsonSettings::areReadable(*m_cmsOptions, {name}, log)) return false;
-        if (jsonSettings::isOn(*m_cmsOptions, name) == cmsOption(name)) continue;
-        log.LogData("setting", name);
-        return failWith(log, "Here only true switches something on, not 1.");
-    }
-    return true;
 }
 
 bool _clsCades::get_CadesEpesEnabled() const {

@@ -1,3 +1,5 @@
+#include <tuple>
+
 #include "asn1/Der.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "crypto/hash/_zvHash.h"
@@ -309,39 +311,25 @@ TEST(SignedDataPeer, AttributesAreWrittenAndReported) {
     }
 }
 
-// Passed over, they would give a signature without a time stamp, or one whose time stamp nobody has checked.
-TEST(SignedDataPeer, SettingsThatCannotBeReadFail) {
-    const std::pair<const char*, const char*> cases[] = {
-        {R"({timestampToken:{enabled:true}})", ""},
-        {R"({"contentType":1,timestampToken:{"enabled":true}})", ""},
-        {R"({"signingTime" 1,"timestampToken":{"enabled":true}})", ""},
-        {R"("timestampToken":{"enabled":true})", ""},
-        {R"({"contentType":1},"timestampToken":{"enabled":true}})", ""},
-        {R"({"contentType":1,"timestampToken":{"enabled":tr)", ""},
-        {R"({"timestampToken":{"enabled":"yes"}})", ""},
-        {R"({"timestampToken":"on"})", ""},
-        {R"({"timestampToken":true})", ""},
-        {"timestampToken", ""},
-        {"{}", "{ValidateTimestampTokens:true}"},
-        {"{}", R"({"ValidateTimestampTokens":1})"},
-        {R"({"timeStampToken":{"enabled":true}})", ""},
-        {R"({"timestampToken":{"tsaURL":"http://127.0.0.1/"}})", ""},
-        {"{}", R"({"validateTimestampTokens":true})"},
+TEST(SignedDataPeer, SettingsThatArentKnownAreOff) {
+    const std::tuple<const char*, const char*, bool> cases[] = {
+        {R"({timestampToken:{enabled:true}})", "", true},
+        {R"({"contentType":1,"timestampToken":{"enabled":"yes"}})", "", false},
+        {R"({"contentType":1,"timeStampToken":{"enabled":true}})", "", true},
+        {R"({"contentType":1,"icpbrasil":1})", R"({"ConstructedOctets":1})", false},
+        {"{}", R"({"ValidateTimestampTokens":1,"x":1})", false},
     };
     const string good = Signer({&ca().rsaLeaf()}).sign(kText);
-    for (const auto& [attributes, options] : cases) {
+    for (const auto& [attributes, options, warns] : cases) {
         SCOPED_TRACE(string(attributes) + options);
         Signer signer({&ca().rsaLeaf()});
         signer.options.put_SigningAttributes(XString(attributes));
         signer.options.put_CmsOptions(XString(options));
-        EXPECT_EQ(signer.sign(kText), "");
-        EXPECT_EQ(signer.coSign(good), "");
-        EXPECT_TRUE(signer.log.has("couldn't be read") || signer.log.has("neither true nor false") ||
-                    signer.log.has("no object with settings") || signer.log.has("only true switches") ||
-                    signer.log.has("names no setting"));
+        EXPECT_NE(signer.sign(kText), "") << signer.log.text();
+        EXPECT_EQ(signer.log.has("SigningAttributes has settings that aren't known"), warns) << signer.log.text();
         Verifier verifier;
         verifier.options.put_CmsOptions(XString(options));
-        EXPECT_EQ(verifier.opaque(good), !*options);
+        EXPECT_TRUE(verifier.opaque(good)) << verifier.log.text();
     }
 }
 

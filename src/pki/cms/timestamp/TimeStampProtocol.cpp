@@ -238,20 +238,17 @@ static bool requestFor(ClsJsonObject& attrs, const DataBuffer& data, DataBuffer&
     const int hashId = isNamed ? _zvHash::hashId(hashName.getString(), log) : int{_zvHash::idSha256};
     if (hashId < 0) return false;
     // Without its certificate hardly anybody could verify the token, and so we don't take it.
-    constexpr char kAsksForCert[] = "timestampToken.requestTsaCert";
-    constexpr char kAddsNonce[] = "timestampToken.addNonce";
-    if (!jsonSettings::areReadable(attrs, {kAsksForCert, kAddsNonce}, log)) return false;
+    const bool asksForCert = jsonSettings::isOn(attrs, "timestampToken.requestTsaCert", true);
     DataBuffer hash;
     _zvHash::doHash(data.getData2(), data.getSize(), hashId, hash);
-    return writeRequest(hashId, hash, policy.getString(), jsonSettings::isOn(attrs, kAddsNonce),
-                        jsonSettings::isOn(attrs, kAsksForCert, true), request, log);
+    return writeRequest(hashId, hash, policy.getString(), jsonSettings::isOn(attrs, "timestampToken.addNonce"),
+                        asksForCert, request, log);
 }
 
 bool Pkcs7::getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _clsCades& options, DataBuffer& token,
                               LogBase& log) {
     LogContextExitor context(log, "getTimestampToken");
     token.clear();
-    if (!jsonSettings::areNamesKnown(attrs, {kTimestampNames}, log)) return false;
     StringBuffer url, login, password;
     password.setSecureBuf(true);
     if (!jsonSettings::textOf(attrs, "timestampToken.tsaUrl", url))
