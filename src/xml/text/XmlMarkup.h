@@ -24,18 +24,6 @@ inline const char* xmlFind(const char* p, const char* end, char c) {  // the end
     const void* found = memchr(p, c, static_cast<size_t>(end - p));
     return found ? static_cast<const char*>(found) : end;
 }
-inline const char* xmlFindEither(const char* p, const char* end, char a, char b) {  // likewise
-#ifdef __SSE2__
-    for (constexpr ptrdiff_t kAtOnce = 16; end - p >= kAtOnce; p += kAtOnce) {
-        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
-        const __m128i found =
-            _mm_or_si128(_mm_cmpeq_epi8(bytes, _mm_set1_epi8(a)), _mm_cmpeq_epi8(bytes, _mm_set1_epi8(b)));
-        if (const int places = _mm_movemask_epi8(found)) return p + __builtin_ctz(static_cast<unsigned int>(places));
-    }
-#endif
-    while (p != end && *p != a && *p != b) ++p;
-    return p;
-}
 // Behind the next occurrence; null when there is none.
 const char* xmlSkipPast(const char* p, const char* end, const char* what);
 // Behind a byte-order mark, even a broken one.

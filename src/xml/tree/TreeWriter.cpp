@@ -176,19 +176,30 @@ class TreeWriter {
         return m_out.reserve(kMaxMarkup);
     }
 
-    // References stay; any other "&" becomes one, and so does the end of a "]]>", which may stand only behind CDATA.
+    // "]]>" may stand only where it ends a CDATA section.
     bool writeContent(const char* text, size_t size) {
         const char* const end = text + size;
+        for (const char* p = text; (p = static_cast<const char*>(memchr(p, ']', static_cast<size_t>(end - p)))); ++p) {
+            if (end - p < 3 || p[1] != ']' || p[2] != '>') continue;
+            if (!writeText(text, static_cast<size_t>(p + 2 - text))) return false;
+            m_out.put("&gt;");
+            text = p + 3;
+            p += 2;
+        }
+        return writeText(text, static_cast<size_t>(end - text));
+    }
+
+    // References stay; any other "&" becomes one. Leaves room for one more.
+    bool writeText(const char* text, size_t size) {
+        const char* const end = text + size;
         for (const char* p = text;; ++p) {
-            p = xmlFindEither(p, end, '&', ']');
-            const bool isPlain = p != end && (*p == '&' ? isReference(p + 1, end) : !xmlIsAt(p, end, "]]>"));
-            if (isPlain) continue;
-            if (p != end && *p == ']') p += 2;
-            const auto pieceSize = static_cast<size_t>(p - text);
+            p = xmlFind(p, end, '&');
+            if (p != end && isReference(p + 1, end)) continue;
+            const size_t pieceSize = static_cast<size_t>(p - text);
             if (!m_out.reserve(uint64_t{pieceSize} + kMaxMarkup)) return false;
             m_out.put(text, pieceSize);
             if (p == end) return true;
-            *p == '&' ? m_out.put("&amp;") : m_out.put("&gt;");
+            m_out.put("&amp;");
             text = p + 1;
         }
     }
