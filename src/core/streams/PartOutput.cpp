@@ -73,9 +73,9 @@ struct PartOutput::Part {
     }
 };
 
-// A new file is its owner's alone.
-PartOutput::PartOutput(const XString& path, const char* source) : m_source(source), m_standIn(StandIn::kSecret) {
+PartOutput::PartOutput(const XString& path, const char* source) : m_source(source), m_standIn(StandIn::kNewFile) {
     m_target.copyFromX(path);
+    StandIn::followLinks(m_target);
 }
 
 PartOutput::~PartOutput() { closeHandle(); }
@@ -123,7 +123,7 @@ bool PartOutput::begin(const StringBuffer& version, LogBase& log) {
     m_lock.closeHandle();
     m_part.clear();
     const bool isReplaced = StandIn::isReplaced(m_target);
-    if (isReplaced && !StandIn::mayReplace(m_target, StandIn::kSecret, &log)) return false;
+    if (isReplaced && !StandIn::mayReplace(m_target, StandIn::kNewFile, &log)) return false;
     if ((isReplaced || !exists(m_target)) && createPart(version.getString())) return true;
     ZelvaneHandle file;
     return m_standIn.beginOpen(m_target.getUtf8(), file, &log) && takeFile(m_standIn.path(), file);
@@ -176,22 +176,13 @@ bool PartOutput::finish(bool ok, LogBase& log) {
     flush(log);
     const bool isOurs = Psdk::zv_stat(m_part.getUtf8(), &now) == 0 && (!m_status.number || now.isSameFileAs(m_status));
     if (!isOurs) log.LogError("Another program has taken the part of this download away.");
-    const bool isWhole = closeHandle(&log) && ok && !m_failed && isOurs, isInPlace = isWhole && putInPlace(log);
+    const bool isWhole = closeHandle(&log) && ok && !m_failed && isOurs,
+               isInPlace = isWhole && FileSys::checkWhole(&log) &&
+                           StandIn::putInPlace(m_part, m_target, StandIn::kNewFile, &log);
     // Beside an old file an empty part stays: without it, the new file would be resumed behind the old one.
     const bool serves = !isOurs || isWhole || now.size > 0 || (m_marksBeginning && exists(m_target));
     if (!serves) SystemFiles::remove(m_part.getUtf8());
     if (!serves || isInPlace) SystemFiles::remove(m_record.getUtf8());
     m_lock.closeHandle();
     return isInPlace;
-}
-
-bool PartOutput::putInPlace(LogBase& log) {
-    if (!m_standIn.begin(m_target.getUtf8(), &log)) return false;
-    const char* const place = m_standIn.path().getUtf8();
-    SystemFiles::imitate(place, m_part.getUtf8());
-    if (!SystemFiles::rename(m_part.getUtf8(), place)) {
-        SystemFiles::logFailure("Failed to put the file in its place.", "path", m_target, log);
-        return false;
-    }
-    return m_standIn.finish(&log);
 }

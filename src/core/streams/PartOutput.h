@@ -41,7 +41,6 @@ class PartOutput : public OutputFile {
     bool createPart(const char* version);
     bool removeParts();
     bool take(const Part& part, ZelvaneHandle& file);
-    bool putInPlace(LogBase& log);
 
     XString m_target, m_part, m_record;  // the latter two are empty when there is no part
     ZelvaneHandle m_lock;                // the record

@@ -238,12 +238,15 @@ struct Part : PartOutput {
 
 TEST_F(Streams, ADownloadHeedsRights) {
     std::filesystem::create_directory(temp.path("closed"));
-    const std::string path = temp.write("f", "old"), open = temp.write("closed/f", "old");
+    const std::string path = temp.write("f", "old"), open = temp.write("closed/f", "old"), link = temp.path("link");
     chmod(path.c_str(), 0444);
     chmod(open.c_str(), 0666);
 #ifndef _WIN32
     chmod(temp.dir().c_str(), 0777);
+    std::filesystem::create_symlink(temp.write("another's", "old"), link);
     setfsuid(65534);  // for this thread's files only; root may write all
+    EXPECT_TRUE(Part(link).run("1", "new") && std::filesystem::is_symlink(link));
+    EXPECT_EQ(TempDir::read(link), "new");
 #endif
     EnclosedDir dir;
     EXPECT_FALSE(Part(path).run("1", "new"));
