@@ -137,12 +137,7 @@ bool MimeField::Emitter::emitMfAddressList(StringBuffer& out) {
 
     ExtPtrArray list;
     list.m_ownsObjects = true;
-    if (!isRecipientList && std::count(m_value.begin(), m_value.end(), '@') == 1) {
-        _zvEmailAddress* only = _zvEmailAddress::createNewObject();
-        if (!only || !only->loadSingleEmailAddr(m_field.getValue(), 0, m_log) || !list.appendPtr(only)) delete only;
-    } else {
-        _zvEmailAddress::parseAndLoadList(m_field.getValue(), list, 0, m_log);
-    }
+    _zvEmailAddress::parseAndLoadList(m_field.getValue(), list, 0, m_log);
     if (list.getSize() == 0) return false;
 
     for (int i = 0; i < list.getSize(); i++) {

@@ -105,6 +105,7 @@ void _zvEmailAddress::appendAsciiForm(const char* text, unsigned int n, StringBu
 
 // 8-bit names stay bare unless that changes what the list means. So does an encoded word, but not the start of one.
 static bool needsQuotes(const StringBuffer& name) {
+    if (name.containsSubstring("CN=") || name.containsSubstring("PN=")) return true;  // would be an address by itself
     if (name.containsAnyOf(kSeparators) || (name.containsSubstring("=?") && !name.endsWith("?="))) return true;
     return name.is7bit(0) && name.containsAnyOf(" .");
 }

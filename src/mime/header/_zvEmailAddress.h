@@ -27,7 +27,7 @@ class _zvEmailAddress : public ZelvaneObject {
     // ---- Parsing ----
     // All before "<" is the name, with its commas and "@". False when the text has no mailbox.
     bool loadSingleEmailAddr(const char* text, int depth, LogBase& log);
-    // Appends an entry for each mailbox. Commas separate them, and so does ";" behind an address.
+    // Appends an entry for each mailbox. "," and ";" separate complete addresses only: "Doe, Jo <jo@x>" is one.
     static bool parseAndLoadList(const char* text, ExtPtrArray& list, int depth, LogBase& log);
 
     // ---- Writing; all append. quoteSpecials: a name that could be misread goes into quotes. encodeNames: an 8-bit

@@ -1,4 +1,5 @@
-// Address lists as mailers really write them: little is refused, and nothing in a name ever becomes a recipient.
+// Address lists as mailers really write them: little is refused, and nothing in a name ever becomes a recipient. Commas
+// and semicolons separate complete addresses only: "Doe, Jo <jo@x>" and "old@x <new@x>" are one mailbox each.
 #include <algorithm>
 
 #include "core/codings/ContentCoding.h"
@@ -24,8 +25,7 @@ class Scanner {
     bool followsSpace() const { return m_followsSpace; }
     Text rest() const { return m_rest; }
 
-    bool m_inBrackets = false;     // ";" and "(" belong to an address there
-    bool m_commasInWords = false;  // and "," too, when the text is known to be one mailbox
+    bool m_inBrackets = false;  // ";" and "(" belong to an address there, and so does "," before the "@"
 
   private:
     Token take(size_t length, Token kind);
@@ -98,12 +98,14 @@ Token Scanner::quoted() {
 
 Token Scanner::word() {
     bool isAddress = false;
-    size_t length = 0;
+    size_t length = 0, groupName = 0;
     for (; length < m_rest.size(); length++) {
         const char c = m_rest[length];
         if (isSpace(c) || c == '<' || c == '>' || c == '"') break;
-        if (c == ',' && !(m_inBrackets && m_commasInWords)) break;
+        if (c == ',' && (isAddress || !m_inBrackets)) break;
         if ((c == ';' || c == '(') && isAddress && !m_inBrackets) break;
+        if (c == ':' && !isAddress && !m_inBrackets) groupName = length + 1;
+        if (c == '@' && groupName) return take(groupName, Token::Word);  // Team:ann@example.com
         isAddress = isAddress || c == '@';
     }
     return take(length, Token::Word);
@@ -128,20 +130,20 @@ size_t Scanner::commentLength() {
 // Builds one mailbox after the other from the tokens.
 class ListParser {
   public:
-    ListParser(Text text, ExtPtrArray& list, int depth, LogBase& log)
-        : m_scanner(text), m_list(list), m_depth(depth), m_log(log) {}
+    ListParser(Text text, ExtPtrArray& list, int depth, bool isOneMailbox, LogBase& log)
+        : m_scanner(text), m_list(list), m_depth(depth), m_isOneMailbox(isOneMailbox), m_log(log) {}
 
     bool parseList();
-    // False when the text isn't a name with a mailbox in brackets, or needs no care that a list wouldn't get.
-    bool takeAllBeforeBracketAsName(Text text);
 
   private:
     enum class State { Start, InBrackets, AfterAddress, InName, BeforeClose };
 
     void step(Token token);
     bool isLocalMailbox() const;
+    void takeAddress();
     void takeComment();
-    void appendToName(Token token);
+    void takeSeparator();
+    void appendTo(StringBuffer& name, Token token);
     void takeNameAsAddress();
     void finish();
     void add(Text address);
@@ -149,6 +151,7 @@ class ListParser {
     Scanner m_scanner;
     ExtPtrArray& m_list;
     const int m_depth;
+    const bool m_isOneMailbox;  // all before its bracket is the name
     LogBase& m_log;
     State m_state = State::Start;
     Token m_previous = Token::Comma;
@@ -156,6 +159,11 @@ class ListParser {
     bool m_nameStandsAlone = true;      // nothing but a separator came before it
     _zvEmailAddress* m_last = nullptr;  // the list's
     bool m_hasMemory = true;
+
+    // What may yet turn out to be the name of an address in brackets, with the entries that were made of it.
+    StringBuffer m_wholeName;
+    int m_firstOfName = m_list.getSize();
+    bool m_hasAddress = false;
 };
 
 bool endsMailbox(Text rest) {
@@ -163,7 +171,9 @@ bool endsMailbox(Text rest) {
     return rest.empty() || rest[0] == ',' || rest[0] == ';';
 }
 
-bool looksLikeAddress(Text word) { return contains(word, '@') || contains(word, "CN=") || contains(word, "PN="); }
+bool looksLikeAddress(Text word) {
+    return (contains(word, '@') && word != "@") || contains(word, "CN=") || contains(word, "PN=");
+}
 
 void ListParser::add(Text address) {
     m_last = _zvEmailAddress::createNewObject();
@@ -177,21 +187,32 @@ void ListParser::add(Text address) {
     m_nameStandsAlone = false;
 }
 
-void ListParser::appendToName(Token token) {
+void ListParser::appendTo(StringBuffer& name, Token token) {
     const bool betweenEncodedWords = m_previous == Token::EncodedWord && token == Token::EncodedWord;
     const bool afterWord = m_previous == Token::Word && token != Token::Semicolon && token != Token::Comma;
-    if (m_state == State::InName && (afterWord || (m_scanner.followsSpace() && !betweenEncodedWords))) {
-        m_name.appendChar(' ');
-    }
-    append(m_name, m_scanner.text());
-    m_state = State::InName;
+    if (name.getSize() && (afterWord || (m_scanner.followsSpace() && !betweenEncodedWords))) name.appendChar(' ');
+    append(name, m_scanner.text());
 }
 
 // One word in brackets, as in "Cron Daemon <root>", is the address when a mailbox ends there.
 bool ListParser::isLocalMailbox() const {
-    if (m_state != State::InBrackets || m_previous != Token::Open) return false;
+    if (m_state != State::InBrackets || m_previous != Token::Open || m_hasAddress) return false;
     const Text rest = trimmedLeft(m_scanner.rest());
     return beginsWith(rest, ">") && endsMailbox(rest.substr(1));
+}
+
+void ListParser::takeAddress() {
+    m_hasAddress = true;
+    if (m_state != State::InBrackets) {
+        add(m_scanner.text());
+        m_state = State::AfterAddress;
+        return;
+    }
+    while (m_list.getSize() > m_firstOfName) delete m_list.pop();
+    m_name.takeSb(m_wholeName);
+    add(m_scanner.text());
+    m_firstOfName = m_list.getSize();
+    m_state = State::BeforeClose;
 }
 
 // a@b (Ann)
@@ -208,11 +229,25 @@ void ListParser::takeNameAsAddress() {
     if (address.getSize()) add(textOf(address));
 }
 
+void ListParser::takeSeparator() {
+    if (m_state == State::InName) takeNameAsAddress();
+    m_state = State::Start;
+    m_nameStandsAlone = true;
+    if (!m_hasAddress || m_isOneMailbox) return;
+    m_wholeName.weakClear();
+    m_firstOfName = m_list.getSize();
+    m_hasAddress = false;
+}
+
 void ListParser::step(Token token) {
     const bool isBehindAddress = m_state == State::AfterAddress || m_state == State::BeforeClose;
-    if (token == Token::Word && (looksLikeAddress(m_scanner.text()) || isLocalMailbox())) {
-        add(m_scanner.text());
-        m_state = m_state == State::InBrackets ? State::BeforeClose : State::AfterAddress;
+    const bool isAddress = token == Token::Word && (looksLikeAddress(m_scanner.text()) || isLocalMailbox());
+    const bool isSeparator = token == Token::Comma || (token == Token::Semicolon && m_name.getSize() == 0);
+    const bool endsName = token == Token::Open || token == Token::Close || token == Token::BrokenWord ||
+                          (isAddress && m_state == State::InBrackets) || (isSeparator && m_wholeName.getSize() == 0);
+    if (!endsName) appendTo(m_wholeName, token);
+    if (isAddress) {
+        takeAddress();
     } else if (token == Token::Comment && isBehindAddress) {
         takeComment();
     } else if (token == Token::Comment && m_state == State::InName && !m_name.containsChar(' ') &&
@@ -220,16 +255,16 @@ void ListParser::step(Token token) {
         takeNameAsAddress();
         takeComment();
         m_state = State::AfterAddress;
-    } else if (token == Token::Comma || (token == Token::Semicolon && m_name.getSize() == 0)) {
-        if (m_state == State::InName) takeNameAsAddress();
-        m_state = State::Start;
-        m_nameStandsAlone = true;
+        m_hasAddress = true;
+    } else if (isSeparator) {
+        takeSeparator();
     } else if (token == Token::Open) {
         m_state = State::InBrackets;
     } else if (token == Token::Close || token == Token::BrokenWord) {
         m_state = token == Token::Close && m_state == State::BeforeClose ? State::AfterAddress : State::Start;
     } else if (token != Token::Comment || m_state != State::InBrackets) {
-        appendToName(token);
+        appendTo(m_name, token);
+        m_state = State::InName;
     }
     m_scanner.m_inBrackets = m_state == State::InBrackets;
     m_previous = token;
@@ -252,17 +287,6 @@ bool ListParser::parseList() {
     return m_hasMemory;
 }
 
-bool ListParser::takeAllBeforeBracketAsName(Text text) {
-    for (Token token; (token = m_scanner.parseNextToken()) != Token::Open; m_previous = token) {
-        if (token == Token::End) return false;
-        if (token != Token::BrokenWord) appendToName(token);
-    }
-    step(Token::Open);
-    m_scanner.m_commasInWords = true;
-    const Text rest = m_scanner.rest();
-    return looksLikeAddress(rest) || !contains(text, '@');
-}
-
 // Decoding it then can't let a name pass for the address: there is no other.
 bool isAllEncoded(Text text) {
     if (!beginsWith(text, "=?") || !endsWith(trimmed(text), "?=")) return false;
@@ -273,27 +297,27 @@ bool isAllEncoded(Text text) {
     return true;
 }
 
+bool parse(Text text, bool isOneMailbox, ExtPtrArray& list, int depth, LogBase& log) {
+    if (!isAllEncoded(text)) return ListParser(text, list, depth, isOneMailbox, log).parseList();
+    StringBuffer decoded;
+    append(decoded, text);
+    ContentCoding::QB_DecodeToUtf8(decoded, log);
+    return ListParser(textOf(decoded), list, depth, isOneMailbox, log).parseList();
+}
+
 }  // namespace
 
 bool _zvEmailAddress::parseAndLoadList(const char* text, ExtPtrArray& list, int depth, LogBase& log) {
     if (!text || depth > kMostDepth) return false;
     LogContextExitor context(log, "parseEmailAddressList", log.m_verboseLogging);
-    if (!isAllEncoded(text)) return ListParser(text, list, depth, log).parseList();
-    StringBuffer decoded(text);
-    ContentCoding::QB_DecodeToUtf8(decoded, log);
-    return ListParser(textOf(decoded), list, depth, log).parseList();
+    return parse(text, false, list, depth, log);
 }
 
 bool _zvEmailAddress::loadSingleEmailAddr(const char* text, int depth, LogBase& log) {
     if (!text || depth >= kMostDepth) return false;
     ExtPtrArray list;
     list.m_ownsObjects = true;
-    ListParser parser(text, list, depth + 1, log);
-    if (parser.takeAllBeforeBracketAsName(text)) {
-        parser.parseList();
-    } else {
-        parseAndLoadList(text, list, depth + 1, log);
-    }
+    parse(text, true, list, depth + 1, log);
     clearEmailAddress();
     if (list.getSize() == 0) return false;
     copyEmailAddress(*static_cast<_zvEmailAddress*>(list.elementAt(0)));
@@ -302,7 +326,7 @@ bool _zvEmailAddress::loadSingleEmailAddr(const char* text, int depth, LogBase& 
     const Text address = textOf(m_address);
     if (m_friendlyName.isEmpty() && findUnquoted(address, '<') != npos && contains(address, '>')) {
         list.removeAllObjects();
-        parseAndLoadList(m_address.getString(), list, depth + 1, log);
+        parse(address, true, list, depth + 1, log);
         if (list.getSize()) copyEmailAddress(*static_cast<_zvEmailAddress*>(list.elementAt(0)));
     }
     return true;

@@ -297,6 +297,8 @@ TEST(Email, RepliesMayGoToSeveral) {
              {"Jo <jo@x.test>, Büro <b@x.test>", "Jo <jo@x.test>, Büro <b@x.test>"},
              {"a@x.test; b@x.test", "a@x.test, b@x.test"},
              {"Doe, Jo <jo@x.test>", "\"Doe, Jo\" <jo@x.test>"},
+             {"jo@work.test <jo@x.test>", "\"jo@work.test\" <jo@x.test>"},
+             {"At @ Acme <s@x.test>", "\"At @ Acme\" <s@x.test>"},
              {"", ""}}) {
         email->put_ReplyTo(Text(text));
         EXPECT_EQ(got(email, &E::get_ReplyTo), kept);

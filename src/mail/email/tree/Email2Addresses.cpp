@@ -39,6 +39,13 @@ static _zvEmailAddress& addressAt(const ExtPtrArray& list, int i) {
     return *static_cast<_zvEmailAddress*>(list.elementAt(i));
 }
 
+static void appendMailboxes(const char* text, ExtPtrArray& list) {
+    LogNull log;
+    const int before = list.getSize();
+    if (text) _zvEmailAddress::parseAndLoadList(text, list, 0, log);
+    for (int i = before; i < list.getSize(); i++) addressAt(list, i).decodeFriendlyName(log);
+}
+
 // The Q form, unless nearly every byte of a name would be escaped in it.
 static bool qbChooseForEmailAddrEncoding(int codePage) {
     for (int other : {874, 932, 936, 949, 950, 1361, 1200, 1201, 1256, 28596, 20866, 21866}) {
@@ -120,33 +127,18 @@ void Email2::getFromNameUtf8(StringBuffer& out) const {
     out.append(name);
 }
 
-// Several only when each has an address: "Doe, Jo <jo@example.com>" is one.
-static void parseReplyTo(const char* text, ExtPtrArray& mailboxes) {
-    LogNull log;
-    mailboxes.m_ownsObjects = true;
-    if (text) _zvEmailAddress::parseAndLoadList(text, mailboxes, 0, log);
-    bool areAddresses = mailboxes.getSize() > 1;
-    for (int i = 0; i < mailboxes.getSize(); i++) {
-        addressAt(mailboxes, i).decodeFriendlyName(log);
-        const Text address = addressAt(mailboxes, i).m_address.getString();
-        areAddresses = areAddresses && contains(address, '@') && !hasControlByte(address);
-    }
-    if (areAddresses) return;
-    mailboxes.removeAllObjects();
-    std::unique_ptr<_zvEmailAddress> only(_zvEmailAddress::createNewObject());
-    if (only && parseMailbox(text, *only) && mailboxes.appendPtr(only.get())) only.release();
-}
-
 void Email2::setReplyToUtf8(const char* text) {
     ExtPtrArray mailboxes;
-    parseReplyTo(text, mailboxes);
+    mailboxes.m_ownsObjects = true;
+    appendMailboxes(text, mailboxes);
     replaceField("Reply-To", mailboxes.getSize() ? asFieldValue(mailboxes, get_charset_codepage()).getString() : "");
 }
 
 void Email2::getReplyToUtf8(StringBuffer& out) const {
     StringBuffer field;
     ExtPtrArray mailboxes;
-    if (getHeaderFieldUtf8("Reply-To", field)) parseReplyTo(field.getString(), mailboxes);
+    mailboxes.m_ownsObjects = true;
+    if (getHeaderFieldUtf8("Reply-To", field)) appendMailboxes(field.getString(), mailboxes);
     for (int i = 0; i < mailboxes.getSize(); i++) {
         if (i > 0) out.append(", ");
         appendReadable(addressAt(mailboxes, i), out);
@@ -219,10 +211,8 @@ bool Email2::addRecipient(RecipientKind kind, const char* name, const char* addr
 }
 
 int Email2::addMultipleRecip(RecipientKind kind, const char* list) {
-    LogNull log;
     const int before = getNumRecipients(kind);
-    if (list) _zvEmailAddress::parseAndLoadList(list, recipients(kind), 0, log);
-    for (int i = before; i < getNumRecipients(kind); i++) addressAt(recipients(kind), i).decodeFriendlyName(log);
+    appendMailboxes(list, recipients(kind));
     if (getNumRecipients(kind) > before) noteRecipients(kind, kind == kTo ? "To" : "CC");
     return getNumRecipients(kind) - before;
 }
@@ -302,9 +292,7 @@ static bool replaceInMailbox(_zvEmailAddress& mailbox, const char* pattern, cons
 void Email2::replaceInHeader(const char* pattern, const char* replacement, LogBase& log) {
     ExtPtrArray replyTo;
     replyTo.m_ownsObjects = true;
-    if (const MimeField* field = header().getMimeFieldByName("Reply-To"))
-        _zvEmailAddress::parseAndLoadList(field->getValue(), replyTo, 0, log);
-    for (int i = 0; i < replyTo.getSize(); i++) addressAt(replyTo, i).decodeFriendlyName(log);
+    if (const MimeField* field = header().getMimeFieldByName("Reply-To")) appendMailboxes(field->getValue(), replyTo);
     header();
     if (m_header.replacePattern(pattern, replacement, log)) noteChange(false);
 

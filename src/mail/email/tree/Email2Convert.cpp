@@ -144,8 +144,8 @@ void Email2::convertToAnswer(bool isReply, LogBase& log) {
 
     for (RecipientKind kind : {kTo, kCc, kBcc}) clearRecipients(kind);
     StringBuffer replyTo, from;
-    const bool goesElsewhere =
-        isReply && getHeaderFieldUtf8("Reply-To", replyTo) && addMultipleRecip(kTo, replyTo.getString());
+    const bool goesElsewhere = isReply && getHeaderFieldUtf8("Reply-To", replyTo) && replyTo.containsChar('@') &&
+                               addMultipleRecip(kTo, replyTo.getString());
     getHeaderFieldUtf8("From", from);
     from.trim2();
     if (isReply && !goesElsewhere && m_from.m_address.getSize() && !from.endsWith("<>"))  // as of MAILER-DAEMON
