@@ -15,8 +15,7 @@ MimeField* MimeField::createNewObject() { return new (std::nothrow) MimeField; }
 
 MimeField* MimeField::cloneMimeField() const {
     MimeField* copy = createNewObject();
-    if (!copy || !copy->m_mfName.append(m_mfName) || !copy->m_value.append(m_value) ||
-        !copy->m_source.setString(m_source)) {
+    if (!copy || !copy->m_mfName.append(m_mfName) || !copy->m_value.append(m_value)) {
         delete copy;
         return nullptr;
     }
@@ -47,7 +46,6 @@ bool MimeField::setMfContentsSb(const StringBuffer& line, const MimeControl& con
 
 bool MimeField::replaceInValue(const char* pattern, const char* replacement) {
     if (!pattern || !*pattern || !m_value.replaceAllOccurances(pattern, replacement ? replacement : "")) return false;
-    m_source.weakClear();
     cleanValue();
     return true;
 }
@@ -85,7 +83,6 @@ void MimeField::classify() {
 void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
     m_mfKind = kUnstructuredText;
     m_allowFolding = m_allowEncoding = !control.m_httpHeader;
-    m_source.weakClear();
     cleanName();
     cleanValue();
     if (control.m_httpHeader) return;
@@ -102,7 +99,7 @@ void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
         } else {
             ContentCoding::QB_DecodeToUtf8(m_value, log, &isWhole);
         }
-        if (!isWhole && is7bit(textOf(source))) m_source.setString(source);
+        if (!isWhole && is7bit(textOf(source))) m_value.setString(source);
         cleanValue();
     }
 

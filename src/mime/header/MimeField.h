@@ -2,16 +2,15 @@
 
 #include "core/strings/StringBuffer.h"
 #include "mime/header/MimeControl.h"
-#include "mime/header/RareText.h"
 
 class ClsXml;
 class LogBase;
 
 // One header field of a MIME entity, an e-mail or an HTTP message.
 //
-// The value is UTF-8, unfolded and trimmed, with its encoded words decoded; only address fields and HTTP fields keep
-// them. Whatever is given, a value never holds CR, LF or a zero byte, and a name no colon or white space: so no field
-// can become two. Threads: its header's owner serialises access.
+// The value is UTF-8, unfolded and trimmed, with its encoded words decoded; address fields, HTTP fields and values of
+// which we can't read every word keep them. Whatever is given, a value never holds CR, LF or a zero byte, and a name no
+// colon or white space: so no field can become two. Threads: its header's owner serialises access.
 class MimeField : public ZelvaneObject {
   public:
     enum Kind : uint8_t { kUnstructuredText = 1, kAttributeList = 2, kAddressList = 3 };
@@ -75,5 +74,4 @@ class MimeField : public ZelvaneObject {
     Kind m_mfKind = kUnstructuredText;
     StringBuffer m_mfName;
     StringBuffer m_value;
-    RareText m_source;  // the value with its encoded words, where we can't read all of them: so it is written again
 };

@@ -80,9 +80,7 @@ void MimeField::Emitter::chooseEncoding(int codePage) {
 }
 
 void MimeField::Emitter::emitMfData(StringBuffer& out) {
-    if (m_field.m_source.getSize()) {
-        appendWithFolding(textOf(m_field.m_source), out);
-    } else if (isIso2022(m_codePage) && is7bit(m_value) && m_value.find_first_of("\x1B\x0E") != npos) {
+    if (isIso2022(m_codePage) && is7bit(m_value) && m_value.find_first_of("\x1B\x0E") != npos) {
         append(out, m_value);  // is ISO-2022 text already, whose bytes only look like spaces and separators
     } else if (m_field.m_mfKind == kAttributeList) {
         emitMfAttributes(out);

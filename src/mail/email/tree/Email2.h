@@ -183,7 +183,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
     // ---- Header fields. Values lose CR and LF. Address fields keep their encoded words; others are decoded. ----
     const MimeHeader& header() const;
-    bool getHeaderFieldUtf8(const char* name, StringBuffer& out) const { return header().getMimeFieldUtf8(name, out); }
+    bool getHeaderFieldUtf8(const char* name, StringBuffer& out) const;
     bool hasHeaderField(const char* name) const { return header().hasField(name); }
     void getSubjectUtf8(StringBuffer& out) const { getHeaderFieldUtf8("Subject", out); }
     void getUidlUtf8(StringBuffer& out) const { getHeaderFieldUtf8("X-UIDL", out); }

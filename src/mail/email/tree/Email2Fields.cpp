@@ -42,6 +42,16 @@ void Email2::replaceField(const char* name, const char* value) {
     editHeader(name).replaceMimeFieldUtf8(name, value, log);
 }
 
+bool Email2::getHeaderFieldUtf8(const char* name, StringBuffer& out) const {
+    const MimeField* const field = header().getMimeFieldByName(name);
+    if (!field) return false;
+    StringBuffer value(field->getValueSb());
+    LogNull log;
+    if (field->getKind() != MimeField::kAddressList && hasQBIndicators(textOf(value)))
+        ContentCoding::QB_DecodeToUtf8(value, log);
+    return out.append(value);
+}
+
 void Email2::getQBEncodedMimeHeader(StringBuffer& out, LogBase& log) const {
     header().getMimeHeader(out, nullptr, get_charset_codepage(), false, log);
 }
