@@ -747,6 +747,7 @@ TEST_F(Zips, ExtractionChoosesEntries) {
 }
 
 TEST_F(Zips, NoFileIsMissingSilently) {
+    zip->put_FileName(x(temp.path("empty.zip")));
     EXPECT_TRUE(zip->AppendFiles(x(temp.path("*.none")), true, nullptr));
     EXPECT_NE(log().find("Success.\n    warning: Nothing was added"), std::string::npos) << log();
     ASSERT_TRUE(zip->WriteZipAndClose(nullptr));
