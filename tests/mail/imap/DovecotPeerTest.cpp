@@ -404,8 +404,9 @@ TEST(SlowImapPeer, AttachmentsOfOneNameAreNotMixedUp) {
     client->put_AutoDownloadAttachments(false);
     const Ref<ClsEmail> email(client->FetchSingle(1, true, nullptr));
     ASSERT_TRUE(email);
-    EXPECT_EQ(client->GetMailAttachSize(*email, 0), 2);
-    EXPECT_EQ(client.ask(&ClsImap::FetchAttachmentString, *email, 0, Text("utf-8")), "in");
+    EXPECT_EQ(client->GetMailAttachSize(*email, 0), 5);
+    EXPECT_EQ(client.ask(&ClsImap::FetchAttachmentString, *email, 0, Text("utf-8")), "outer");
+    EXPECT_EQ(client.ask(&ClsImap::FetchAttachmentString, *email, 1, Text("utf-8")), "in");
 }
 
 TEST(SlowImapPeer, NoShapeOfAMessageMakesItsFieldsOurs) {
