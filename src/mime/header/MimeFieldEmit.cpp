@@ -144,6 +144,10 @@ bool MimeField::Emitter::emitMfAddressList(StringBuffer& out) {
         const Text name = textOf(address->m_friendlyName);
         if (!is7bit(name) || contains(name, "?==?") || _zvEmailAddress::hasSpecials(name.data()))
             address->decodeFriendlyName(m_log);
+        StringBuffer asciiForm;
+        const Text given = textOf(address->m_address);
+        _zvEmailAddress::appendAsciiForm(given.data(), sizeOf(given), asciiForm);
+        address->m_address.set(asciiForm);
     }
     StringBuffer text;
     _zvEmailAddress::emitAsMimeField(list, m_codePage, true, true, m_useQ, text, m_log);

@@ -113,9 +113,7 @@ static bool needsQuotes(const StringBuffer& name) {
 bool _zvEmailAddress::emitSelfAsMimeField(int codePage, bool quoteSpecials, bool encodeNames, bool useQ,
                                           StringBuffer& out) const {
     const StringBuffer name(m_friendlyName.getString());
-    StringBuffer asciiForm;
-    if (encodeNames) appendAsciiForm(m_address.getString(), sizeOf(textOf(m_address)), asciiForm);
-    const Text address = encodeNames ? textOf(asciiForm) : textOf(m_address);
+    const Text address = textOf(m_address);
     constexpr size_t kLongestEncodedLine = 76;
     const bool encodes = encodeNames && (!name.is7bit(0) || name.containsAnyOf("\t\r\n"));
     if (encodes) {
@@ -126,8 +124,8 @@ bool _zvEmailAddress::emitSelfAsMimeField(int codePage, bool quoteSpecials, bool
         appendOneLine(out, textOf(name));
     }
     const bool hasBoth = name.getSize() && !address.empty();
-    const size_t lineLength = lastLineLength(out) + address.size() + strlen(" <>,");
-    if (hasBoth) out.append(encodes && lineLength > kLongestEncodedLine ? "\r\n <" : " <");
+    const bool breaks = encodes && lastLineLength(out) + address.size() + strlen(" <>,") > kLongestEncodedLine;
+    if (hasBoth) out.append(breaks ? "\r\n <" : " <");
     appendOneLine(out, address);
     if (hasBoth) out.appendChar('>');
     return !out.isIncomplete();

@@ -31,8 +31,7 @@ class _zvEmailAddress : public ZelvaneObject {
     static bool parseAndLoadList(const char* text, ExtPtrArray& list, int depth, LogBase& log);
 
     // ---- Writing; all append. quoteSpecials: a name that could be misread goes into quotes. encodeNames: an 8-bit
-    // name becomes an encoded word in the code page (0: UTF-8), in Q form with useQ and else in B form, and a domain
-    // gets its ASCII form. ----
+    // name becomes an encoded word in the code page (0: UTF-8), in Q form with useQ and else in B form. ----
     bool emitSelfAsMimeField(int codePage, bool quoteSpecials, bool encodeNames, bool useQ, StringBuffer& out) const;
     // Separated by commas, and folded.
     static void emitAsMimeField(const ExtPtrArray& list, int codePage, bool quoteSpecials, bool encodeNames, bool useQ,

@@ -289,6 +289,30 @@ TEST(Email, DomainsOfAddressesAreSentInAscii) {
                 has(mime, "To: info@xn--bcher-kva.xn--mnchen-3ya.test\r\n"))
         << mime;
     EXPECT_EQ(got(email, &E::GetToAddr, 0), "info@Bücher.münchen.test");
+    email->put_ReplyTo(Text("info@Bücher.münchen.test"));
+    EXPECT_EQ(got(email, &E::get_ReplyTo), "info@Bücher.münchen.test");
+    EXPECT_TRUE(has(mimeOf(email), "Reply-To: info@xn--bcher-kva.xn--mnchen-3ya.test\r\n"));
+}
+
+TEST(Email, AttachedEmailsHaveProperLineEnds) {
+    const Ref<E> email = loaded(
+        "Content-Type: multipart/mixed; boundary=B\n\n--B\n\nhi\n--B\nContent-Type: message/rfc822\n\nSubject: s\n\n"
+        "text\n--B--\n");
+    EXPECT_TRUE(has(mimeOf(email), "\r\nSubject: s\r\n\r\ntext\r\n")) << mimeOf(email);
+}
+
+TEST(Email, AReplyNeedsAnAddress) {
+    const Ref<E> reply(mail("From: a@x.test|Reply-To: nobody||hi")->CreateReply());
+    EXPECT_EQ(got(reply, &E::GetToAddr, 0), "a@x.test");
+}
+
+TEST(Email, ATextIsAppendedToTheLetterAndNotToWhatFollowsIt) {
+    const Ref<E> email = mail(
+        "Content-Type: multipart/mixed; boundary=B||--B||Hi <ann@x.test>|--B|Content-Type: application/pdf||x|--B|"
+        "Content-Type: text/html||<p>Disclaimer</p>|--B--|");
+    email->AppendToBody(Text("Bye"));
+    EXPECT_TRUE(has(got(email, &E::get_Body), "Hi <ann@x.test>") && has(mimeOf(email), "Hi <ann@x.test>"));
+    EXPECT_TRUE(has(mimeOf(email), "<p>Disclaimer</p>"));
 }
 
 TEST(Email, RepliesMayGoToSeveral) {

@@ -257,7 +257,7 @@ void ClsEmail::AppendToBody(const XString& text) {
     XString body;
     get_Body(body);
     if (!body.appendX(text)) return;
-    m_root->getHtmlAlternative() ? SetTextBody(body, XString("text/html")) : put_Body(body);
+    m_root->getHtmlOfLetter() ? SetTextBody(body, XString("text/html")) : put_Body(body);
 }
 
 void ClsEmail::SetTextBody(const XString& text, const XString& contentType) {

@@ -186,7 +186,8 @@ bool Email2::Writer::writeLeaf(Email2& node, bool contentFieldsOnly) {
     if (!writeHeader(node, codePage, contentFieldsOnly)) return false;
     if (node.m_encoding.equalsIgnoreCase("base64")) return writeBase64(body);
     if (node.m_encoding.equalsIgnoreCase("quoted-printable")) return writeQuotedPrintable(body);
-    return isBodyText && !isWideCodePage(codePage) ? writeWithCrLf(body) : write(body);
+    const bool hasLines = node.isMessage() || (isBodyText && !isWideCodePage(codePage));
+    return hasLines ? writeWithCrLf(body) : write(body);
 }
 
 bool Email2::Writer::writeParts(Email2& node) {
