@@ -131,10 +131,7 @@ void ClsRadiZiv::put_SmtpPassword(const XString& text) {
     m_smtp.m_smtpPassword.set(secret(text).getUtf8());
 }
 
-void ClsRadiZiv::get_SmtpAuthMethod(XString& out) {
-    getText(m_smtp.m_smtpAuthMethod, out);
-    if (out.containsSubstringUtf8(" ")) out.clear();  // a list with nothing that is taken
-}
+void ClsRadiZiv::get_SmtpAuthMethod(XString& out) { getText(m_smtp.m_smtpAuthMethod, out); }
 
 void ClsRadiZiv::put_SmtpAuthMethod(const XString& text) {
     CritSecExitor lock(this);
@@ -144,6 +141,7 @@ void ClsRadiZiv::put_SmtpAuthMethod(const XString& text) {
     for (const char* choice : {"LOGIN", "PLAIN", "NTLM"}) {  // of a list, as servers announce it
         if (method.containsSubstring(choice)) return static_cast<void>(method.setString(choice));
     }
+    method.clear();
 }
 
 int ClsRadiZiv::get_SendBufferSize() { return static_cast<int>(m_smtp.m_sendBufferSize); }

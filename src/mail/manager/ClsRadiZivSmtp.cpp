@@ -30,7 +30,7 @@ void ClsRadiZiv::autoFixSmtpSettings(LogBase& log) {
 }
 
 void ClsRadiZiv::chooseOneKindOfSmtpTls() {
-    if (m_smtp.m_startTls && m_smtp.m_smtpSsl)
+    if (m_autoFix && m_smtp.m_startTls && m_smtp.m_smtpSsl)
         (m_smtp.m_smtpPort == 465 ? m_smtp.m_startTls : m_smtp.m_smtpSsl) = false;
 }
 

@@ -315,8 +315,9 @@ bool Pop3::pop_login(StringBuffer& response, SocketParams& params, LogBase& log)
         challenge.appendEncoded(response.getString() + 1, "base64");
         StringBuffer answer = secretText(""), command = secretText("");
         _zvCramMD5::generateData(m_username, password.getUtf8Sb(), challenge, answer);
-        return ContentCoding::encodeBase64_noCrLf(answer.getString(), answer.getSize(), command) &&
-               cmdOneLineResponse(command, response, params, log, "****");
+        const bool ok = ContentCoding::encodeBase64_noCrLf(answer.getString(), answer.getSize(), command) &&
+                        cmdOneLineResponse(command, response, params, log, "****");
+        if (ok || !m_connection.isConnected()) return ok;  // a server that has only hashes can't check it
     }
     StringBuffer pass = secretText("PASS ");
     return user.append(m_username) && pass.append(password.getUtf8Sb()) &&

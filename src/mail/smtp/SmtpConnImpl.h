@@ -98,7 +98,6 @@ class SmtpConnImpl {
         kGssapi = 1 << 12,
         kKerberosV4 = 1 << 13,
         kAnonymous = 1 << 14,
-        kUnknownMethod = 1 << 15,  // of the application's; no reply lists it
         kAnyMechanism = ~0u << 5,
     };
     enum class TlsStart { Done, Refused, Failed };

@@ -30,12 +30,14 @@ class SmtpConnImpl::Login : private PackageExchange3 {
   public:
     Login(SmtpConnImpl& engine, _clsTls& options, SocketParams& params, LogBase& log);
 
-    bool run();
+    bool run() { return useOneOf(chooseAuthMethod()); }
 
   private:
     using Exchange = bool (Login::*)();
 
     unsigned int chooseAuthMethod();
+    bool useOneOf(unsigned int usable);
+    bool tryCramMd5First(unsigned int usable);
     bool attempt(const char* name, Exchange exchange);
     bool auth_login();
     bool auth_plain();
@@ -242,6 +244,7 @@ bool SmtpConnImpl::Login::attempt(const char* name, Exchange exchange) {
     m_log.LogData("login_method", exchange == &Login::auth_cram_md5 ? "CRAM_MD5" : name);
     m_log.updateLastJsonData("smtpAuth.user", m_user.getUtf8());
     m_log.updateLastJsonData("smtpAuth.method", text.getString());
+    m_numReplies = 0;
     bool ok = (this->*exchange)();
     const bool wantsTls = !ok && m_numReplies == 1 && m_reply.lines.containsSubstringNoCase("STARTTLS");
     if (wantsTls && m_engine.autoStartTls(m_options, m_params, m_log)) ok = (this->*exchange)();
@@ -271,7 +274,7 @@ unsigned int SmtpConnImpl::Login::chooseAuthMethod() {
         return kNtlm;
     }
     const unsigned int named = method.equals("OAUTH2") ? kXOAuth2 : mechanismNamed(method.getString());
-    if (method.getSize()) return named ? named : kUnknownMethod;
+    if (named) return named;
     if (m_engine.offers(kAnyMechanism) && !m_engine.offers(kAuthWithoutList)) return m_engine.m_offers;
 
     m_log.LogInfo("This SMTP server did not list authentication methods.");
@@ -284,22 +287,25 @@ unsigned int SmtpConnImpl::Login::chooseAuthMethod() {
     return 0;
 }
 
-bool SmtpConnImpl::Login::run() {
-    const unsigned int usable = chooseAuthMethod();
-    if (usable == kUnknownMethod)
-        return failWithName(m_log, m_engine.m_smtpAuthMethod.getString(), "login method",
-                            "\"LOGIN\", \"PLAIN\", \"CRAM-MD5\", \"NTLM\", \"XOAUTH2\" and \"NONE\"");
+// A server that has only hashes of the passwords can't check it, though it may be on its list.
+bool SmtpConnImpl::Login::tryCramMd5First(unsigned int usable) {
+    if (attempt("CRAM-MD5", &Login::auth_cram_md5)) return true;
+    const unsigned int others = usable & (kLogin | kNtlm | kPlain);
+    return others && m_engine.m_connection.isConnected() && useOneOf(others);
+}
+
+bool SmtpConnImpl::Login::useOneOf(unsigned int usable) {
     if (!m_engine.m_oauth2AccessToken.isEmpty() && (usable & (kLogin | kXOAuth2)))
         return attempt("XOAUTH2", &Login::auth_xoauth2);
     if (!m_password.isEmpty()) {
         // Without TLS, others can read what LOGIN and PLAIN send.
         const bool hides = (usable & kCramMd5) && !m_engine.m_connection.isEncrypted();
-        if (hides && !ZelvaneSSPI::isMeantBy(m_user)) return attempt("CRAM-MD5", &Login::auth_cram_md5);
+        if (hides && !ZelvaneSSPI::isMeantBy(m_user)) return tryCramMd5First(usable);
         if (usable & kLogin) return attempt("LOGIN", &Login::auth_login);
         if ((usable & kNtlm) && ZelvaneSSPI::isMeantBy(m_user)) return attemptBySystem("NTLM", &Login::auth_ntlm_sspi);
         if (usable & kNtlm) return attempt("NTLM", &Login::auth_ntlm);
         if ((usable & kMsn) && kIsWindows) return attemptBySystem("MSN", &Login::auth_msn);
-        if (usable & kCramMd5) return attempt("CRAM-MD5", &Login::auth_cram_md5);
+        if (usable & kCramMd5) return tryCramMd5First(usable);
         if (usable & kPlain) return attempt("PLAIN", &Login::auth_plain);
         if (usable & kDigestMd5) return failWith(m_log, "DIGEST-MD5 login method not supported");
         if (usable & kGssapi) return failWith(m_log, "GSSAPI login method not supported");

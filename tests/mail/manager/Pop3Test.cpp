@@ -100,8 +100,9 @@ TEST(Pop3, ThePasswordIsHiddenWhereTheServerCanDoThat) {
             answering({{"AUTH CRAM-MD5", "+ PDE4OTYuNjk3MTcwOTUyQHBvc3RvZmZpY2UucmVzdG9uLm1jaS5uZXQ+|"},
                        {"dGltIGI5MTNhNjAyYzdlZGE3YTQ5NWI0ZTZlNzMzNGQzODkw", verdict + "|"}}));
         const Ref<Manager> manager = managerFor(server.port(), "tim", "tanstaaftanstaaf");
-        EXPECT_EQ(manager->Pop3BeginSession(nullptr), verdict == "+OK");
-        EXPECT_FALSE(has(server.received(), "PASS") || has(allLogsOf(manager), "dGltIGI5MTNh"));
+        EXPECT_TRUE(manager->Pop3BeginSession(nullptr));
+        EXPECT_EQ(has(server.received(), "PASS"), verdict == "-ERR");  // it has only hashes, perhaps
+        EXPECT_FALSE(has(allLogsOf(manager), "dGltIGI5MTNh"));
     }
 }
 
@@ -165,8 +166,10 @@ TEST(MailManager, LoadsAnMboxWithAnyLineEnds) {
 TEST(MailManager, SentencesEndNoMessageOfAnMbox) {
     const TempDir dir;
     const Ref<Manager> manager = managerFor(1);
-    for (const std::string divider : {"From |", "From - Mon Dec 28 04:00:00 2026|", "From a@b.c Mon Dec 28 04:00:00 2026|"}) {
-        for (const std::string sentence : {"a||From here on|it is quiet.|", "a|From: b|", "a|From us|Note: b|", "From now on:||b|"}) {
+    for (const std::string divider :
+         {"From |", "From - Mon Dec 28 04:00:00 2026|", "From a@b.c Mon Dec 28 04:00:00 2026|"}) {
+        for (const std::string sentence :
+             {"a||From here on|it is quiet.|", "a|From: b|", "a|From us|Note: b|", "From now on:||b|"}) {
             const std::string message = divider + "X: y||" + sentence + "|";
             const Ref<ClsEmailBundle> bundle(manager->LoadMbx(Text(dir.write("box", lines(message + message, "\n")))));
             ASSERT_EQ(bundle->get_MessageCount(), 2) << message;

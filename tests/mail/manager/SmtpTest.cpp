@@ -144,6 +144,8 @@ TEST(Smtp, LoginsThatNoPeerOffers) {
     } cases[] = {
         {"LOGIN CRAM-MD5 PLAIN/334 PDE4OTYuNjk3MTcwOTUyQHBvc3RvZmZpY2UucmVzdG9uLm1jaS5uZXQ+/235 ok", "", "Success",
          "AUTH CRAM-MD5|dGltIGI5MTNhNjAyYzdlZGE3YTQ5NWI0ZTZlNzMzNGQzODkw|"},
+        {"CRAM-MD5 LOGIN/334 PDE4Pg==/535 no/334 name/334 password/235 ok", "", "Success", "|AUTH LOGIN|dGlt|"},
+        {"PLAIN CRAM-MD5/504 no/235 ok", "", "Success", "AUTH CRAM-MD5|AUTH PLAIN "},
         {"NTLM/334 go/334 TlRMTVNTUAACAAAAAAAAACgAAAABggAAU3J2Tm9uY2UAAAAAAAAAAA==/235 ok", "", "Success",
          "|TlRMTVNTUAADAAAA"},
         {"XOAUTH2/334 e30=/535 no", "t", "AuthFailure", "AUTH XOAUTH2 dXNlcj10aW0BYXV0aD1CZWFyZXIgdAEB||"},
@@ -177,7 +179,7 @@ TEST(Smtp, AServerWithoutLoginsGetsTheMessageWithAWarning) {
 }
 
 TEST(Smtp, OnlyTheNamedLoginMethodIsUsed) {
-    for (const std::string method : {"CRAM-MD6", "DIGEST-MD5", "CRAM-MD5 GSSAPI", "XOAUTH2", "MSN"}) {
+    for (const std::string method : {"DIGEST-MD5", "XOAUTH2", "MSN"}) {
         ScriptedServer server(replies("220 hi/250-hi|250 AUTH LOGIN PLAIN/334 name/334 password/235 ok"));
         const Ref<Manager> manager = managerFor(server.port(), "tim", "tanstaaftanstaaf");
         manager->put_SmtpAuthMethod(Text(method));
@@ -186,6 +188,26 @@ TEST(Smtp, OnlyTheNamedLoginMethodIsUsed) {
         EXPECT_TRUE(has(allLogsOf(manager), method));
         manager->CloseSmtpConnection(nullptr);
         EXPECT_FALSE(has(server.receivedInAll(), "AUTH")) << method;
+    }
+}
+
+TEST(Smtp, WithoutAutoFixBothKindsOfTlsStayOn) {
+    ScriptedServer server(replies("220 hi"));
+    const Ref<Manager> manager = managerFor(server.port());
+    manager->put_AutoFix(false);
+    manager->put_SmtpSsl(true);
+    manager->put_StartTLS(true);
+    EXPECT_FALSE(manager->SmtpConnect(nullptr));
+    EXPECT_TRUE(manager->get_SmtpSsl() && manager->get_StartTLS());
+    EXPECT_EQ(server.receivedInAll().substr(0, 1), "\x16");  // a TLS handshake
+}
+
+TEST(Smtp, UnknownLoginMethodsLeaveTheChoiceToTheServersList) {
+    for (const char* method : {"AUTO", "AUTH=PLAIN", "CRAM-MD5 GSSAPI"}) {
+        ScriptedServer server(replies("220 hi/250-hi|250 AUTH LOGIN PLAIN/334 name/334 password/235 ok"));
+        const Ref<Manager> manager = managerFor(server.port(), "tim", "tanstaaftanstaaf");
+        manager->put_SmtpAuthMethod(Text(method));
+        EXPECT_TRUE(manager->VerifySmtpLogin(nullptr)) << method;
     }
 }
 
