@@ -127,9 +127,8 @@ ENCODINGS = ('Encodings of bytes as text are "base64", "base64url", "base32", "b
 
 CHARSETS = 'A call that gets the name of a charset that isn\'t known fails, unless its lines say something else.'
 
-NAMES = ('Nothing connects or logs in while a property names a login method, a range of TLS versions or a kind of key '
-         'that isn\'t known.')
-NAMING = {'AuthMethod', 'HostKeyAlg', 'HttpProxyAuthMethod', 'SmtpAuthMethod', 'SslProtocol'}
+NAMES = 'Nothing connects while a property names a range of TLS versions or a kind of key that isn\'t known.'
+NAMING = {'HostKeyAlg', 'SslProtocol'}
 
 
 def class_comment(cls):

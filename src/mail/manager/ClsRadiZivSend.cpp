@@ -64,7 +64,7 @@ Email2* ClsRadiZiv::createEmailForSending(ClsEmail& email, LogBase& log) {
     LogContextExitor context(log, "createEmailForSending");
     if (!email.get_email2_careful()) return nullptr;
     CritSecExitor lock(&email);
-    if (!email.isWhole(log)) return nullptr;
+    email.get_email2_careful()->warnOfMissingAttachments(log);
     log.LogInfo(m_autoGenMessageId ? "Auto-generating Message-ID" : "Not auto-generating Message-ID");
     Email2& tree = *email.get_email2_careful();
     if (m_autoGenMessageId) tree.changeUnasked([&] { tree.generateMessageID(log); });

@@ -375,21 +375,19 @@ TEST(SlowImapPeer, WhatWasLeftOnTheServerIsNotPassedOverInSilence) {
     const ImapClient client(server.imapPort());
     ASSERT_TRUE(client.open());
     const TempDir dir;
-    LogNull quiet;
     for (const char* left : {"nothing", "attachments", "body"}) {
         SCOPED_TRACE(left);
         const bool isWhole = *left == 'n';
         client->put_AutoDownloadAttachments(isWhole);
         const Ref<ClsEmail> email(*left == 'b' ? client->FetchSingleHeader(1, true, nullptr)
                                                : client->FetchSingle(1, true, nullptr));
-        EXPECT_EQ(client->AppendMail(Text("INBOX"), *email, nullptr), isWhole);
+        EXPECT_TRUE(client->AppendMail(Text("INBOX"), *email, nullptr));
+        EXPECT_EQ(has(client.log(), "so they stay behind"), *left == 'a');
         EXPECT_EQ(email->SaveAllAttachments(Text(dir.dir())), isWhole);
-        EXPECT_EQ(email->isWhole(quiet), isWhole);
-        EXPECT_EQ(Ref<ClsEmail>(email->CreateForward())->isWhole(quiet), isWhole);
-        EXPECT_TRUE(Ref<ClsEmail>(email->CreateReply())->isWhole(quiet));
-        EXPECT_NEAR(client->GetMailAttachSize(*email, 0), isWhole ? 7 : 8, isWhole ? 0 : 1);
-        email->DropAttachments();
-        EXPECT_EQ(client->AppendMail(Text("INBOX"), *email, nullptr), *left != 'b');
+        EXPECT_EQ(client->GetMailAttachSize(*email, 0), 12);
+        const Ref<ClsEmail> forward(email->CreateForward());
+        EXPECT_EQ(has(lastErrorText(*email), "so they stay behind"), *left == 'a');
+        EXPECT_TRUE(client->AppendMail(Text("INBOX"), *forward, nullptr));
     }
 }
 

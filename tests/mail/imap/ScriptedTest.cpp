@@ -43,7 +43,12 @@ TEST(ImapScriptedPeer, ThePasswordGoesOnlyWhereTheServerWantsIt) {
         {{"* OK [CAPABILITY IMAP4rev1 LOGINDISABLED] hi|"}, "", "", false},
         {{"* OK hi|", "* CAPABILITY LOGINDISABLED IMAP4rev1|@ OK|"}, "PLAIN", "CAPABILITY|", false},
         {{"* OK hi|", offer + "|@ OK|", "+ YQ==|", "@ OK|"}, "", "CAPABILITY|aaac AUTHENTICATE CRAM-MD5|", true},
+        {{"* OK hi|", offer + "|@ OK|", "+ YQ==|", "@ NO|", offer + "|@ OK|", "@ OK|"},
+         "",
+         " LOGIN \"user\" \"secret-pw\"|",
+         true},
         {{"* OK hi|", offer + "|@ OK|", "@ OK|"}, "LOGIN", "CAPABILITY|aaac LOGIN \"user\" \"secret-pw\"|", true},
+        {{"* OK hi|", offer + "|@ OK|", "@ OK|"}, "AUTO", "CAPABILITY|aaac LOGIN \"user\" \"secret-pw\"|", true},
         {{"* PREAUTH [CAPABILITY IMAP4rev1] hi|", "@ BAD already in|"}, "", "LOGIN", true},
     };
     for (const auto& c : cases) {
@@ -84,15 +89,24 @@ TEST(ImapScriptedPeer, AFarewellIsTheCause) {
     }
 }
 
-TEST(ImapScriptedPeer, AnUnknownLoginMethodSendsNoPassword) {
-    const ScriptedServer server(imapScript({"* OK hi|"}));
+// Servers cut or refuse longer ones. A move lowers the sequence numbers behind it.
+TEST(ImapScriptedPeer, NoCommandLineIsTooLong) {
+    const ScriptedServer server(afterSelect({"@ OK|", "@ OK|", "@ OK|", "@ OK|", "@ OK|", "@ OK|", "+ go|", "@ OK|"}));
     const ImapClient client(server.port());
-    client->put_AuthMethod(Text("CRAM-MD6"));
-    ASSERT_TRUE(client.connect());
-    EXPECT_FALSE(client.login() || client->IsLoggedIn());
-    EXPECT_TRUE(has(client.log(), "\"CRAM-MD6\" names no login method"));
+    ASSERT_TRUE(client.open());
+    std::string ids;
+    for (int id = 1; id < 3000; id += 2) ids += (id > 1 ? "," : "") + std::to_string(id);
+    const auto set = setOf(ids.c_str(), false);
+    EXPECT_TRUE(client->SetFlags(*set, Text("x"), 1, nullptr) && client->CopyMultiple(*set, Text("a"), nullptr) &&
+                client->MoveMessages(*set, Text("a"), nullptr));
+    EXPECT_TRUE(client->AppendMimeWithDateStr(Text("a"), Text(""), Text("Mon, 28 Dec 2026 10:00:00 XYZ"), nullptr));
     client->Disconnect(nullptr);
-    EXPECT_EQ(server.receivedInAll(), "");
+    const std::string sent = server.receivedInAll();
+    for (size_t at = 0, end; (end = sent.find('\n', at)) != std::string::npos; at = end + 1) EXPECT_LT(end - at, 8000u);
+    EXPECT_LT(sent.find("STORE 1,"), sent.find(",2999 +FLAGS"));
+    EXPECT_LT(sent.find("COPY 1,"), sent.find(",2999 \"a\""));
+    EXPECT_LT(sent.find(",2999 \"a\"", sent.find("MOVE")), sent.find("MOVE 1,"));
+    EXPECT_TRUE(has(sent, "APPEND \"a\" (\\Seen) {2}"));
 }
 
 TEST(ImapScriptedPeer, NoArgumentBecomesACommand) {
@@ -107,8 +121,7 @@ TEST(ImapScriptedPeer, NoArgumentBecomesACommand) {
                  client->SetFlags(*setOf("1"), evil, 1, nullptr) || client->SetQuota(evil, fine, 1, nullptr) ||
                  client->ListMailboxes(evil, fine, nullptr) || client->Search(evil, true, nullptr) ||
                  client->Sort(evil, fine, fine, true, nullptr) || client->ThreadCmd(fine, evil, fine, true, nullptr) ||
-                 client->AppendMimeWithDate(fine, fine, noSuchDay, nullptr) ||
-                 client->AppendMimeWithDateStr(fine, fine, Text("Mon, 28 Dec 2026 10:00:00 XYZ"), nullptr));
+                 client->AppendMimeWithDate(fine, fine, noSuchDay, nullptr));
     EXPECT_EQ(client.ask(&ClsImap::GetQuota, evil), "(false)");
     const Ref<ClsEmail> fromFile = loaded(lines("zvx-imap-uid: 1:*|zvx-imap-isUid: YES||"));
     EXPECT_FALSE(client->SetMailFlag(*fromFile, Text("Deleted"), 1, nullptr));

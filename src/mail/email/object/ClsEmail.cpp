@@ -42,11 +42,9 @@ int ClsEmail::get_Size() {
 
 bool ClsEmail::isWhole(LogBase& log) const {
     CritSecExitor lock(this);
-    StringBuffer lacking;
-    if (m_root->hasHeaderField(Email2::kHeaderOnlyField) ||
-        (m_root->getHeaderFieldUtf8(Email2::kLacksField, lacking) && !lacking.equals(Email2::kAttachments)))
+    if (m_root->hasHeaderField(Email2::kHeaderOnlyField))
         return failWith(log, "Only the header of this email was fetched. Fetch all of it first.");
-    return lacking.getSize() == 0 ||
+    return !m_root->hasHeaderField(Email2::kLacksField) ||
            failWith(log,
                     "This email was fetched without its attachments. Fetch it again with AutoDownloadAttachments, or "
                     "call DropAttachments to go on without them.");

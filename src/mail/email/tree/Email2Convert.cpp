@@ -125,11 +125,8 @@ static bool servesAnswers(const MimeField& field) {
 void Email2::convertToAnswer(bool isReply, LogBase& log) {
     LogContextExitor context(log, isReply ? "convertToReply" : "convertToForward");
     reshapeToAnswer(isReply);
-    StringBuffer lacking;
-    getHeaderFieldUtf8(kLacksField, lacking);
-    if (hasHeaderField(kHeaderOnlyField)) lacking.setString("body");
+    if (!isReply) warnOfMissingAttachments(log);
     editHeader("").keepOnly(servesAnswers);
-    if (!isReply && lacking.getSize()) setHeaderField(kLacksField, lacking.getString());
     if (!hasPlainTextBody() && !hasHtmlBody()) {
         log.LogInfo("This email has no plain-text or HTML body...");
         DataBuffer nothing;

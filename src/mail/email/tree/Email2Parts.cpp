@@ -124,8 +124,12 @@ bool Email2::dropSingleAttachment(int i, LogBase& log) {
 void Email2::dropAttachments() {
     LogNull log;
     dropParts(getAttachments(log));
-    StringBuffer lacking;
-    if (getHeaderFieldUtf8(kLacksField, lacking) && lacking.equals(kAttachments)) removeHeaderField(kLacksField);
+    removeHeaderField(kLacksField);
+}
+
+void Email2::warnOfMissingAttachments(LogBase& log) const {
+    if (hasHeaderField(kLacksField))
+        log.LogData("warning", "This e-mail was fetched without its attachments, so they stay behind.");
 }
 
 void Email2::dropAllButTexts() {

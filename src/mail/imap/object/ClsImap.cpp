@@ -298,12 +298,8 @@ bool ClsImap::isPreauthenticated() const {
 }
 
 // AuthMethod, unless that shows the password to others and there is something better. False when the server takes none.
-bool ClsImap::chooseAuthMethod(Call& call, StringBuffer& method) {
+bool ClsImap::chooseAuthMethod(Call& call, bool mayUseCramMd5, StringBuffer& method) {
     method = m_authMethod;
-    if (!mimetext::isOneOf(method.getString(), {"", "LOGIN", "PLAIN", "CRAM-MD5", "DIGEST-MD5", "NTLM"}) &&
-        !method.containsSubstringNoCase("OAUTH2"))
-        return failWithName(call.log, method.getString(), "login method",
-                            "\"LOGIN\", \"PLAIN\", \"CRAM-MD5\", \"DIGEST-MD5\", \"NTLM\", \"XOAUTH2\" and \"NONE\"");
     const bool sendsPassword = !mimetext::isOneOf(m_authMethod.getString(), {"CRAM-MD5", "DIGEST-MD5", "NTLM"}) &&
                                !m_authMethod.containsSubstringNoCase("OAUTH2");
     if (!sendsPassword || !m_imap.socket()) return true;
@@ -316,7 +312,7 @@ bool ClsImap::chooseAuthMethod(Call& call, StringBuffer& method) {
         offers.append(m_lastResponse);
     }
     const auto has = [&offers](const char* name) { return isAmongWords(name, offers.getString()); };
-    if (m_choosesAuthMethod && !isPrivate && has("AUTH=CRAM-MD5")) return method.setString("CRAM-MD5");
+    if (mayUseCramMd5 && !isPrivate && has("AUTH=CRAM-MD5")) return method.setString("CRAM-MD5");
     if (!has("LOGINDISABLED")) return true;
     if (has("AUTH=PLAIN") && (isPrivate || method.equalsIgnoreCase("PLAIN"))) return method.setString("PLAIN");
     return failWith(call.log,
@@ -343,22 +339,20 @@ bool ClsImap::loginX(Call& call, const XString& user, const XString& password) {
     const ImapLogin login{user, password, authzId, domain};
     StringBuffer method;
     m_loggedInUser.clear();
-    if (!chooseAuthMethod(call, method)) return false;
-    if (!method.equalsIgnoreCase(m_authMethod)) call.log.LogDataSb("authMethod", method);
-    bool ok = false;
-    m_loggedInUser.setString(user.getUtf8());
-    if (method.equalsIgnoreCase("CRAM-MD5"))
-        ok = m_imap.authenticateCramMd5(login, call.io);
-    else if (method.equalsIgnoreCase("DIGEST-MD5"))
-        ok = m_imap.authenticateDigestMd5(login, call.io);
-    else if (method.equalsIgnoreCase("PLAIN"))
-        ok = m_imap.authenticatePlain(login, call.io);
-    else if (method.containsSubstringNoCase("OAUTH2"))
-        ok = m_imap.xoauth2Imap(login, call.io);
-    else if (method.equalsIgnoreCase("NTLM"))
-        ok = authenticateNTLM(login, call.io);
-    else
-        ok = m_imap.loginImap(login, call.io);
+    const auto logIn = [&](bool mayUseCramMd5) {
+        if (!chooseAuthMethod(call, mayUseCramMd5, method)) return false;
+        if (!method.equalsIgnoreCase(m_authMethod)) call.log.LogDataSb("authMethod", method);
+        m_loggedInUser.setString(user.getUtf8());
+        if (method.equalsIgnoreCase("CRAM-MD5")) return m_imap.authenticateCramMd5(login, call.io);
+        if (method.equalsIgnoreCase("DIGEST-MD5")) return m_imap.authenticateDigestMd5(login, call.io);
+        if (method.equalsIgnoreCase("PLAIN")) return m_imap.authenticatePlain(login, call.io);
+        if (method.containsSubstringNoCase("OAUTH2")) return m_imap.xoauth2Imap(login, call.io);
+        if (method.equalsIgnoreCase("NTLM")) return authenticateNTLM(login, call.io);
+        return m_imap.loginImap(login, call.io);
+    };
+    bool ok = logIn(m_choosesAuthMethod);
+    // A server that has only hashes of the passwords can't check CRAM-MD5.
+    if (!ok && m_choosesAuthMethod && method.equals("CRAM-MD5") && m_imap.socket()) ok = logIn(false);
     if (!ok) m_loggedInUser.clear();
     return call.heard(ok);
 }

@@ -226,7 +226,7 @@ class ClsImap : public _clsTls {
     void forgetSession();
     bool useSshTunnel(TunnelTransport& tunnel);
     bool isPreauthenticated() const;
-    bool chooseAuthMethod(Call& call, StringBuffer& method);
+    bool chooseAuthMethod(Call& call, bool mayUseCramMd5, StringBuffer& method);
     bool loginX(Call& call, const XString& user, const XString& password);
     bool authenticateNTLM(const ImapLogin& login, const ImapIo& io);
     bool sendRawCommandInner(Call& call, const XString& command);
@@ -250,7 +250,7 @@ class ClsImap : public _clsTls {
                       const char* logName);
     ClsMessageSet* search2(Call& call, const XString& criteria, bool asUids, uint32_t leastId = 0);
 
-    bool expectSizeOf(Call& call, const std::string& set, bool isUid);
+    bool expectSizeOf(Call& call, const std::vector<std::string>& sets, bool isUid);
     bool fetchSingleToDb_u(Call& call, ImapMessageRef message, DataBuffer& out);
     bool fetchSingleAsMime_u(Call& call, ImapMessageRef message, XString& out);
     // As FetchSingle gives it, of what the server has sent.

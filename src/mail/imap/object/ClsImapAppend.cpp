@@ -73,8 +73,8 @@ bool ClsImap::AppendMail(const XString& mailbox, ClsEmail& email, ProgressEvent*
     CritSecExitor lock(&email);
     const auto has = [&email](const char* flag) { return ImapFields::read(email, flag) == "YES"; };
     StringBuffer mime;
-    return call.finish(email.isWhole(call.log) && call.ensureAuthenticatedState() &&
-                       email.getSendersCopy(mime, "zvx-", call.log) &&
+    if (email.get_email2_careful()) email.get_email2_careful()->warnOfMissingAttachments(call.log);
+    return call.finish(call.ensureAuthenticatedState() && email.getSendersCopy(mime, "zvx-", call.log) &&
                        appendBytes(call, mailbox, {mime.getString(), mime.getSize()},
                                    {m_appendSeen, has("flagged"), has("answered"), has("draft")},
                                    ImapFields::read(email, "internaldate").c_str()));
@@ -114,13 +114,12 @@ bool ClsImap::AppendMimeWithDate(const XString& mailbox, const XString& mime, co
 
 bool ClsImap::AppendMimeWithDateStr(const XString& mailbox, const XString& mime, const XString& time,
                                     ProgressEvent* event) {
-    constexpr unsigned int kMostOfAMailbox = 1024, kFewestOfADate = 10, kMostOfADate = 256;
+    constexpr unsigned int kMostOfAMailbox = 1024, kMostOfADate = 256;
     Call call(*this, "AppendMimeWithDateStr", event);
     if (mailbox.getSizeUtf8() > kMostOfAMailbox || time.getSizeUtf8() > kMostOfADate ||
         mailbox.containsSubstringUtf8("Subject:") || time.containsSubstringUtf8("Subject:"))
         return call.finish(failWith(call.log, "The MIME string was passed in the wrong argument."));
     ZelvaneSysTime date;
-    if (trimmedView(time.getUtf8()).size() >= kFewestOfADate && !date.setFromRfc822String(time.getUtf8(), call.log))
-        return call.finish(false);
-    return call.finish(appendText(call, mailbox, mime, {m_appendSeen}, time.getUtf8()));
+    const bool isDate = !time.isEmpty() && date.setFromRfc822String(time.getUtf8(), call.log);
+    return call.finish(appendText(call, mailbox, mime, {m_appendSeen}, isDate ? time.getUtf8() : ""));
 }

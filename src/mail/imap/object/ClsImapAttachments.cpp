@@ -101,19 +101,10 @@ int ClsImap::GetMailNumAttach(ClsEmail& email) {
     return count >= 0 ? count : email.getNumAttachments();
 }
 
-// The server tells how long the text of an attachment is. Its last four letters may stand for one, two or three bytes.
-static int decodedSize(int size, const std::string& encoding) {
-    constexpr int kLetters = 76, kLine = kLetters + 2;
-    if (!sameWord(encoding, "base64")) return size;
-    return (size / kLine * kLetters + std::min(size % kLine, kLetters)) / 4 * 3;
-}
-
 int ClsImap::GetMailAttachSize(ClsEmail& email, int index) {
     Call call(*this, "GetMailAttachSize");
-    if (holdsAttachment(email, index, call.log)) return email.getAttachmentSize(index, call.log);
     const int size = numberOf(ImapFields::readOfAttachment(email, "sz", index));
-    return size >= 0 ? decodedSize(size, ImapFields::readOfAttachment(email, "enc", index))
-                     : email.getAttachmentSize(index, call.log);
+    return size >= 0 ? size : email.getAttachmentSize(index, call.log);
 }
 
 bool ClsImap::GetMailAttachFilename(ClsEmail& email, int index, XString& out) {

@@ -2,6 +2,7 @@
 // connection, is a failure and no empty mailbox.
 
 #include <algorithm>
+#include <iterator>
 #include <unordered_map>
 
 #include "core/containers/ExtPtrArraySb.h"
@@ -32,7 +33,7 @@ class ClsImap::Batch {
     bool m_wasRefused = false;  // or the connection was lost
 
   private:
-    bool prepareFor(const std::string& set);
+    bool prepareFor(const std::vector<std::string>& sets);
     bool fetchMultipleSummaries(const std::string& set, bool isUid, const char* items);
     bool wasCut(uint32_t refused);
     ImapMessageRef messageAt(int i) const {
@@ -93,10 +94,17 @@ bool ClsImap::Batch::fetchMultipleSummaries(const std::string& set, bool isUid, 
     return m_call.response.isOK(m_call.log) || !m_summaries.empty();
 }
 
-bool ClsImap::Batch::prepareFor(const std::string& set) {
-    return m_imap.expectSizeOf(m_call, set, m_areUids) &&
-           (m_imap.m_imap.m_autoDownloadAttachments || fetchMultipleSummaries(set, m_areUids, "(UID BODYSTRUCTURE)") ||
-            failWith(m_call.log, "Failed to fetch message summary info"));
+bool ClsImap::Batch::prepareFor(const std::vector<std::string>& sets) {
+    if (!m_imap.expectSizeOf(m_call, sets, m_areUids)) return false;
+    std::vector<ImapMsgSummary> all;
+    for (const std::string& set : sets) {
+        if (m_imap.m_imap.m_autoDownloadAttachments) break;
+        if (!fetchMultipleSummaries(set, m_areUids, "(UID BODYSTRUCTURE)"))
+            return failWith(m_call.log, "Failed to fetch message summary info");
+        std::move(m_summaries.begin(), m_summaries.end(), std::back_inserter(all));
+    }
+    m_summaries = std::move(all);
+    return true;
 }
 
 bool ClsImap::Batch::setRange(int first, int count) {
@@ -107,7 +115,7 @@ bool ClsImap::Batch::setRange(int first, int count) {
 }
 
 bool ClsImap::Batch::prepare(int first, int count) {
-    return setRange(first, count) && prepareFor(rangeText(first, count));
+    return setRange(first, count) && prepareFor({rangeText(first, count)});
 }
 
 bool ClsImap::Batch::prepare(const ClsMessageSet& messages) {
@@ -115,7 +123,7 @@ bool ClsImap::Batch::prepare(const ClsMessageSet& messages) {
     if (messages.get_Count() == 0) return true;
     if (!messages.copyIds(m_ids)) return false;
     m_count = m_ids.getSize();
-    return prepareFor(compactTextOf(messages));
+    return prepareFor(compactTextsOf(messages));
 }
 
 void ClsImap::Batch::followStructures() {
@@ -130,7 +138,8 @@ void ClsImap::Batch::followStructures() {
 static std::string textOf(const ExtIntArray& ids) {
     const Made<ClsMessageSet> set(ClsMessageSet::createNewCls());
     if (set) set->replaceSet(ids, false);
-    return set ? compactTextOf(*set) : "";
+    const std::vector<std::string> texts = set ? compactTextsOf(*set) : std::vector<std::string>();
+    return texts.empty() ? "" : texts[0];  // of so few
 }
 
 // Those that are wanted whole. Only what has come is marked as seen: the server sends more than an application may wait
@@ -161,7 +170,6 @@ void ClsImap::Batch::fetchAtOnce(int begin, int end, const _zvImap::TakeMessage&
 // other. Once the connection is gone, the rest is neither fetched nor failed.
 template <class Item, class Make, class Add>
 void ClsImap::Batch::forEach(bool stopsAtFailure, Make make, Add add) {
-    constexpr int kMostAtOnce = 1000;
     for (ImapMsgSummary& summary : m_summaries) m_structures[m_areUids ? summary.uid : summary.seqNum] = &summary;
     std::unordered_map<uint32_t, Item> come;
     const auto take = [&](const ImapMsgSummary& facts, DataBuffer& mime) {
@@ -172,10 +180,10 @@ void ClsImap::Batch::forEach(bool stopsAtFailure, Make make, Add add) {
     };
     bool isOver = false;
     for (int i = 0; i < m_count; ++i) {
-        if (i % kMostAtOnce == 0) {
+        if (i % kIdsOfACommand == 0) {
             if (isOver) break;
             come.clear();
-            fetchAtOnce(i, i + kMostAtOnce, take);
+            fetchAtOnce(i, i + kIdsOfACommand, take);
             if (i >= m_count) break;
         }
         const ImapMessageRef message = messageAt(i);
@@ -306,7 +314,6 @@ ClsEmailBundle* ClsImap::FetchSequenceHeaders(int first, int count, ProgressEven
 }
 
 ClsEmailBundle* ClsImap::FetchHeaders(ClsMessageSet& messages, ProgressEvent* event) {
-    constexpr int kIdsOfACommand = 1000;
     Call call(*this, "FetchHeaders", event);
     Made<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
     ExtPtrArraySb pieces;

@@ -3,6 +3,8 @@
 // For the sources of ClsImap only.
 
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "core/base/CritSecExitor.h"
 #include "core/log/FailWith.h"
@@ -91,7 +93,10 @@ inline constexpr char kHeaderItems[] = "(UID FLAGS RFC822.SIZE BODYSTRUCTURE BOD
 
 inline std::string withUid(bool isUid, const char* command) { return std::string(isUid ? "UID " : "") + command; }
 
-// Empty for an empty set.
-std::string compactTextOf(const ClsMessageSet& messages);
+// The set in its order, in as many pieces as it takes to keep each command line below 8,000 bytes; none for an empty
+// set.
+std::vector<std::string> compactTextsOf(const ClsMessageSet& messages);
+// So many fit into one piece in any case.
+inline constexpr int kIdsOfACommand = 500;
 // "5", or "5:7" for three.
 std::string rangeText(int first, int count);

@@ -13,12 +13,15 @@
 #include "pki/store/SystemCerts.h"
 
 // Costs a command, so only when somebody watches.
-bool ClsImap::expectSizeOf(Call& call, const std::string& set, bool isUid) {
+bool ClsImap::expectSizeOf(Call& call, const std::vector<std::string>& sets, bool isUid) {
     if (!call.isWatched()) return true;
-    if (!call.heard(m_imap.fetch(set, isUid, "RFC822.SIZE", call.io)))
-        return failWith(call.log, "Failed to get size for progress monitoring");
     uint64_t total = 0;
-    for (const ImapMsgSummary& summary : parseMultipleSummaries(call.response, call.log)) total += summary.totalSize;
+    for (const std::string& set : sets) {
+        if (!call.heard(m_imap.fetch(set, isUid, "RFC822.SIZE", call.io)))
+            return failWith(call.log, "Failed to get size for progress monitoring");
+        for (const ImapMsgSummary& summary : parseMultipleSummaries(call.response, call.log))
+            total += summary.totalSize;
+    }
     call.log.LogDataInt64("totalSize", static_cast<int64_t>(total));
     call.expect(static_cast<int64_t>(total));
     return true;
@@ -40,7 +43,7 @@ ClsEmail* ClsImap::makeEmail(Call& call, ImapMessageRef message, const ImapMsgSu
     fields.addFlags(facts.flags);
     if (facts.totalSize > 0) fields.add("totalSize", std::to_string(facts.totalSize));
     if (structure.hasStructure && !structure.structureIsBroken) fields.addAttachments(structure.attachments);
-    if (facts.lacksAttachments) fields.add("lacks", Email2::kAttachments);
+    if (facts.lacksAttachments) fields.add("lacks", "attachments");
     email->removePrivateFields();
     fields.addTo(*email->get_email2_careful());
     email->checkFixAltRelatedNesting(call.log);
@@ -53,7 +56,7 @@ ClsEmail* ClsImap::FetchSingle(int id, bool isUid, ProgressEvent* event) {
     const ImapMessageRef message = call.logged(id, isUid);
     ImapMsgSummary structure, facts;
     DataBuffer mime;
-    const bool ok = call.isValid(message) && expectSizeOf(call, rangeText(id, 1), isUid) &&
+    const bool ok = call.isValid(message) && expectSizeOf(call, {rangeText(id, 1)}, isUid) &&
                     call.heard(m_imap.fetchComplete_u(message, structure, facts, mime, call.io));
     return call.finish(Made<ClsEmail>(ok ? makeEmail(call, message, structure, facts, mime) : nullptr));
 }
@@ -61,7 +64,7 @@ ClsEmail* ClsImap::FetchSingle(int id, bool isUid, ProgressEvent* event) {
 bool ClsImap::fetchSingleToDb_u(Call& call, ImapMessageRef message, DataBuffer& out) {
     out.clear();
     ImapMsgSummary structure, facts;
-    return call.isValid(message) && expectSizeOf(call, std::to_string(message.id), message.isUid) &&
+    return call.isValid(message) && expectSizeOf(call, {std::to_string(message.id)}, message.isUid) &&
            call.heard(m_imap.fetchComplete_u(message, structure, facts, out, call.io));
 }
 

@@ -1,5 +1,7 @@
 // Flags, on the server and in fetched e-mails.
 
+#include <algorithm>
+
 #include "core/strings/chars/AsciiText.h"
 #include "mail/email/object/ClsEmail.h"
 #include "mail/imap/object/ClsImapCall.h"
@@ -77,8 +79,11 @@ bool ClsImap::SetFlags(ClsMessageSet& messages, const XString& flag, int value, 
         call.log.LogInfo("The message set is empty.");
         return call.finish(true);
     }
-    return call.finish(changeFlags(call, compactTextOf(messages), messages.get_HasUids(), value != 0,
-                                   withBackslash(trimmedView(flag.getUtf8()))));
+    const auto change = [&](const std::string& set) {
+        return changeFlags(call, set, messages.get_HasUids(), value != 0, withBackslash(trimmedView(flag.getUtf8())));
+    };
+    const std::vector<std::string> sets = compactTextsOf(messages);
+    return call.finish(std::all_of(sets.begin(), sets.end(), change));
 }
 
 bool ClsImap::StoreFlags(int id, bool isUid, const XString& flags, int value, ProgressEvent* event) {

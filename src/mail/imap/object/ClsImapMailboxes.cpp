@@ -258,10 +258,19 @@ bool ClsImap::SetQuota(const XString& root, const XString& resource, int limit, 
 
 // ---- Copies and moves ----
 
-std::string compactTextOf(const ClsMessageSet& messages) {
+std::vector<std::string> compactTextsOf(const ClsMessageSet& messages) {
+    constexpr size_t kMostOfASet = 6500;  // leaves room for the name of a mailbox
     XString text;
     messages.ToCompactString(text);
-    return text.getUtf8();
+    std::string_view rest = text.getUtf8();
+    std::vector<std::string> pieces;
+    while (rest.size() > kMostOfASet) {
+        const size_t comma = rest.rfind(',', kMostOfASet);
+        pieces.emplace_back(rest.substr(0, comma));
+        rest.remove_prefix(comma + 1);
+    }
+    if (!rest.empty()) pieces.emplace_back(rest);
+    return pieces;
 }
 
 std::string rangeText(int first, int count) {
@@ -284,9 +293,12 @@ bool ClsImap::CopyMultiple(ClsMessageSet& messages, const XString& mailbox, Prog
         call.log.LogInfo("Message set is empty.");
         return call.finish(true);
     }
-    const std::string command =
-        withUid(messages.get_HasUids(), "COPY ") + compactTextOf(messages) + " " + encodeMailboxName(mailbox.getUtf8());
-    return call.finish(call.ensureSelectedState() && call.run(command, "imapCopyMultipleResponse"));
+    const auto copy = [&](const std::string& set) {
+        return call.run(withUid(messages.get_HasUids(), "COPY ") + set + " " + encodeMailboxName(mailbox.getUtf8()),
+                        "imapCopyMultipleResponse");
+    };
+    const std::vector<std::string> sets = compactTextsOf(messages);
+    return call.finish(call.ensureSelectedState() && std::all_of(sets.begin(), sets.end(), copy));
 }
 
 bool ClsImap::CopySequence(int first, int count, const XString& mailbox, ProgressEvent* event) {
@@ -299,13 +311,33 @@ bool ClsImap::CopySequence(int first, int count, const XString& mailbox, Progres
     return call.finish(call.ensureSelectedState() && call.run(command, "imapCopySequenceResponse"));
 }
 
+// Each move lowers the sequence numbers of all messages behind it.
+static std::vector<std::string> textsFromHighest(const ClsMessageSet& messages) {
+    ExtIntArray ids, sorted;
+    messages.copyIds(ids);
+    std::vector<uint32_t> numbers;
+    for (int i = 0; i < ids.getSize(); i++) numbers.push_back(static_cast<uint32_t>(ids.elementAt(i)));
+    std::sort(numbers.begin(), numbers.end());
+    for (const uint32_t number : numbers) sorted.append(static_cast<int>(number));
+    const Made<ClsMessageSet> inOrder(ClsMessageSet::createNewCls());
+    if (!inOrder || !inOrder->replaceSet(sorted, false)) return {};
+    std::vector<std::string> sets = compactTextsOf(*inOrder);
+    std::reverse(sets.begin(), sets.end());
+    return sets;
+}
+
 bool ClsImap::MoveMessages(ClsMessageSet& messages, const XString& mailbox, ProgressEvent* event) {
     Call call(*this, "MoveMessages", event);
     if (messages.get_Count() == 0) {
         call.log.LogInfo("The message set is empty.");
         return call.finish(true);
     }
-    const std::string command =
-        withUid(messages.get_HasUids(), "MOVE ") + compactTextOf(messages) + " " + encodeMailboxName(mailbox.getUtf8());
-    return call.finish(call.run(command, "imapResponse") && call.hadNoWarning());
+    std::vector<std::string> sets = compactTextsOf(messages);
+    if (sets.size() > 1 && !messages.get_HasUids()) sets = textsFromHighest(messages);
+    const auto move = [&](const std::string& set) {
+        return call.run(withUid(messages.get_HasUids(), "MOVE ") + set + " " + encodeMailboxName(mailbox.getUtf8()),
+                        "imapResponse") &&
+               call.hadNoWarning();
+    };
+    return call.finish(std::all_of(sets.begin(), sets.end(), move));
 }
