@@ -382,11 +382,11 @@ TEST(SlowImapPeer, WhatWasLeftOnTheServerIsNotPassedOverInSilence) {
         const Ref<ClsEmail> email(*left == 'b' ? client->FetchSingleHeader(1, true, nullptr)
                                                : client->FetchSingle(1, true, nullptr));
         EXPECT_TRUE(client->AppendMail(Text("INBOX"), *email, nullptr));
-        EXPECT_EQ(has(client.log(), "so they stay behind"), *left == 'a');
+        EXPECT_EQ(has(client.log(), "so they stay behind"), !isWhole);
         EXPECT_EQ(email->SaveAllAttachments(Text(dir.dir())), isWhole);
-        EXPECT_EQ(client->GetMailAttachSize(*email, 0), 12);
+        EXPECT_EQ(client->GetMailAttachSize(*email, 0), isWhole ? 7 : 12);
         const Ref<ClsEmail> forward(email->CreateForward());
-        EXPECT_EQ(has(lastErrorText(*email), "so they stay behind"), *left == 'a');
+        EXPECT_EQ(has(lastErrorText(*email), "so they stay behind"), !isWhole);
         EXPECT_TRUE(client->AppendMail(Text("INBOX"), *forward, nullptr));
     }
 }
