@@ -150,29 +150,37 @@ long long ClsDateTime::GetAsDateTimeTicks(bool local) const {
 
 // ---- Records ----
 
-bool ClsDateTime::setFromParts(const char* method, const ZelvaneSysTime& t) {
+bool ClsDateTime::setFromParts(const char* method, const ClsDtObj& t) {
     MethodCall call(*this, method);
-    if (!_zvDateParser::exists(t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute, t.m_second))
-        return failWith(m_log, "There is no such day or time of day.");
-    m_sysTime.copyFrom(t);
-    return true;
+    const long long days = _zvDateParser::daysSince1970(t.m_year, t.m_month, 1) + t.m_day - 1;
+    const long long seconds = days * 86400 + t.m_hour * 3600LL + t.m_minute * 60LL + t.m_second;
+    const bool isEmptyTm = t.m_year == 1900 && t.m_month == 1 && t.m_day == 0;
+    return (!isEmptyTm && SetFromUnixTime64(!t.m_utc, seconds)) || failWith(m_log, "There is no such day.");
 }
 
-// What doesn't fit becomes a part that no time has.
-static void setParts(ZelvaneSysTime& t, long long year, long long month, int day, int hour, int minute, int second) {
-    const auto part = [](long long value) { return static_cast<uint16_t>(value >> 16 ? 0xFFFF : value); };
-    t.m_year = part(year);
-    t.m_month = part(month);
-    t.m_day = part(day);
-    t.m_hour = part(hour);
-    t.m_minute = part(minute);
-    t.m_second = part(second);
+static void copyParts(const ZelvaneSysTime& t, ClsDtObj& out) {
+    out.m_year = t.m_year;
+    out.m_month = t.m_month;
+    out.m_day = t.m_day;
+    out.m_hour = t.m_hour;
+    out.m_minute = t.m_minute;
+    out.m_second = t.m_second;
+    out.m_utc = !t.m_local;
 }
 
 bool ClsDateTime::SetFromSystemTime(bool local, const _SYSTEMTIME& t) {
-    ZelvaneSysTime parts;
-    parts.fromSYSTEMTIME(t, local);
-    return setFromParts("SetFromSystemTime", parts);
+    CritSecExitor lock(this);
+    ZelvaneSysTime given;
+    given.fromSYSTEMTIME(t, local);
+    ClsDtObj parts;
+    copyParts(given, parts);
+    // The record's numbers have no sign: an hour before midnight is hour 65535.
+    for (int* part : {&parts.m_month, &parts.m_day, &parts.m_hour, &parts.m_minute, &parts.m_second})
+        *part = static_cast<int16_t>(*part);
+    if (!setFromParts("SetFromSystemTime", parts)) return false;
+    m_sysTime.m_milliseconds = given.m_milliseconds;
+    m_sysTime.m_isDst = given.m_isDst;
+    return true;
 }
 
 bool ClsDateTime::GetAsSystemTime(bool local, _SYSTEMTIME& out) const {
@@ -183,11 +191,18 @@ bool ClsDateTime::GetAsSystemTime(bool local, _SYSTEMTIME& out) const {
 }
 
 bool ClsDateTime::SetFromTmStruct(bool local, const tm& t) {
-    ZelvaneSysTime parts;
-    setParts(parts, t.tm_year + 1900LL, t.tm_mon + 1LL, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec);
-    parts.m_local = local;
-    parts.m_isDst = t.tm_isdst;
-    return setFromParts("SetFromTmStruct", parts);
+    CritSecExitor lock(this);
+    ClsDtObj parts;
+    parts.put_StructTmYear(t.tm_year);
+    parts.put_StructTmMonth(t.tm_mon);
+    parts.m_day = t.tm_mday;
+    parts.m_hour = t.tm_hour;
+    parts.m_minute = t.tm_min;
+    parts.m_second = t.tm_sec;
+    parts.m_utc = !local;
+    if (!setFromParts("SetFromTmStruct", parts)) return false;
+    m_sysTime.m_isDst = t.tm_isdst;
+    return true;
 }
 
 void ClsDateTime::GetAsTmStruct(bool local, tm& out) const {
@@ -249,22 +264,11 @@ int ClsDateTime::GetDosDateLow(bool local) const {
     return time;
 }
 
-bool ClsDateTime::SetFromDtObj(const ClsDtObj& record) {
-    ZelvaneSysTime parts;
-    setParts(parts, record.m_year, record.m_month, record.m_day, record.m_hour, record.m_minute, record.m_second);
-    parts.m_local = !record.m_utc;
-    return setFromParts("SetFromDtObj", parts);
-}
+bool ClsDateTime::SetFromDtObj(const ClsDtObj& record) { return setFromParts("SetFromDtObj", record); }
 
 void ClsDateTime::sysTimeToDtObj(ZelvaneSysTime& t, bool local, ClsDtObj& out) {
     convert(t, local);
-    out.m_day = t.m_day;
-    out.m_month = t.m_month;
-    out.m_year = t.m_year;
-    out.m_hour = t.m_hour;
-    out.m_minute = t.m_minute;
-    out.m_second = t.m_second;
-    out.m_utc = !local;
+    copyParts(t, out);
 }
 
 void ClsDateTime::GetAsDtObj(bool local, ClsDtObj& out) const {

@@ -94,8 +94,8 @@ class ClsDateTime : public ClsBase {
 
   private:
     void setSeconds(bool local, long long seconds);
-    // False, and nothing changes, when there is no such time.
-    bool setFromParts(const char* method, const ZelvaneSysTime& t);
+    // Parts that run over are carried on, as by mktime. False, and nothing changes, beyond the years 1 to 9999.
+    bool setFromParts(const char* method, const ClsDtObj& t);
     static void convert(ZelvaneSysTime& t, bool local);
     void toDosDate(bool local, unsigned short& date, unsigned short& time) const;
 

@@ -282,42 +282,80 @@ TEST(DateTime, KnowsTheZonesOfMailAndRefusesOthers) {
     }
 }
 
-TEST(DateTime, RefusesTimesThatDontExist) {
+TEST(DateTime, TextsNameTimesThatExist) {
+    static const struct {
+        const char* text;
+        const char* utc;  // null: refused
+    } cases[] = {{"29 Feb 2024 23:59:59 GMT", "2024-02-29T23:59:59Z"},
+                 {"31 Dec 2024 23:59:60 GMT", "2025-01-01T00:00:00Z"},
+                 {"31 Dec 2024 24:00:00 GMT", "2025-01-01T00:00:00Z"},
+                 {"31 Dec 2024 24:00:01 GMT", nullptr},
+                 {"30 Feb 2024 00:00:00 GMT", nullptr},
+                 {"5 Mar 2024 07:61:00 GMT", nullptr}};
+    for (const auto& c : cases) {
+        ClsDateTime t;
+        EXPECT_EQ(t.SetFromRfc822(XString(c.text)), c.utc != nullptr) << c.text;
+        if (c.utc) {
+            EXPECT_EQ(timestamp(t, false), c.utc) << c.text;
+        }
+    }
+}
+
+TEST(DateTime, PartsThatRunOverAreCarriedOn) {
+    Zone zone("Europe/Berlin");
     static const struct {
         int month, day, hour, minute, second;
-        bool exists;
-    } cases[] = {{2, 29, 23, 59, 59, true}, {12, 31, 23, 59, 60, true}, {2, 30, 0, 0, 0, false},
-                 {4, 31, 0, 0, 0, false},   {3, 5, 25, 0, 0, false},    {3, 5, 7, 61, 0, false},
-                 {3, 5, 7, 0, 61, false}};
-    static const char* const kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                          "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+        const char* expected;
+    } cases[] = {{3, 28 + 7, 12, 0, 0, "2024-04-04T12:00:00"}, {12, 31, 24, 0, 0, "2025-01-01T00:00:00"},
+                 {2, 30, 0, 0, 0, "2024-03-01T00:00:00"},      {3, 5 - 7, 7, 0, 0, "2024-02-27T07:00:00"},
+                 {3, 0, 0, 0, 0, "2024-02-29T00:00:00"},       {1, 1, -1, -1, -1, "2023-12-31T22:58:59"},
+                 {13, 1, 0, 0, 0, "2025-01-01T00:00:00"}};
     for (const auto& c : cases) {
-        char text[64];
-        snprintf(text, sizeof text, "%d %s 2024 %02d:%02d:%02d GMT", c.day, kMonths[c.month - 1], c.hour, c.minute,
-                 c.second);
-        SCOPED_TRACE(text);
-        ClsDateTime t;
-        EXPECT_EQ(t.SetFromRfc822(XString(text)), c.exists);
+        for (const bool local : {false, true}) {
+            SCOPED_TRACE(std::string(c.expected) + (local ? " local" : " UTC"));
+            ClsDateTime t;
+            tm fields{};
+            fields.tm_year = 124;
+            fields.tm_mon = c.month - 1;
+            fields.tm_mday = c.day;
+            fields.tm_hour = c.hour;
+            fields.tm_min = c.minute;
+            fields.tm_sec = c.second;
+            EXPECT_TRUE(t.SetFromTmStruct(local, fields));
+            EXPECT_EQ(timestamp(t, local).substr(0, 19), c.expected);
 
-        t.SetFromUnixTime64(false, 0);
-        tm fields{};
-        fields.tm_year = 124;
-        fields.tm_mon = c.month - 1;
-        fields.tm_mday = c.day;
-        fields.tm_hour = c.hour;
-        fields.tm_min = c.minute;
-        fields.tm_sec = c.second;
-        EXPECT_EQ(t.SetFromTmStruct(false, fields), c.exists);
-        _SYSTEMTIME parts{};
-        parts.wYear = 2024;
-        parts.wMonth = static_cast<uint16_t>(c.month);
-        parts.wDay = static_cast<uint16_t>(c.day);
-        parts.wHour = static_cast<uint16_t>(c.hour);
-        parts.wMinute = static_cast<uint16_t>(c.minute);
-        parts.wSecond = static_cast<uint16_t>(c.second);
-        EXPECT_EQ(t.SetFromSystemTime(false, parts), c.exists);
-        EXPECT_EQ(t.GetAsUnixTime64(false) == 0, !c.exists);
+            _SYSTEMTIME record{};
+            record.wYear = 2024;
+            record.wMonth = static_cast<uint16_t>(c.month);
+            record.wDay = static_cast<uint16_t>(c.day);
+            record.wHour = static_cast<uint16_t>(c.hour);
+            record.wMinute = static_cast<uint16_t>(c.minute);
+            record.wSecond = static_cast<uint16_t>(c.second);
+            record.wMilliseconds = 250;
+            EXPECT_TRUE(t.SetFromSystemTime(local, record));
+            EXPECT_EQ(timestamp(t, local).substr(0, 19), c.expected);
+            t.GetAsSystemTime(local, record);
+            EXPECT_EQ(record.wMilliseconds, 250);
+
+            ClsDtObj parts;
+            parts.m_year = 2024;
+            parts.m_month = c.month;
+            parts.m_day = c.day;
+            parts.m_hour = c.hour;
+            parts.m_minute = c.minute;
+            parts.m_second = c.second;
+            parts.m_utc = !local;
+            EXPECT_TRUE(t.SetFromDtObj(parts));
+            EXPECT_EQ(timestamp(t, local).substr(0, 19), c.expected);
+        }
     }
+
+    ClsDateTime t;
+    t.SetFromUnixTime64(false, 0);
+    ClsDtObj parts;
+    parts.m_year = parts.m_month = parts.m_day = 0;
+    EXPECT_FALSE(t.SetFromTmStruct(false, tm{}) || t.SetFromSystemTime(false, _SYSTEMTIME{}) || t.SetFromDtObj(parts));
+    EXPECT_EQ(t.GetAsUnixTime64(false), 0);
 }
 
 // None is taken for another one.

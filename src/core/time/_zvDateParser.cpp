@@ -30,8 +30,9 @@ int _zvDateParser::daysInMonth(int year, int month) {
 }
 
 bool _zvDateParser::exists(int year, int month, int day, int hour, int minute, int second) {
-    return year >= 1 && year <= 9999 && day >= 1 && day <= daysInMonth(year, month) && hour >= 0 && hour < 24 &&
-           minute >= 0 && minute < 60 && second >= 0 && second <= 60;
+    const bool isMidnight = hour == 24 && minute == 0 && second == 0;  // that of the next day
+    return year >= 1 && year <= 9999 && day >= 1 && day <= daysInMonth(year, month) && hour >= 0 &&
+           (hour < 24 || isMidnight) && minute >= 0 && minute < 60 && second >= 0 && second <= 60;
 }
 
 // Both count in years that begin in March, so that the leap day comes last, and in eras of 400 years.
