@@ -383,7 +383,7 @@ bool _zvDateParser::AtomDateToSysTime(const StringBuffer& text, ZelvaneSysTime& 
     for (char c; (c = static_cast<char>(*p | 0x20)) >= 'a' && c <= 'z'; ++p) zone += c;
     p += strspn(p, " ");
     // Such as the typographic minus. What may stand there is a name in brackets.
-    bool isKnownZone = !*p || strchr("+-[(\r\n\t", *p);
+    bool isKnownZone = zone != "am" && zone != "pm" && (!*p || strchr("+-[(\r\n\t", *p));
     p = *p == '[' ? "" : p + strcspn(p, "+-");
     int offset = 0;
     if (!*p) {
@@ -517,8 +517,10 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
     // C's asctime and the programs that use it write "Nov 6 08:49:37 1994", in UTC, or with a zone before the year.
     const char* const clock = p[strspn(p, "0123456789")] == ':' ? p : nullptr;
     if (clock) p = lastWord(p);
+    const char* const yearText = p;
     int year = readNumber(p, 6);
     if (isDigit(*p)) return noDate("parseRfc822Date: year string is too long");
+    const bool hasYear = p != yearText && *p != ':';
     if (year <= 999) year += year > 49 ? 1900 : 2000;
     p = skipAny(p, " \t");
     int month = monthOf(monthWord.c_str());
@@ -527,6 +529,7 @@ Outcome readRfc822(const char* p, ZelvaneSysTime& t, LogBase& log) {
         log.LogData("monthAbbrev", monthWord.c_str());
         return kNoDate;
     }
+    if (!hasYear) return noDate("parseRfc822Date: there is no year");
 
     if (clock) p = clock;
     int hour = 0, minute = 0, second = 0;
@@ -580,8 +583,11 @@ bool _zvDateParser::parseRFC822Date(const char* text, ZelvaneSysTime& t, LogBase
         copy[n] = 0;
 
         if (n > 10 && copy[4] == '-' && copy[7] == '-') {
-            if (copy[10] == ' ' && isDigit(copy[11])) copy[10] = 'T';  // as databases write it
             if (copy[10] == 'T') return AtomDateToSysTime(StringBuffer(copy), t, nullptr);
+            if (copy[10] == ' ' && isDigit(copy[11])) {  // as databases write it, but with no "PM" or "Europe/Berlin"
+                copy[10] = 'T';
+                if (AtomDateToSysTime(StringBuffer(copy), t, nullptr) && !t.m_unknownZone) return true;
+            }
         }
         for (char* p = copy; *p; ++p)
             if (*p >= 'A' && *p <= 'Z') *p += 'a' - 'A';
