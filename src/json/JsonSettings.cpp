@@ -65,54 +65,29 @@ bool isAmong(const char* names, const char* name) {
     return !strchr(name, ' ') && word.append2(name, " ") && strstr(names, word.getString());
 }
 
-// Appends the one that differs in case only, with quotes.
-static void appendSpelling(const char* names, const char* name, StringBuffer& out) {
-    StringBuffer all(names), word(" ");
-    word.append2(name, " ");
-    word.toLowerCase();
-    all.toLowerCase();
-    const char* const found = strstr(all.getString(), word.getString());
-    if (!found || strchr(name, ' ')) return;
-    out.appendChar('"');
-    out.appendN(names + (found - all.getString()) + 1, word.getSize() - 2);
-    out.appendChar('"');
-}
-
-static bool areMembersKnown(ClsJsonObject& members, const Names& known, LogBase& log) {
-    for (int i = 0; i < members.get_Size(); ++i) {
-        XString name;
-        if (!members.NameAt(i, name) || isAmong(known.members, name.getUtf8()) || isAmong(known.more, name.getUtf8()))
-            continue;
-        if (strchr(name.getUtf8(), '.'))
-            return failWith(log, R"(A setting such as "a.b" is written as {"a":{"b":...}}.)");
-        StringBuffer path(known.group);
-        if (path.getSize()) path.appendChar('.');
-        path.append(name.getUtf8());
-        StringBuffer meant;
-        appendSpelling(known.members, name.getUtf8(), meant);
-        appendSpelling(known.more, name.getUtf8(), meant);
-        return failWithName(log, path.getString(), "setting", meant.getSize() ? meant.getString() : nullptr);
-    }
-    return true;
-}
-
-bool areNamesKnown(ClsJsonObject& settings, std::initializer_list<Names> groups, LogBase& log) {
+StringBuffer findUnknown(ClsJsonObject& settings, std::initializer_list<Names> groups) {
     LogNull quiet;
     for (const Names& known : groups) {
-        if (!*known.group) {
-            if (!areMembersKnown(settings, known, log)) return false;
-            continue;
-        }
         _clsOwner inner;
-        StringBuffer value;
-        inner.m_object = settings.objectOf(known.group, quiet);
-        if (!inner.m_object && settings.sbOfPathUtf8(known.group, value, quiet) && !isOffText(value))
-            return refuse(known.group, value, "no object with settings", log);
-        if (inner.m_object && known.members &&
-            !areMembersKnown(static_cast<ClsJsonObject&>(*inner.m_object), known, log))
-            return false;
+        StringBuffer path(known.group);
+        if (path.getSize()) {
+            StringBuffer value;
+            inner.m_object = settings.objectOf(known.group, quiet);
+            if (!inner.m_object && settings.sbOfPathUtf8(known.group, value, quiet) && !isOffText(value)) return path;
+            if (!inner.m_object || !known.members) continue;
+            path.appendChar('.');
+        }
+        ClsJsonObject& members = inner.m_object ? static_cast<ClsJsonObject&>(*inner.m_object) : settings;
+        for (int i = 0; i < members.get_Size(); ++i) {
+            XString name;
+            if (!members.NameAt(i, name) || isAmong(known.members, name.getUtf8()) ||
+                isAmong(known.more, name.getUtf8()))
+                continue;
+            path.append(name.getUtf8());
+            return path;
+        }
     }
-    return true;
+    return {};
 }
 
 bool isOn(ClsJsonObject& settings, const char* path, bool otherwise) {

@@ -6,8 +6,7 @@ class ClsJsonObject;
 class LogBase;
 class StringBuffer;
 
-// Settings that callers give as JSON. One that can't be read has to fail the call: if it were passed over, something
-// else than what was asked for would be done, and called a success.
+// Settings that callers give as JSON.
 namespace jsonSettings {
 
 // False, with the reason in the log, when the parser has passed over some of the text that they were loaded from, or
@@ -26,8 +25,8 @@ struct Names {
     const char *group, *members, *more = "";
 };
 bool isAmong(const char* names, const char* name);
-// False, with the name in the log, when a group that is there has another one, or is no object.
-bool areNamesKnown(ClsJsonObject& settings, std::initializer_list<Names> groups, LogBase& log);
+// The first that has another name, such as "group.name", or a group that is no object; empty when there is none.
+StringBuffer findUnknown(ClsJsonObject& settings, std::initializer_list<Names> groups);
 
 // On are true and 1, off are false, 0, null and nothing.
 bool isOn(ClsJsonObject& settings, const char* path, bool otherwise = false);

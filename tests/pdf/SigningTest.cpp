@@ -269,13 +269,19 @@ TEST(PdfSigning, WhatHasNoEffectIsToldOrRefused) {
         {R"({"docMDP":{"accessPermissions":1}})", "warning: Without \"docMDP.add\"", true},
         {R"({"sigTextLabel":"Name"})", "warning: Another field has the name", true},
         {R"({"policyId":{"id":"1.2"}})", "warning: A policyId needs", true},
-        {R"({"reason":["A"]})", "\"reason\" is no text", false},
-        {R"({"info":"A"})", "\"info\" is no object", false},
-        {R"({"legalAttestation":"A","stringCharset":"qqq"})", "\"qqq\" names no charset", false},
-        {R"({"page":1.5})", "\"page\" is no whole number", false},
-        {R"({"appearance":{"text":{"a":"A"}}})", "\"appearance.text\" is no text", false},
-        {R"({"appearance":"A"})", "\"appearance\" is no object", false},
-        {R"({"docMDP.add":true})", R"({"a":{"b":...}})", false},
+        {R"({"info":"A"})", "another kind: info", true},
+        {R"({"legalAttestation":"A","stringCharset":"qqq"})", "\"qqq\" names no charset", true},
+        {R"({"customerId":1})", "warning: This setting isn't known, or has a value of another kind: customerId", true},
+        {R"({"docMDP":{"ad":true}})", "another kind: docMDP.ad", true},
+        {R"({"page":"last"})", "another kind: page", true},
+        {R"({"appearance":{"x":"center"}})", "another kind: appearance.x", true},
+        {R"({"appearance":{"width":"50%"}})", "another kind: appearance.width", true},
+        {R"({"embedCertChain":"yes"})", "another kind: embedCertChain", true},
+        {R"({"appearance":{"image":"logo"}})", "warning: \"appearance.image\" names no", true},
+        {R"({"ltvOcsp":true})", "warning: A signing certificate names no responder", true},
+        {R"({"docMDP":true})", "\"docMDP\" is no object", false},
+        {R"({"docMDP":{"accessPermissions":"x"}})", "\"docMDP.accessPermissions\" is no whole number", false},
+        {R"({"lockAfterSigning":"yes"})", "\"lockAfterSigning\" is neither true nor false", false},
         {R"({"timestampToken":{"tsaUrl":"http://127.0.0.1:1/"}})", "No connection", false},
     };
     for (const auto& c : cases) {
@@ -335,15 +341,10 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
         EXPECT_EQ(has(pdf.log(), "warning: The document's form has /NeedAppearances"), !fields.empty());
     }
 
-    for (const char* options :
-         {R"({"unsignedSignatureField":"ж","appearance":{"fillUnsignedSignatureField":true}})",
-          R"({"hashAlgorithm":"sha265"})", R"({"signingAlgorithm":"pks"})", R"({timestampToken:{enabled:true}})",
-          R"({"timestampToken":{"enabled":"on"}})", R"({"page":"last"})", R"({"appearance":{"x":"centre"}})",
-          R"({"appearance":{"width":"12cm"}})", R"({"docMPD":{"add":true}})", R"({"docMDP":{"ad":true}})",
-          R"({"ltvOcsp":true})", R"({"appearance":{"image":"logo"}})"})
+    for (const char* options : {R"({"unsignedSignatureField":"ж","appearance":{"fillUnsignedSignatureField":true}})",
+                                R"({"hashAlgorithm":"sha265"})", R"({timestampToken:{enabled:true}})",
+                                R"({"timestampToken":{"enabled":"on"}})"})
         EXPECT_EQ(added.sign(options), "") << options;
-    EXPECT_EQ(added.sign(R"({"docMDP":{"accessPermissions":"x"}})"), "");
-    EXPECT_TRUE(has(added.log(), R"(The setting "docMDP.accessPermissions" is neither)")) << added.log();
     EXPECT_NE(added.sign(R"({"unsignedSignatureField":"Ж","appearance":{"text":["x"]}})"), "");
     EXPECT_TRUE(has(added.log(), "warning: The signature has a new field")) << added.log();
     Pdf filled(

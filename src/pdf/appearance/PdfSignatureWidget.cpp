@@ -222,8 +222,7 @@ bool PdfSignatureWidget::readTextLines() {
     for (int i = 0; i < count; ++i) {
         StringBuffer path, line;
         path.append_d("appearance.text[%d]", i);
-        if (!m_options.json().sbOfPathUtf8(path.getString(), line, quiet))
-            return jsonSettings::refuse(path.getString(), line, "no text", m_log);
+        m_options.json().sbOfPathUtf8(path.getString(), line, quiet);
         if (!lines.appendString(line.getString())) return false;
     }
     return true;
@@ -236,10 +235,9 @@ bool PdfSignatureWidget::readImage() {
                        placement = m_options.text("appearance.imagePlacement");
     m_n2.m_icon = PdfIcon::find(name.getString());
     m_n2.m_hasImage = m_n2.m_icon || (name.getSize() && !m_job.jpeg.empty());
-    if (name.getSize() && !m_n2.m_hasImage) {
-        m_log.LogDataSb("appearance.image", name);
-        return failWith(m_log, "\"appearance.image\" names no built-in icon, and SetSignatureJpeg has set no picture.");
-    }
+    if (name.getSize() && !m_n2.m_hasImage)
+        m_log.LogData("warning",
+                      "\"appearance.image\" names no built-in icon, and SetSignatureJpeg has set no picture.");
     m_n2.m_imagePlacement = placement.equalsIgnoreCase("right")    ? _zvPdfN2::kRight
                             : placement.equalsIgnoreCase("center") ? _zvPdfN2::kCenter
                                                                    : _zvPdfN2::kLeft;

@@ -24,13 +24,8 @@ bool PdfRevocation::collectForSigners(const ExtPtrArray& signers, _clsCades& out
     for (int i = 0; i < signers.getSize(); ++i) {
         Certificate* signer = CertificateHolder::getNthCert(signers, i, m_log);
         if (!signer) continue;
-        const int numBefore = out.m_crls.getSize() + out.m_ocspResponses.getSize();
         collectCrl(*signer, out.m_crls);
         allGood &= collectOcspReply(*signer, out);
-        if (allGood && out.m_crls.getSize() + out.m_ocspResponses.getSize() == numBefore)
-            return failWith(m_log,
-                            "There is no revocation data for \"ltvOcsp\": the signing certificate names no address for "
-                            "it, or nothing came from there.");
     }
     return allGood || failWith(m_log, "OCSP check(s) failed.");
 }
@@ -58,7 +53,10 @@ void PdfRevocation::collectCrl(Certificate& signer, ExtPtrArray& crls) {
 
 bool PdfRevocation::collectOcspReply(Certificate& signer, _clsCades& out) {
     StringBuffer url;
-    if (!signer.getOcspUrl(url, m_log)) return true;
+    if (!signer.getOcspUrl(url, m_log)) {
+        m_log.LogData("warning", "A signing certificate names no responder: \"ltvOcsp\" gets no reply for it.");
+        return true;
+    }
     LogContextExitor context(m_log, "OCSP_request");
     XString name;
     signer.getSubjectPart("CN", name, m_log);

@@ -203,7 +203,7 @@ bool PdfSigner::makeSignatureDictionary(const Certificate& signer) {
     dict->addOrUpdateKeyValue("/SubFilter", PdfSyntax(PdfSyntax::Name{subFilter()}));
     dict->addOrUpdateKeyValue("/Type", "/Sig");
     if (!m_options.isOn("noPropBuild")) addBuildProperties(*dict);
-    if (!addAttestation()) return false;
+    addAttestation();
     if (m_options.isOn("docMDP.add")) return addCertification();
     if (m_options.text("docMDP.accessPermissions").getSize() && !m_options.text("docMDP.add").getSize())
         m_log.LogData("warning", "Without \"docMDP.add\" the signature doesn't certify the document.");
@@ -229,19 +229,18 @@ void PdfSigner::addBuildProperties(_zvPdfDict& signature) {
                   ")/NonEFontNoWarn true/R 131105>>>>"));
 }
 
-bool PdfSigner::addAttestation() {
+void PdfSigner::addAttestation() {
     const StringBuffer text = m_options.text("legalAttestation"),
                        charset = m_options.text("stringCharset", "windows-1252");
-    if (!text.getSize()) return true;
-    if (!_zvCharset::isKnown(charset.getString(), m_log)) return false;
+    if (!text.getSize()) return;
     DataBuffer bytes;
-    const bool fits = XString(text.getString()).getConverted(charset.getString(), bytes);
+    const bool fits = _zvCharset::isKnown(charset.getString(), m_log) &&
+                      XString(text.getString()).getConverted(charset.getString(), bytes);
     m_catalogDict->addOrUpdateKeyValue(
         "/Legal",
         PdfSyntax("<</Attestation",
                   fits ? PdfSyntax(PdfSyntax::Literal{textOf(bytes)}) : PdfSyntax(PdfSyntax::TextString{text}), ">>"));
     m_writesCatalog = true;
-    return true;
 }
 
 // Who certifies a document signs it first.
@@ -358,7 +357,8 @@ bool PdfSigner::doSigning(_zvDataSource& data, Stamp stamp, DataBuffer& cms, Log
     Pkcs7::Signing how;
     how.detached = true;
     how.hashAlg = CryptDefs::hashAlg_strToInt(m_options.text("hashAlgorithm", "sha256").getString());
-    how.signingAlg = CryptDefs::signingAlg_strToInt(m_options.text("signingAlgorithm").getString());
+    const int scheme = CryptDefs::signingAlg_strToInt(m_options.text("signingAlgorithm").getString());
+    how.signingAlg = CryptDefs::isPss(scheme) ? CryptDefs::kPss : CryptDefs::kPkcs15;
     how.includeChain = m_options.isOn("embedCertChain", true);
     how.includeRoot = m_options.isOn("includeRootCert", true);
     m_job.cades.m_ltvRevocationAllowed = true;

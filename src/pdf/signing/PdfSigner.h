@@ -49,7 +49,7 @@ class PdfSigner {
     StringBuffer subFilter() const;
     bool isCades() const;
     void addBuildProperties(_zvPdfDict& signature);
-    bool addAttestation();
+    void addAttestation();
     bool addCertification();
     bool addReferences(const _zvPdfDict& lock);
 

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "core/log/FailWith.h"
 #include "pki/cms/_clsCades.h"
 
 // A number may have "pt" behind it, but no other unit.
@@ -18,8 +17,31 @@ static bool isNumberOrOneOf(const StringBuffer& text, const char* words) {
     return strstr(words, word.getString());
 }
 
-bool PdfSigningOptions::areNamesKnown(LogBase& log) const {
-    return jsonSettings::areNamesKnown(
+bool PdfSigningOptions::areReadable(LogBase& log) const {
+    constexpr char kPermissions[] = "docMDP.accessPermissions";
+    const StringBuffer group = jsonSettings::findUnknown(m_json, {{"docMDP", nullptr}, {"timestampToken", nullptr}}),
+                       permissions = text(kPermissions);
+    if (group.getSize())
+        return jsonSettings::refuse(group.getString(), text(group.getString()), "no object with settings", log);
+    if ((permissions.getSize() && !isNumberOrOneOf(permissions, "")) ||
+        permissions.doubleValue() != integer(kPermissions))
+        return jsonSettings::refuse(kPermissions, permissions, "no whole number", log);
+    if (!jsonSettings::areReadable(
+            m_json, {"timestampToken.enabled", "docMDP.add", "lockAfterSigning", "lockSigAfterSigning"}, log))
+        return false;
+    warnOfOthers(log);
+    return true;
+}
+
+void PdfSigningOptions::warnOfOthers(LogBase& log) const {
+    static constexpr const char* kNumbers[][2] = {
+        {"page", ""},
+        {"appearance.x", " left middle right after "},
+        {"appearance.y", " top middle bottom under below after "},
+        {"appearance.width", " auto "},
+        {"appearance.height", " auto "},
+    };
+    StringBuffer name = jsonSettings::findUnknown(
         m_json,
         {{"",
           " page reason location contactInfo hashAlgorithm signingAlgorithm legalAttestation stringCharset "
@@ -32,40 +54,17 @@ bool PdfSigningOptions::areNamesKnown(LogBase& log) const {
          {"docMDP", " add accessPermissions "},
          {"appearance",
           " x y width height text image imagePlacement imageOpacity fontScale margin_x margin_y "
-          "fillUnsignedSignatureField "}},
-        log);
-}
-
-bool PdfSigningOptions::areReadable(LogBase& log) const {
-    static constexpr const char* kNumbers[][2] = {
-        {"page", ""},
-        {"docMDP.accessPermissions", ""},
-        {"appearance.x", " left middle right after "},
-        {"appearance.y", " top middle bottom under below after "},
-        {"appearance.width", " auto "},
-        {"appearance.height", " auto "},
-    };
+          "fillUnsignedSignatureField "}});
     for (const auto& [path, words] : kNumbers) {
         const StringBuffer value = text(path);
-        if (!value.getSize() || isNumberOrOneOf(value, words)) continue;
-        return jsonSettings::refuse(path, value, "neither a number nor one of the words that it takes", log);
+        if (value.getSize() && !isNumberOrOneOf(value, words)) name.setString(path);
     }
-    for (const char* path : {"page", "docMDP.accessPermissions"}) {
-        const StringBuffer value = text(path);
-        if (value.doubleValue() != integer(path)) return jsonSettings::refuse(path, value, "no whole number", log);
+    for (const char* path :
+         {"ltvOcsp", "invisibleSignature", "appearance.fillUnsignedSignatureField", "embedCertChain", "includeRootCert",
+          "annotReadOnly", "annotLockedContents", "noUpdateMetaData", "noPropBuild"}) {
+        if (!jsonSettings::areReadable(m_json, {path}, m_quiet)) name.setString(path);
     }
-    constexpr char kLines[] = "appearance.text";
-    for (const char* path : {"reason", "location", "contactInfo", kLines}) {
-        StringBuffer value;
-        const bool isText = m_json.sbOfPathUtf8(path, value, m_quiet) &&
-                            (m_json.sizeOfArray(path, m_quiet) < 0 || !strcmp(path, kLines));
-        if (!isText && m_json.hasMember(path, m_quiet)) return jsonSettings::refuse(path, value, "no text", log);
-    }
-    return areNamesKnown(log) &&
-           jsonSettings::areReadable(
-               m_json,
-               {"timestampToken.enabled", "ltvOcsp", "docMDP.add", "invisibleSignature", "lockAfterSigning",
-                "lockSigAfterSigning", "appearance.fillUnsignedSignatureField", "embedCertChain", "includeRootCert",
-                "annotReadOnly", "annotLockedContents", "noUpdateMetaData", "noPropBuild"},
-               log);
+    if (!name.getSize()) return;
+    name.prepend("This setting isn't known, or has a value of another kind: ");
+    log.LogDataSb("warning", name);
 }

@@ -12,7 +12,8 @@ class PdfSigningOptions {
     explicit PdfSigningOptions(ClsJsonObject& json) : m_json(json) {}
 
     ClsJsonObject& json() const { return m_json; }
-    // Otherwise nothing may be signed.
+    // Otherwise nothing may be signed: a protection that they ask for would be missing. What else can't be read is
+    // passed over, with a warning.
     bool areReadable(LogBase& log) const;
     bool isOn(const char* path, bool otherwise = false) const { return jsonSettings::isOn(m_json, path, otherwise); }
     int integer(const char* path) const { return m_json.intOf(path, m_quiet); }
@@ -28,7 +29,7 @@ class PdfSigningOptions {
     bool fillsField() const { return isOn("appearance.fillUnsignedSignatureField"); }
 
   private:
-    bool areNamesKnown(LogBase& log) const;
+    void warnOfOthers(LogBase& log) const;
 
     ClsJsonObject& m_json;
     mutable LogNull m_quiet;

@@ -72,10 +72,10 @@ ClsJsonObject* _clsCades::referenceSigningAttributes(LogBase& log) const {
     CritSecExitor lock(&m_optionsLock);
     if (!m_parsedAttributes) m_parsedAttributes = parseAttributes(m_signingAttributes);
     if (!m_parsedAttributes) return nullptr;
-    LogNull quiet;
     const bool isUnread = m_parsedAttributes->get_Size() == 0 && m_signingAttributes.containsChar(':');
     if (isUnread || m_parsedAttributes->hasLosses() ||
-        !jsonSettings::areNamesKnown(*m_parsedAttributes, {{"", kAttributeNames, " icpbrasil "}, Pkcs7::kTimestampNames}, quiet))
+        jsonSettings::findUnknown(*m_parsedAttributes, {{"", kAttributeNames, " icpbrasil "}, Pkcs7::kTimestampNames})
+            .getSize())
         log.LogData("warning", "SigningAttributes has settings that aren't known or can't be read: they are off.");
     m_parsedAttributes->incRefCount();
     return m_parsedAttributes;
