@@ -282,7 +282,8 @@ TEST(PdfSigning, WhatHasNoEffectIsToldOrRefused) {
         {R"({"docMDP":true})", "\"docMDP\" is no object", false},
         {R"({"docMDP":{"accessPermissions":"x"}})", "\"docMDP.accessPermissions\" is no whole number", false},
         {R"({"lockAfterSigning":"yes"})", "\"lockAfterSigning\" is neither true nor false", false},
-        {R"({"timestampToken":{"tsaUrl":"http://127.0.0.1:1/"}})", "No connection", false},
+        {R"({"timestampToken":{"tsaUrl":"http://127.0.0.1:1/"}})", "warning: No time stamp is asked for", true},
+        {R"({"timestampToken":{"enabled":true,"tsaUrl":"http://127.0.0.1:1/"}})", "No connection", false},
     };
     for (const auto& c : cases) {
         Pdf pdf(form);

@@ -4,7 +4,6 @@
 #include "core/strings/StringBuffer.h"
 #include "json/ClsJsonObject.h"
 #include "json/JsonSettings.h"
-#include "pki/cms/Pkcs7.h"
 
 // The JSON that says how to sign. It may hold a password: never log it.
 class PdfSigningOptions {
@@ -17,7 +16,7 @@ class PdfSigningOptions {
     bool areReadable(LogBase& log) const;
     bool isOn(const char* path, bool otherwise = false) const { return jsonSettings::isOn(m_json, path, otherwise); }
     int integer(const char* path) const { return m_json.intOf(path, m_quiet); }
-    bool wantsTimestamp() const { return Pkcs7::wantsTimestamp(m_json); }
+    bool wantsTimestamp() const { return isOn("timestampToken.enabled"); }
     // Trimmed; `otherwise` when nothing is left.
     StringBuffer text(const char* path, const char* otherwise = "") const {
         StringBuffer value;

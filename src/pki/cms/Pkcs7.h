@@ -119,9 +119,7 @@ class Pkcs7 : public ZelvaneObject {
     // ---- Time stamps, for which the members of "timestampToken" ask ----
     static constexpr jsonSettings::Names kTimestampNames = {
         "timestampToken", " enabled tsaUrl policyOid hashAlg requestTsaCert addNonce tsaUsername tsaPassword "};
-    // Who names an authority wants its stamp, unless "enabled" is off.
-    static bool wantsTimestamp(ClsJsonObject& attrs);
-    // A token for the data, from that authority.
+    // A token for the data, from the authority that "tsaUrl" names.
     static bool getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _clsCades& options, DataBuffer& token,
                                   LogBase& log);
     // The IssuerSerial (RFC 5035) of a certificate, with one reference for the caller; null on failure.

@@ -74,7 +74,7 @@ TEST(SlowHttpCertificatesPeer, SignaturesFetchTheirTimeStamps) {
     crypt.SetSigningCert(cert);
     const auto isStamped = [&](const string& password) {
         crypt.put_SigningAttributes(X(
-            R"({"contentType":1,"messageDigest":1,"timestampToken":{"requestTsaCert":true,"tsaUsername":"u","tsaUrl":")" +
+            R"({"contentType":1,"messageDigest":1,"timestampToken":{"enabled":true,"requestTsaCert":true,"tsaUsername":"u","tsaUrl":")" +
             authority.url() + R"(","tsaPassword":")" + password + "\"}}"));
         Bytes signature;
         return crypt.SignBytes(Bytes("text"), signature, nullptr) && has(stringOf(signature), ca.timeStamper().der());

@@ -186,7 +186,10 @@ bool SignerInfoWriter::signWithEd25519(const _zvPublicKey& key, const DataBuffer
 
 bool SignerInfoWriter::createUnauthenticatedAttributes(ClsJsonObject& choice, const DataBuffer& signature,
                                                        DataBuffer& out, LogBase& log) const {
-    if (!Pkcs7::wantsTimestamp(choice)) return true;
+    LogNull quiet;
+    if (!choice.hasMember("timestampToken.enabled", quiet) && choice.hasMember("timestampToken.tsaUrl", quiet))
+        log.LogData("warning", "No time stamp is asked for: \"timestampToken.enabled\" isn't set.");
+    if (!jsonSettings::isOn(choice, "timestampToken.enabled")) return true;
     LogContextExitor context(log, "createUnauthenticatedAttributes");
     if (!Pkcs7::getTimestampToken(choice, signature, m_options, out, log)) return false;
     DerFrame frame(out);

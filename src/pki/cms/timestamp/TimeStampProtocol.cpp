@@ -225,12 +225,6 @@ int TimeStampProtocol::verifyTimestampReply(const DataBuffer& reply, Certificate
 
 // ---- A token for a signature ----
 
-bool Pkcs7::wantsTimestamp(ClsJsonObject& attrs) {
-    StringBuffer url;
-    jsonSettings::textOf(attrs, "timestampToken.tsaUrl", url);
-    return jsonSettings::isOn(attrs, "timestampToken.enabled", url.getSize() > 0);
-}
-
 static bool requestFor(ClsJsonObject& attrs, const DataBuffer& data, DataBuffer& request, LogBase& log) {
     StringBuffer policy, hashName;
     jsonSettings::textOf(attrs, "timestampToken.policyOid", policy);
