@@ -205,7 +205,7 @@ TEST(PdfSigning, TextsCannotAddEntries) {
                                        {"/V./Name", "Ann (Signer)"},
                                        {"/V./SubFilter", "/a#2FX#20b"},
                                        {"/T", "a)/X(b"},
-                                       {"/V./Reference[1]./TransformParams./Fields[0]", "a)/X(b"},
+                                       {"/V./Reference[1]", "none"},
                                        {"/F", "196"},
                                        {"/X", "none"},
                                        {"/V./Reference[0]./TransformParams./P", "2"}};
@@ -416,6 +416,7 @@ TEST(PdfSigning, SignedFormsGetNothingButTheSignature) {
     }
     EXPECT_EQ(second.json(3), certified.json(3));
     EXPECT_EQ(second.sign(), "") << "everything is locked";
+    EXPECT_EQ(Pdf(Pdf(Pdf(document()).sign(R"({"lockAfterSigning":true})")).sign()).verdicts(), "11");
     // The form itself, too, gets only another field.
     Pdf added(certified.sign(R"({"appearance":{"text":["x"]}})"));
     string forms[2];

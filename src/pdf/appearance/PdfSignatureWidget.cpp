@@ -147,7 +147,8 @@ void PdfSignatureWidget::setEntries() {
         "/MK", m_view.quarterTurns() ? PdfSyntax("<</R ", m_view.quarterTurns() * 90, ">>") : PdfSyntax("<<>>"));
 }
 
-// A prepared field may have a lock already, which only that of all fields replaces.
+// A prepared field may have a lock already, which only that of all fields replaces. A new field's stays out of the
+// signature, where it would refuse the next signer.
 void PdfSignatureWidget::setLock(const PdfSyntax& name) {
     const bool locksAll = m_options.isOn("lockAfterSigning");
     if (!locksAll && m_dict->getSubDictionary(m_doc, "/Lock", m_lock, m_log)) return;
@@ -155,7 +156,7 @@ void PdfSignatureWidget::setLock(const PdfSyntax& name) {
     const PdfSyntax lock = locksAll ? PdfSyntax("<</Action/All/P 1/Type/SigFieldLock>>")
                                     : PdfSyntax("<</Action/Include/Fields[", name, "]/Type/SigFieldLock>>");
     const PdfOwnedObject object = m_doc.newPdfDataObject(lock, m_log);
-    m_lock.parsePdfDict(lock, m_log);
+    if (m_fills) m_lock.parsePdfDict(lock, m_log);
     if (m_staysInPlace || !m_doc.addPdfObjectToUpdates(object)) return;
     m_dict->addOrUpdateKeyValue("/Ff", "1");
     m_dict->addOrUpdateRef("/Lock", object->id());
