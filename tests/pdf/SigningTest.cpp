@@ -298,8 +298,8 @@ TEST(PdfSigning, WhatHasNoEffectIsToldOrRefused) {
 
 TEST(PdfSigning, NoLetterIsLeftOut) {
     Pdf pdf(document());
-    EXPECT_EQ(pdf.sign(R"({"appearance":{"text":["Ł文","😀"]}})"), "");
-    EXPECT_TRUE(has(pdf.log(), "characters of their text: 文 (U+6587), 😀 (U+01F600)")) << pdf.log();
+    EXPECT_NE(pdf.sign(R"({"appearance":{"text":["Ł文","😀"]}})"), "");
+    EXPECT_TRUE(has(pdf.log(), "characters of theirs: 文 (U+6587), 😀 (U+01F600)")) << pdf.log();
 
     // Helvetica has neither "ứ" nor its marks: it gets a "u", a horn and an accent.
     Pdf composed(pdf.sign(R"j({"appearance":{"text":["(Đức)"]}})j"));
@@ -320,7 +320,8 @@ TEST(PdfSigning, NoLetterIsLeftOut) {
     };
     EXPECT_EQ(shown("Ann\\tLee\\r\\nParis\\n"), "(Ann Lee) Tj(Paris) Tj");
     EXPECT_EQ(shown("e\u0301 Z\u030C u\u031B\u0301"), shown("\u00E9 \u017D \u1EE9"));
-    EXPECT_EQ(pdf.sign(R"({"appearance":{"text":["\u0007"]}})"), "");
+    EXPECT_EQ(shown("A\\n山田 B\\n\\u0007\\nC"), "(A) Tj(C) Tj");
+    EXPECT_EQ(shown("山田"), "");
 }
 
 TEST(PdfSigning, FormsKeepWhatTheyHave) {

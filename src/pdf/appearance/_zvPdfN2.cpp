@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/text/NameBytes.h"
 #include "core/time/_zvDateParser.h"
@@ -103,8 +102,9 @@ bool _zvPdfN2::doTextSubstitutions(const ZelvaneSysTime& time, const Certificate
         if (!addLines(composedText(line.getString()), missing)) return false;
     }
     if (!missing.getSize()) return true;
-    missing.prepend("The font of visible signatures lacks characters of their text: ");
-    return failWith(log, missing.getString());
+    missing.prepend("Lines of the visible signature are left out, since its font lacks characters of theirs: ");
+    log.LogDataSb("warning", missing);
+    return true;
 }
 
 // A name may have line ends, too.
@@ -118,7 +118,7 @@ bool _zvPdfN2::addLines(StringBuffer text, StringBuffer& missing) {
         if (start == all.size() && start > 0) break;  // behind the last line's end
         const PdfText line = all.substr(start, end - start);
         StringBuffer copy;
-        m_fonts.add(line, missing);
+        if (!m_fonts.add(line, missing)) continue;
         if (!copy.appendN(line.data(), sizeOf(line)) || !m_textLines.appendString(copy.getString())) return false;
     }
     return true;

@@ -17,7 +17,8 @@ class _zvPdfN2 {
 
     _zvPdfN2() { m_textTemplates.m_ownsObjects = m_textLines.m_ownsObjects = true; }
 
-    // Replaces keywords such as "cert_cn" and "current_dt". False when no font has all characters.
+    // Replaces keywords such as "cert_cn" and "current_dt". Lines with characters that no font has are left out, with a
+    // warning.
     bool doTextSubstitutions(const ZelvaneSysTime& time, const Certificate& cert, LogBase& log);
     // Fits the box to the text, or the text into the box, which may come out smaller than it was given.
     void doN2Calcs();
