@@ -336,8 +336,8 @@ void PdfSignatureWidget::setRect() {
 }
 
 PdfOwnedObject PdfSignatureWidget::newLayer(const PdfSyntax& operators, const PdfSyntax& resources) {
-    const PdfSyntax entries("/BBox[0 0 ", Decimal{m_n2.m_bboxWidth - 2}, ' ', Decimal{m_n2.m_bboxHeight - 2},
-                            "]/Resources<<", resources, ">>/Subtype/Form/Type/XObject");
+    const PdfSyntax entries("/BBox[0 0 ", Decimal{m_n2.m_bboxWidth}, ' ', Decimal{m_n2.m_bboxHeight}, "]/Resources<<",
+                            resources, ">>/Subtype/Form/Type/XObject");
     if (!operators.isComplete() || !entries.isComplete()) return {};
     return m_doc.newStreamObject(operators, _zvPdf::kFlate, entries, m_log);
 }

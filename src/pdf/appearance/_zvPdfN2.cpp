@@ -157,7 +157,7 @@ void _zvPdfN2::fitBoxToText() {
     const bool isBeside = m_hasImage && m_imagePlacement != kCenter;
     m_bboxWidth = isBeside ? text + kGap + m_imageWidth : text;
     m_textX = isBeside && m_imagePlacement == kLeft ? m_imageWidth + kGap : 0;
-    m_textWidth = isBeside && m_imagePlacement == kRight ? text : text - kInset;
+    m_textWidth = text;
 }
 
 // The layout at one font size; answers its width.
@@ -171,7 +171,7 @@ double _zvPdfN2::bboxWidthCalc(double fontSize, double height) {
                   : m_hasImage ? m_imageWidth
                                : kWidthOfNothing;
     m_textX = isBeside && m_imagePlacement == kLeft ? m_imageWidth + kGap : 0;
-    m_textWidth = isBeside && m_imagePlacement == kRight ? text : (isBeside ? text : m_bboxWidth) - kInset;
+    m_textWidth = isBeside ? text : m_bboxWidth;
     return m_bboxWidth;
 }
 
@@ -223,8 +223,7 @@ void _zvPdfN2::generateN2Ops(PdfSyntax& out, LogBase& log) const {
     if (m_textLines.getSize() == 0) return;
     const double leading = kLeading * m_fontSize;
     const PdfSyntax x = m_hasImage ? PdfSyntax(Decimal{m_textX}) : PdfSyntax('0');
-    out.add("q ", x, " 0 ", Decimal{m_hasImage ? m_textWidth : m_bboxWidth}, ' ', Decimal{m_bboxHeight},
-            " re W n BT\n");
+    out.add("q ", x, " 0 ", Decimal{m_textWidth}, ' ', Decimal{m_bboxHeight}, " re W n BT\n");
     out.add("/T1_0 ", Decimal{m_fontSize}, " Tf\n0 g\n", x, ' ', Decimal{m_bboxHeight - leading}, " Td\n");
     for (int i = 0; i < m_textLines.getSize(); ++i) {
         if (i) out.add("0 ", Decimal{-leading}, " Td\n");
