@@ -324,6 +324,20 @@ TEST(PdfSigning, NoLetterIsLeftOut) {
     EXPECT_EQ(shown("山田"), "");
 }
 
+TEST(PdfSigning, AdobesFourColoursAreInverted) {
+    const string start = "\377\330", marker = "\377\356\0\16Adobe\0d\0\0\0\0\2"s,
+                 picture = "\377\300\0\24\10\0\1\0\1\4"s + repeated("abc", 4) + "\377\332\0\2x\377\331"s;
+    for (const string& jpeg : {start + picture, start + marker + picture}) {
+        Pdf pdf(document());
+        ClsBinData bytes;
+        appendText(bytes.m_data, jpeg);
+        pdf.SetSignatureJpeg(bytes);
+        const string file = pdf.sign(R"({"appearance":{"image":"x"}})");
+        EXPECT_TRUE(has(file, "/DeviceCMYK")) << pdf.log();
+        EXPECT_EQ(has(file, "/Decode[1 0 1 0 1 0 1 0]"), jpeg.size() > start.size() + picture.size());
+    }
+}
+
 TEST(PdfSigning, FormsKeepWhatTheyHave) {
     const string form = document({{5, "<</FT/Sig/T(Signature2)/P 3 0 R/Rect[50 100 250 300]>>"},
                                   {6, "<</FT/Sig/T<FEFF0416>/P 3 0 R/Rect[300 100 400 130]>>"},

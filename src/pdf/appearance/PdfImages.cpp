@@ -23,8 +23,12 @@ bool PdfJpegImage::createJpgImageResource(_zvPdf& doc, const DataBuffer& jpeg, M
     if (!_zvJpeg::getJpegInfo(source, width, height, bits, components, log) || !width || !height)
         return failWith(log, "Unable to parse JPEG.");
     const char* colours = components == 1 ? "/DeviceGray" : components == 4 ? "/DeviceCMYK" : "/DeviceRGB";
+    // With this marker, four colours are stored inverted.
+    constexpr PdfText kAdobeMarker("\377\356\0\16Adobe", 9);
+    const bool isInverted = components == 4 && bytes.find(kAdobeMarker) != PdfText::npos;
     const PdfSyntax entries("/Filter/DCTDecode/Type/XObject/Subtype/Image/Height ", height, "/Width ", width,
-                            "/BitsPerComponent ", bits, "/ColorSpace", colours);
+                            "/BitsPerComponent ", bits, "/ColorSpace", colours,
+                            isInverted ? "/Decode[1 0 1 0 1 0 1 0]" : "");
     if (entries.isComplete()) object = doc.newStreamObject(bytes, _zvPdf::kUncompressed, entries, log);
     return object || pdfParseError(47600, log);
 }
