@@ -365,7 +365,7 @@ TEST(PdfSigning, FormsKeepWhatTheyHave) {
     EXPECT_TRUE(has(added.log(), "warning: The signature has a new field")) << added.log();
     Pdf filled(
         added.sign(R"({"unsignedSignatureField":"Ж","appearance":{"fillUnsignedSignatureField":true,"text":[]}})"));
-    EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11<FEFF0416>300");
+    EXPECT_EQ(filled.verdicts() + filled.field(0, "/T") + filled.field(0, "/Rect[0]"), "11Ж300");
     EXPECT_TRUE(has(filled.json(1), "/DSS"));
     EXPECT_TRUE(filled.GetUnsignedSigFields(filled.findings));
     EXPECT_EQ(filled.findings.text(), R"({"unsignedSigField":["Signature2"]})");

@@ -119,6 +119,8 @@ void PdfJson::writeString(PdfText token, PdfText key) {
         m_out.append("null");  // nobody can read it
     } else if (!unescapePdfString(token, bytes, m_log)) {
         m_out.append("\"ERROR\"");
+    } else if (beginsWith(textOf(bytes), "\xFE\xFF")) {
+        writeText(textOf(bytes));  // some programs write all texts in hexadecimal
     } else if (token[0] == '<' && bytes.getSize() > kLongestShown) {
         m_out.append("\"<hex_data>\"");
     } else if (token[0] == '<') {
