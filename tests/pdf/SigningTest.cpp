@@ -174,6 +174,18 @@ TEST(PdfSigning, WhatCannotBeReadIsNotLost) {
     EXPECT_EQ(Pdf(Pdf(document({{5, stream("", attached)}})).sign()).data(5), attached);
 }
 
+TEST(PdfSigning, AnOlderRevisionIsNotSignedInPlaceOfACutOffOne) {
+    const string first = Pdf(document()).sign(), second = Pdf(first).sign();
+    for (const size_t size : {(first.size() + second.size()) / 2, second.rfind("startxref") + 9}) {
+        Pdf pdf(second.substr(0, size));
+        EXPECT_TRUE(has(pdf.log(), "warning: The file's last update is cut off"));
+        EXPECT_EQ(pdf.verdicts() + pdf.sign(), "1");
+    }
+    Pdf pdf(first + "<!-- sent by x -->");
+    EXPECT_FALSE(has(pdf.log(), "warning"));
+    EXPECT_NE(pdf.sign(), "");
+}
+
 TEST(PdfSigning, AFailureLeavesFileAndDocumentAsTheyWere) {
     const TempDir folder;
     const string original = Pdf(document()).sign();

@@ -68,6 +68,8 @@ bool _zvPdf::finishLoad(LogBase& log) {
         initFileIds(log);
         if (initEncrypt(log)) {
             clearCache();  // it was filled before all entries, and the key, were known
+            if (endsInUpdate())
+                log.LogData("warning", "The file's last update is cut off: the document is as it was before that.");
             return true;
         }
         log.LogError("Failed to initialize encryption params.");

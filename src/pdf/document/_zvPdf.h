@@ -33,6 +33,8 @@ class _zvPdf {
     uint64_t maxDecodedSize() const;
     // Without the key of an encrypted document its texts and streams can't be read, nor any be added.
     bool hasKey(LogBase& log) const;
+    // Whether the last update is cut off, so that the document is as it was before it.
+    bool endsInUpdate() const;
 
     // ---- Objects ----
     PdfObject fetchPdfObject(PdfId id, LogBase& log);

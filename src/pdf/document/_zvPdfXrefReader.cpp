@@ -45,11 +45,16 @@ static size_t searchBackForToken(PdfText image, PdfText token) {
     return 0;
 }
 
+static constexpr PdfText kStart = "startxref";
+
+bool _zvPdf::endsInUpdate() const {
+    return image().find(" 0 obj", searchBackForToken(image(), kStart)) != PdfText::npos;
+}
+
 bool _zvPdf::XrefReader::findStart(uint32_t& offset) const {
-    constexpr PdfText kKeyword = "startxref";
-    const size_t at = searchBackForToken(m_doc.image(), kKeyword);
+    const size_t at = searchBackForToken(m_doc.image(), kStart);
     if (!at) return pdfParseError(100, m_log);
-    PdfScanner scanner(m_doc.image(), at + kKeyword.size());
+    PdfScanner scanner(m_doc.image(), at + kStart.size());
     scanner.skipWs_Only();
     if (!scanner.scanDecimalDigits(offset)) return pdfParseError(103, m_log);
     return offset < m_doc.image().size() || pdfParseError(104, m_log);

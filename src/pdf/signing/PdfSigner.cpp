@@ -22,6 +22,7 @@
 bool PdfSigner::signPdf(PdfOutput& out) {
     LogContextExitor context(m_log, "signPdf");
     if (!m_doc.hasKey(m_log)) return false;
+    if (m_doc.endsInUpdate()) return failWith(m_log, "The PDF isn't complete: its last update is cut off.");
     const Certificate* signer = CertificateHolder::getNthCert(m_job.signerCerts, 0, m_log);
     if (!signer) return failWith(m_log, "No signing certificates for PDF signature.");
     m_signingTime.getCurrentLocal();
