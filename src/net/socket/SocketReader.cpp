@@ -193,7 +193,11 @@ bool SocketReader::receiveString(XString& out) {
 bool SocketReader::receiveStringMaxN(unsigned int most, XString& out) {
     const unsigned int buffered = m_buffer.getViewSize();
     const char* const tag = buffered > most ? "ReceiveMaxN1" : buffered == most ? "ReceiveMaxN0" : "ReceiveMaxN2";
-    if (buffered < most && !fill(m_settings.packetSize, m_settings.idleMs)) return failToRead();
+    const auto takeLast = [&] {
+        const unsigned int rest = m_params.m_connectionClosed ? m_buffer.getViewSize() : 0;
+        return rest > 0 ? takeText(rest, 0, tag, out) : failToRead();
+    };
+    if (buffered < most && !fill(m_settings.packetSize, m_settings.idleMs)) return takeLast();
     for (;;) {
         {
             CritSecExitor lock(&m_buffer);
@@ -204,7 +208,7 @@ bool SocketReader::receiveStringMaxN(unsigned int most, XString& out) {
             }
             if (n == most) return badArgument("maxBytes is less than the next character has.");
         }
-        if (!fill(m_settings.packetSize, m_settings.idleMs)) return failToRead();
+        if (!fill(m_settings.packetSize, m_settings.idleMs)) return takeLast();
     }
 }
 

@@ -162,6 +162,11 @@ TEST_F(Socket, AtMostNBytesAreWholeCharacters) {
     EXPECT_FALSE(ours->ReceiveStringMaxN(2, out, nullptr));
     EXPECT_EQ(ours->get_ReceiveFailReason(), ClsSocket::kBadArgument);
     EXPECT_EQ(take(*ours, 3), "\u20AC");
+    deliver("end");
+    theirs->Close(1, nullptr);
+    EXPECT_TRUE(ours->ReceiveStringMaxN(9, out, nullptr));
+    EXPECT_EQ(text(out), "end");
+    EXPECT_FALSE(ours->ReceiveStringMaxN(9, out, nullptr));
 }
 
 TEST_F(Socket, CheckWriteableWithoutTimeLooksOnce) {
