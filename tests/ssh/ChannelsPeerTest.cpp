@@ -74,7 +74,7 @@ TEST_F(SshChannelsPeer, ReadsStopWhereTheyAreTold) {
     EXPECT_EQ(ssh->ChannelReadAndPoll2(channel, 60000, 2, nullptr), 2);
     EXPECT_EQ(ssh->ChannelRead(channel, nullptr), 2);
     EXPECT_EQ(received(channel), "abc");  // half a character stays
-    EXPECT_EQ(ssh->ChannelPoll(channel, 0, nullptr), 1);
+    EXPECT_EQ(ssh->ChannelPoll(channel, 0, nullptr), -2);
     EXPECT_EQ(ssh->ChannelReadAndPoll(channel, 10, nullptr), -2);
     EXPECT_EQ(ssh->WaitForChannelMessage(0, nullptr), -1);
 

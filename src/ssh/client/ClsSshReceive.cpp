@@ -120,7 +120,8 @@ int ClsSsh::ChannelPoll(int channel, int maxWaitMs, ProgressEvent* event) {
     const Record record = findRecord(channel);
     if (!record) return call.endsWithNumber(kFailed);
     record->numUnreported = 0;
-    const int n = record->numBytes() ? 0 : Receiver(*this, call, *record).readBytes(atLeastZero(maxWaitMs));
+    const bool hasNews = record->output.hasNews() || record->errors.hasNews();
+    const int n = hasNews ? 0 : Receiver(*this, call, *record).readBytes(atLeastZero(maxWaitMs));
     return call.endsWithNumber(n < 0 ? n : toCount(record->numBytes()));
 }
 
@@ -325,6 +326,7 @@ bool ClsSsh::takeText(int channel, Stream stream, const XString& charset, bool r
     if (!decode(bytes, codePage, out)) return false;
     if (!removes) return true;
     ((*record).*stream).consume(bytes.size);
+    ((*record).*stream).leaveRest();
     record->numUnreported = 0;
     return true;
 }

@@ -19,7 +19,13 @@ class SshByteQueue {
         return m_bytes;
     }
 
-    void consume(unsigned int n) { m_offset += n; }
+    void consume(unsigned int n) {
+        m_offset += n;
+        m_numLeft = 0;
+    }
+    // For who can't use the rest before more has come: from then on only that is news.
+    void leaveRest() { m_numLeft = size(); }
+    bool hasNews() const { return size() > m_numLeft; }
     void clear() { consume(size()); }
     // Appends the first n bytes to `out`.
     bool moveTo(DataBuffer& out, unsigned int n) {
@@ -30,5 +36,5 @@ class SshByteQueue {
 
   private:
     DataBuffer m_bytes;
-    unsigned int m_offset = 0;
+    unsigned int m_offset = 0, m_numLeft = 0;
 };
