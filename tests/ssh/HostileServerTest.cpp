@@ -181,7 +181,7 @@ TEST(SlowSshHostileServer, WhichFailedConnectsAreTriedAgain) {
                  {"SSH-2.0-mod_sftp", "RSA", false, 4},
                  {"SSH-2.0-other", "RSA", true, 1},
                  {"SSH-2.0-other", "DSS", true, 2},
-                 {"SSH-2.0-other", "qqq", false, 0}};
+                 {"SSH-2.0-other", "any", false, 1}};
     for (const auto& c : cases) {
         const ScriptedServer peer([&](Conversation& client) {
             Server server(client, c.name);

@@ -198,7 +198,7 @@ void SshClientConnection::configure(SshTransport& transport, bool ownsSocket) {
     transport.setStringPropUtf8("clientversion", m_clientIdentifier.getString());
     SshPreferences& preferences = transport.preferences();
     preferences.compression = m_enableCompression;
-    preferences.prefersDss = !m_hostKeyRsa && !m_hostKeyAlg.containsSubstringNoCase("ECDSA");
+    preferences.prefersDss = !m_hostKeyRsa;
     preferences.oldGroupRequest = m_log.hasOption("KEX_DH_GEX_REQUEST_OLD");
 
     ZelvaneSocket& socket = *transport.getUnderlyingZelvaneSocket2();
@@ -213,11 +213,6 @@ void SshClientConnection::configure(SshTransport& transport, bool ownsSocket) {
 bool SshClientConnection::connectInner(Call& call, SshTransport* outer, const StringBuffer& host, int port,
                                        Retry& retry) {
     LogContextExitor context(call.log, "connectInner");
-    XString hostKeyAlg;
-    getText(m_hostKeyAlg, hostKeyAlg);
-    const auto isKind = [&](const char* kind) { return hostKeyAlg.containsSubstringNoCaseUtf8(kind); };
-    if (!hostKeyAlg.isEmpty() && !isKind("RSA") && !isKind("DSS") && !isKind("DSA") && !isKind("ED25519"))
-        return failWithName(call.log, hostKeyAlg.getUtf8(), "kind of host key", "\"RSA\" and \"DSS\"");
     const SshTransportRef fresh = SshTransportRef::create();
     if (!fresh || (outer && !fresh->useTransportTunnel(outer)))
         return failWith(call.log, "Failed to allocate memory for SSH transport");

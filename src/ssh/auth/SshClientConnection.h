@@ -26,8 +26,8 @@ class SshClientConnection : public _clsTcp {
     // A preference, not a filter: "RSA" or "DSS".
     void get_HostKeyAlg(XString& out) const { out.setFromUtf8(m_hostKeyRsa ? "RSA" : "DSS"); }
     void put_HostKeyAlg(const XString& name) {
-        m_hostKeyRsa = !name.containsSubstringNoCaseUtf8("DSS") && !name.containsSubstringNoCaseUtf8("DSA");
-        putText(name, m_hostKeyAlg);
+        m_hostKeyRsa = !name.containsSubstringNoCaseUtf8("DSS") &&
+                       (!name.containsSubstringNoCaseUtf8("DSA") || name.containsSubstringNoCaseUtf8("ECDSA"));
     }
     int get_MaxPacketSize() const { return m_maxPacketSize; }
     void put_MaxPacketSize(int size);  // 256 at least
@@ -124,7 +124,7 @@ class SshClientConnection : public _clsTcp {
     std::atomic<bool> m_enableCompression{false}, m_isCompressed{false}, m_hostKeyRsa{true}, m_keepSessionLog{false};
     std::atomic<bool> m_passwordChangeRequested{false};
     std::atomic<int> m_authFailReason{0};
-    StringBuffer m_clientIdentifier{SshTransport::kDefaultIdentification}, m_forceCipher, m_hostKeyAlg;
+    StringBuffer m_clientIdentifier{SshTransport::kDefaultIdentification}, m_forceCipher;
     StringBuffer m_userAuthBanner, m_serverIdentifier;
     // Of the transport that was dropped.
     StringBuffer m_prevSessionLog, m_disconnectReason;

@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "core/log/FailWith.h"
-#include "core/text/_zvCharset.h"
 #include "ssh/auth/SshCall.h"
 #include "ssh/client/SshChannelRecord.h"
 #include "ssh/transport/SshChannel.h"
@@ -201,7 +200,6 @@ bool ClsSsh::request(Call& call, int channel, const char* name, bool wantReply, 
 bool ClsSsh::requestExec(Call& call, int channel, const XString& command) {
     XString charset;
     get_ReqExecCharset(charset);
-    if (!_zvCharset::isKnown(charset.getUtf8(), call.log)) return false;
     SecretBytes bytes, fields;  // commands hold passwords now and then
     if (!Msg::encodeText(command, Msg::codePageOf(charset.getUtf8()), bytes))
         return failWith(call.log, "The command can't be written in ReqExecCharset.");

@@ -39,11 +39,11 @@ bool ClsScp::Transfer::begin() {
     if (!m_scp.m_ssh) return failWith(log, "No SSH object has been set.  Must call UseSsh first.");
     XString charset;
     m_scp.m_ssh->get_ReqExecCharset(charset);
-    m_settings.charset.setString(charset.getUtf8());
+    if (_zvCharset().setByName(charset.getUtf8())) m_settings.charset.setString(charset.getUtf8());
     m_settings.idleTimeoutMs = m_scp.m_ssh->get_IdleTimeoutMs();
     m_settings.environment.setString(m_scp.m_sendEnv.getUtf8());
     m_settings.transport = m_scp.m_ssh->getSshTransport(log);
-    return m_settings.transport && _zvCharset::isKnown(charset.getUtf8(), log);
+    return static_cast<bool>(m_settings.transport);
 }
 
 // -1 when there is none.

@@ -203,8 +203,12 @@ bool SshTransport::beginSetup(LogBase& log) {
 
 bool SshTransport::sshSetupConnection(unsigned int maxWaitMs, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, "sshSetupConnection");
-    Wait wait(ReadUntilMatchSrc::toWaitMs(maxWaitMs), params, log);
-    const bool keyed = beginSetup(log) && await(wait, [&] { return m_exchange->numCompleted() > 0; });
+    Wait greeting(ReadUntilMatchSrc::toWaitMs(maxWaitMs), params, log);
+    bool keyed = beginSetup(log) && await(greeting, [&] { return m_serverVersion.getSize() > 0; });
+    if (keyed) {
+        Wait exchange(*this, params, log);
+        keyed = await(exchange, [&] { return m_exchange->numCompleted() > 0; });
+    }
     {
         CritSecExitor lock(this);
         logSetup(params, maxWaitMs, log);
@@ -237,7 +241,7 @@ void SshTransport::logSetup(const SocketParams& params, unsigned int maxWaitMs, 
         SshMessage::logPeerText("cause", cause, log);
         return;
     }
-    ZelvaneSocket::logWhyNothingCame(params, maxWaitMs, log);
+    ZelvaneSocket::logWhyNothingCame(params, m_idleTimeoutMs, log);
     SshMessage::logPeerText("serverVersion", m_serverVersion, log);
     log.updateLastJsonData("serverVersion", m_serverVersion.getString());
     if (m_exchange->numCompleted() == 0) return;
