@@ -42,8 +42,7 @@ bool ClsSFtp::sftpDownloadLoop(const XString& handle, Range range, _zvOutput& si
 // The path may have another file by now than the one that is open, but some servers know the size by path only.
 bool ClsSFtp::describeDownload(Download& download, SFtpIo io) {
     const OpenedFile& file = download.file;
-    const SFtpServerTraits traits = serverTraits();
-    if (io.log.hasOption("NoFetchFileAttributes") || (!file.path.isEmpty() && traits.tellsNoAttrs)) {
+    if (io.log.hasOption("NoFetchFileAttributes") || (!file.path.isEmpty() && serverTraits().tellsNoAttrs)) {
         io.info("Choosing not to fetch file attributes.  Will download until the EOF is received.");
         return true;
     }
@@ -57,10 +56,7 @@ bool ClsSFtp::describeDownload(Download& download, SFtpIo io) {
     }
     if (attrs.m_type == SFtpFileAttr::kDirectory) return failWith(io.log, "The remote path is a directory.");
     const bool isFile = attrs.m_type == SFtpFileAttr::kRegular || attrs.m_type == SFtpFileAttr::kNoType;
-    if (attrs.hasSize() && isFile && !io.log.hasOption("IgnoreRemoteFileSize")) {
-        download.size = attrs.m_size;
-        if (!traits.readsFilesToEnd && offsetsCount(findHandle(file.handle, nullptr))) download.sureSize = attrs.m_size;
-    }
+    if (attrs.hasSize() && isFile && !io.log.hasOption("IgnoreRemoteFileSize")) download.size = attrs.m_size;
     if (!io.quiet && download.size) io.log.LogDataInt64("remoteFileSize", download.size);
     return true;
 }
@@ -79,11 +75,8 @@ bool ClsSFtp::runDownload(const Download& download, int64_t offset, _zvOutput& s
     if (monitor && !io.quiet) monitor->progressReset(expected, io.log);
     int64_t numWritten = 0;
     if (!sftpDownloadLoop(download.file.handle, {offset, expected, true}, sink, numWritten, io)) return false;
-    const bool endedEarly = offset + numWritten < download.sureSize;
-    if (!endedEarly && (!expected || numWritten == expected || !io.log.hasOption("ValidateExpectedSFtpSize")))
-        return true;
-    io.log.LogError(endedEarly ? "The file has ended before the size that the server told."
-                               : "Num bytes sent to output was not equal to the expected number.");
+    if (!expected || numWritten == expected || !io.log.hasOption("ValidateExpectedSFtpSize")) return true;
+    io.log.LogError("Num bytes sent to output was not equal to the expected number.");
     io.log.LogDataInt64("numBytesExpected", expected);
     io.log.LogDataInt64("numBytesSentToOutput", numWritten);
     return false;
@@ -115,8 +108,6 @@ bool ClsSFtp::downloadToFile(const Download& download, const XString& localPath,
     if (resume) io.log.LogDataInt64("startingLocalFileSize", offset);
     if (offset == 0 && !file.begin(version, io.log))
         return failWith(io.log, "Failed to create output file on local filesystem.");
-    if (download.sureSize >= 0 && offset > download.sureSize)
-        return failWith(io.log, "What is here is larger than the remote file, and so can't be its beginning.");
     if (download.size && offset >= download.size) {
         io.log.LogInfo("Local file size is already equal or greater than remote file size");
         const bool isAsExpected = offset == download.size || !io.log.hasOption("ValidateExpectedSFtpSize");

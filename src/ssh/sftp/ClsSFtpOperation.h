@@ -28,6 +28,5 @@ class ClsSFtp::Operation : public Call {
 struct ClsSFtp::Download {
     OpenedFile file;
     SFtpFileAttr attrs;
-    int64_t size = 0;       // 0: unknown
-    int64_t sureSize = -1;  // what the file must have; -1 when the server's word proves nothing
+    int64_t size = 0;  // 0: unknown
 };

@@ -92,7 +92,7 @@ bool ClsSFtp::uploadFileSftp(const XString& handle, int64_t offset, int64_t numT
         return failWith(io.log, "Failed to seek ahead on local file.");
     expect(size, numThere, io);
     if (!writeDataSource(handle, offset, source, io)) return failWith(io.log, "Failed to upload file.");
-    return numThere + static_cast<int64_t>(source.getByteCount64()) >= size ||
+    return !source.isCutFrom(size) ||
            failWith(io.log, "The local file has become shorter while it was uploaded.");
 }
 

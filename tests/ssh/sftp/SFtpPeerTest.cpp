@@ -507,7 +507,8 @@ TEST_F(SFtpPeer, AFailedDownloadLeavesTheOldFileAndWhatCanBeResumed) {
     EXPECT_TRUE(readHere("f") == data);
 
     const std::pair<std::string, const char*> faults[] = {
-        {"read fails", "SSH_FXP_READ"}, {"ends early", "ended before the size"}, {"stalls", "IdleTimeoutMs"}};
+        {"read fails", "SSH_FXP_READ"}, {"ends early", "not equal to the expected"}, {"stalls", "IdleTimeoutMs"}};
+    sftp->put_UncommonOptions(Text("ValidateExpectedSFtpSize"));
     for (const auto& [fault, reason] : faults) {
         ASSERT_TRUE(beginWith(fault)) << logOf(sftp);
         local.write("f", "old");
@@ -527,9 +528,14 @@ TEST_F(SFtpPeer, AFailedDownloadLeavesTheOldFileAndWhatCanBeResumed) {
         ASSERT_WORKS(ResumeDownloadFileByName(f, here("f"), nullptr));
         EXPECT_TRUE(readHere("f") == data && !fs::exists(local.path("f.part")));
         EXPECT_EQ(sftp->get_XferByteCount(), data.size() - part.size());
+    sftp->put_UncommonOptions(Text(""));
     }
     local.write("f", data + "of a longer one");
-    EXPECT_FALSE(sftp->ResumeDownloadFileByName(f, here("f"), nullptr));
+    EXPECT_WORKS(ResumeDownloadFileByName(f, here("f"), nullptr));
+    const Text shorterThanItsSize("/sys/devices/system/cpu/online");
+    ASSERT_WORKS(DownloadFileByName(shorterThanItsSize, here("f"), nullptr));
+    ASSERT_WORKS(UploadFileByName(f, shorterThanItsSize, nullptr));
+    EXPECT_TRUE(has(readHere("f"), "0") && server.read("f") == readHere("f"));
     EXPECT_WORKS(DownloadFileByName(Text("/proc/version"), here("f"), nullptr));  // has a size of 0
     EXPECT_TRUE(has(readHere("f"), "Linux"));
 }
