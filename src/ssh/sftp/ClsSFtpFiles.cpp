@@ -17,6 +17,7 @@ struct ClsSFtp::OpenMode {
     void addDisposition(const StringBuffer& words);
     void addOptions(const StringBuffer& words, int version, LogBase& log);
     bool onlyReads() const { return pflags == 1; }
+    bool creates() const { return pflags & 0x08; }
 
     unsigned int pflags = 3;                        // before version 5
     unsigned int desiredAccess = 0x183, flags = 0;  // from then on
@@ -163,10 +164,15 @@ bool ClsSFtp::openRemoteSFtpFile(const XString& path, const char* access, const 
             "Some SFTP servers, such as Connect:Enterprise, give a misleading error message (\"Bad message\") "
             "when the error is actually an \"access denied\" for the remote directory.");
     }
-    // The path may be meant from home. What it finds there could be another file, so nothing is written on this guess.
-    if (mode.onlyReads() && !file.path.beginsWithUtf8("./", false) && !io.log.hasOption("NoHomeAutoFix") &&
-        (wasRefusedWith("not found") || wasRefusedWith("bad message") || wasRefusedWith("denied") ||
-         wasRefusedWith("No such file"))) {
+    // The path may be meant from home. A file is created there only when the directory that was given doesn't exist.
+    const bool hasNoDirectory = answer == kRefused && mode.creates() &&
+                                (m_channel.m_lastStatus.code == Fxp::kNoSuchFile ||
+                                 m_channel.m_lastStatus.code == Fxp::kNoSuchPath);
+    const bool isUnreadable =
+        mode.onlyReads() && (wasRefusedWith("not found") || wasRefusedWith("bad message") || wasRefusedWith("denied") ||
+                             wasRefusedWith("No such file"));
+    if ((hasNoDirectory || isUnreadable) && !file.path.beginsWithUtf8("./", false) &&
+        !io.log.hasOption("NoHomeAutoFix")) {
         const SFtpChannel::Status first = m_channel.m_lastStatus;
         file.path.prependUtf8(file.path.beginsWithUtf8("/", false) ? "." : "./");
         io.log.LogDataX("retryFilepath", file.path);

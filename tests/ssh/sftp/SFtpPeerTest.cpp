@@ -81,12 +81,13 @@ TEST_F(SFtpPeer, PathsAndListings) {
     EXPECT_EQ(sftp->FileExists(Text("d/soft"), false, nullptr), 3);
     EXPECT_EQ(sftp->FileExists(Text("d/none"), true, nullptr), 0);
     EXPECT_WORKS(RemoveDir(Text("d/sub"), nullptr));
-    // Only for reading is a path also tried from home.
+    // A path is also tried from home, but never to delete.
     const auto bd = make<ClsBinData>();
     EXPECT_WORKS(DownloadBd(Text("/d/b.txt"), *bd, nullptr));
-    EXPECT_FALSE(sftp->UploadBd(*bd, Text("/d/new"), nullptr) || sftp->RemoveFile(Text("/d/b.txt"), nullptr));
+    EXPECT_WORKS(UploadBd(*bd, Text("/d/new"), nullptr));
+    EXPECT_FALSE(sftp->RemoveFile(Text("/d/new"), nullptr) || sftp->UploadBd(*bd, Text("/none/new"), nullptr));
     EXPECT_EQ(sftp->get_LastStatusCode(), 2);
-    EXPECT_TRUE(fs::exists(server.home("d/b.txt")) && !fs::exists(server.home("d/new")));
+    EXPECT_EQ(server.read("d/new"), "a");
     sftp->put_UncommonOptions(Text("NoHomeAutoFix"));
     EXPECT_FALSE(sftp->DownloadBd(Text("/d/b.txt"), *bd, nullptr));
     EXPECT_WORKS(SetPermissions(Text("d"), false, 0600, nullptr));
