@@ -270,11 +270,9 @@ class ClsSFtp : public SshClientConnection {
     // ---- Paths and listings ----
     bool removeFile(const XString& path, SFtpIo io);
     bool createDir(const XString& path, SFtpIo io);
-    bool failsAtNewPath(const XString& path, Operation& call);  // says so after a refusal, if that explains it
     bool requestExtension(const char* name, std::initializer_list<Target> targets, SFtpIo io);
     bool readFirstName(const char* requestName, const char* failure, XString& out, SFtpIo io);
     bool openDir(const XString& path, XString& handle, SFtpIo io);
-    bool explainNoDirectory(const XString& path, SFtpIo io);
     bool readDir(const XString& handle, std::vector<_zvSFtpFile>& entries, SFtpIo io);
 
     // ---- Attributes ----

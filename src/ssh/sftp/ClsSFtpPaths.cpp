@@ -33,24 +33,12 @@ bool ClsSFtp::createDir(const XString& path, SFtpIo io) {
     return readStatusResponse("FXP_MKDIR", io);
 }
 
-// Servers have no word for a path that exists.
-bool ClsSFtp::failsAtNewPath(const XString& path, Operation& call) {
-    const Fxp::Status refusal = m_channel.m_lastStatus;
-    LogContextExitor context(call.log, "checkNewPath");
-    SFtpFileAttr attrs;
-    if (refusal.code == Fxp::kFailure && m_channel.isOpen() &&
-        fetchAttributes({path, false, false}, kFresh, attrs, {call.params, call.log, true}) == kAnswered)
-        call.log.LogError("The new path exists already, and the server doesn't replace what is there.");
-    m_channel.m_lastStatus = refusal;
-    return false;
-}
-
 bool ClsSFtp::CreateDir(const XString& path, ProgressEvent* event) {
     Operation call(*this, "CreateDir", event);
     if (!call.isReady()) return call.ends(false);
     if (createDir(path, call.io())) return call.ends(true);
     call.log.LogInfo("Some SFTP servers require the path of the directory to be created to end in a \"/\" char.");
-    return call.ends(failsAtNewPath(path, call));
+    return call.ends(false);
 }
 
 static void logPaths(const XString& oldPath, const XString& newPath, LogBase& log) {
@@ -65,7 +53,7 @@ bool ClsSFtp::RenameFileOrDir(const XString& oldPath, const XString& newPath, Pr
     DataBuffer& request = beginRequest(Fxp::kRename, {oldPath});
     packHandleOrFilename({newPath}, request);
     if (m_protocolVersion >= 5) SshMessage::pack_uint32(0, request);  // flags
-    return call.ends(readStatusResponse("FXP_RENAME", call.io()) || failsAtNewPath(newPath, call));
+    return call.ends(readStatusResponse("FXP_RENAME", call.io()));
 }
 
 // Before version 6 the order is OpenSSH's, which is the reverse of the drafts'.
@@ -77,7 +65,7 @@ bool ClsSFtp::SymLink(const XString& target, const XString& linkPath, ProgressEv
     DataBuffer& request = beginRequest(hasLink ? Fxp::kLink : Fxp::kSymLink, {hasLink ? linkPath : target});
     packHandleOrFilename({hasLink ? target : linkPath}, request);
     if (hasLink) SshMessage::pack_bool(true, request);  // symbolic
-    return call.ends(readStatusResponse("FXP_SYMLINK", call.io()) || failsAtNewPath(linkPath, call));
+    return call.ends(readStatusResponse("FXP_SYMLINK", call.io()));
 }
 
 bool ClsSFtp::requestExtension(const char* name, std::initializer_list<Target> targets, SFtpIo io) {
@@ -91,8 +79,7 @@ bool ClsSFtp::requestExtension(const char* name, std::initializer_list<Target> t
 bool ClsSFtp::HardLink(const XString& target, const XString& linkPath, ProgressEvent* event) {
     Operation call(*this, "HardLink", event);
     logPaths(target, linkPath, call.log);
-    return call.ends(call.isReady() && (requestExtension("hardlink@openssh.com", {{target}, {linkPath}}, call.io()) ||
-                                        failsAtNewPath(linkPath, call)));
+    return call.ends(call.isReady() && requestExtension("hardlink@openssh.com", {{target}, {linkPath}}, call.io()));
 }
 
 bool ClsSFtp::Fsync(const XString& handle, ProgressEvent* event) {
@@ -138,18 +125,6 @@ bool ClsSFtp::RealPath(const XString& path, const XString& composePath, XString&
 
 // ---- Listings ----
 
-// Servers say "No such file" of a file, too. Always false.
-bool ClsSFtp::explainNoDirectory(const XString& path, SFtpIo io) {
-    const SFtpChannel::Status refusal = m_channel.m_lastStatus;
-    LogContextExitor context(io.log, "whatStandsThere");
-    SFtpFileAttr attrs;
-    if (fetchAttributes({path}, kFresh, attrs, {io.params, io.log, true}) == kAnswered &&
-        attrs.m_type == SFtpFileAttr::kRegular)
-        io.log.LogData("cause", "The path leads to a file, not to a directory.");
-    m_channel.m_lastStatus = refusal;
-    return false;
-}
-
 // A quiet caller who may skip the directory gets true and no handle.
 bool ClsSFtp::openDir(const XString& given, XString& handle, SFtpIo io) {
     LogContextExitor context(io.log, "openDir", !io.quiet);
@@ -173,7 +148,7 @@ bool ClsSFtp::openDir(const XString& given, XString& handle, SFtpIo io) {
     const unsigned int code = m_channel.m_lastStatus.code;
     if (!io.quiet || reply.type != Fxp::kStatus || (code != Fxp::kPermissionDenied && code != Fxp::kNoSuchPath) ||
         !(io.log.hasOption(kSkip) || hasDirective(kSkip)))
-        return code == Fxp::kNoSuchFile ? explainNoDirectory(path, io) : false;
+        return false;
     io.log.LogInfo("skipping path due to likely permissions issue.");
     return true;
 }

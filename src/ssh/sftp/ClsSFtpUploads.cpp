@@ -98,15 +98,8 @@ bool ClsSFtp::uploadFileSftp(const XString& handle, int64_t offset, int64_t numT
 
 bool ClsSFtp::createRemoteFile(const XString& remotePath, const XString& localPath, OpenedFile& file, SFtpIo io) {
     const char* const access = serverTraits().wantsReadAccess ? "readWrite" : "writeOnly";
-    if (openRemoteSFtpFile(remotePath, access, "createTruncate", localPath, file, io)) return true;
-    const SFtpChannel::Status refusal = m_channel.m_lastStatus;
-    SFtpFileAttr attrs;
-    if (refusal.code == SFtpChannel::kFailure && m_channel.isOpen() &&
-        fetchAttributes({remotePath}, kFresh, attrs, {io.params, io.log, true}) == kAnswered &&
-        attrs.m_type == SFtpFileAttr::kDirectory)
-        io.log.LogData("cause", "The remote path is a directory. It must end in a file name.");
-    m_channel.m_lastStatus = refusal;
-    return failWith(io.log, "Failed to open remote file.");
+    return openRemoteSFtpFile(remotePath, access, "createTruncate", localPath, file, io) ||
+           failWith(io.log, "Failed to open remote file.");
 }
 
 void ClsSFtp::tidyUp(SFtpIo io) {
