@@ -479,6 +479,15 @@ TEST_F(Zips, OfACutArchiveNothingIsTakenForIt) {
     }
 }
 
+TEST_F(Zips, OfTwoArchivesInARowNoneIsLost) {
+    add("a", "1");
+    const std::string both = image() + (renew(), add("b", "22"), image());
+    temp.write("a.zip", both);
+    EXPECT_FALSE(zip->OpenZip(x(path), nullptr));
+    EXPECT_FALSE(zip->WriteZip(nullptr));
+    EXPECT_EQ(TempDir::read(path), both);
+}
+
 TEST_F(Zips, OnlyArchivesWithoutTheirOtherPartsAreSplit) {
     add("f", "data");
     std::string part = image();

@@ -102,11 +102,11 @@ bool ZipArchive::getCentralDirLocations(LogBase& log) {
     const unsigned char* const tail = window.getData2();
     LogNull quiet;
     int found = -1;
-    bool isLocated = false;
-    for (int at = static_cast<int>(window.getSize()) - static_cast<int>(m_end.kSize); at >= 0 && !isLocated; --at) {
+    bool isTrue = false;
+    for (int at = static_cast<int>(window.getSize()) - static_cast<int>(m_end.kSize); at >= 0 && !isTrue; --at) {
         if (number(tail + at, 4) != m_end.kSignature) continue;
-        isLocated = readEnd(start + at, tail + at, quiet) && locateDirectory();
-        if (found < 0 || isLocated) found = at;
+        isTrue = readEnd(start + at, tail + at, quiet) && (locateDirectory() || m_numAhead > 0);
+        if (found < 0 || isTrue) found = at;
     }
     if (found < 0) {
         logWhatItIs(log);
