@@ -207,8 +207,10 @@ TEST_F(FileAccessObject, KeepsAFileWhenItsTextCannotBeWritten) {
 
 // As `find -print0` writes them.
 TEST_F(FileAccessObject, ZeroBytesMakeNoOtherText) {
-    dir.write("f", std::string("hello\0world\0\xC3\xBC", 14));
-    for (const char* charset : {"utf-8", "utf-8-verify", "ansi"}) {
+    const std::pair<const char*, const char*> umlauts[] = {
+        {"utf-8", "\xC3\xBC"}, {"utf-8-verify", "\xC3\xBC"}, {"windows-1252", "\xFC"}};
+    for (const auto& [charset, umlaut] : umlauts) {
+        dir.write("f", std::string("hello\0world\0", 12) + umlaut);
         X out;
         EXPECT_TRUE(file.ReadEntireTextFile(path("f"), X(charset), out));
         EXPECT_STREQ(out.getUtf8(), "helloworld\xC3\xBC");

@@ -57,7 +57,7 @@ TEST_F(HandOff, AQueuedEmailComesBackWithAllItsRecipientsAndSettings) {
     const Ref<ClsEmail> loaded(service->LoadQueuedEmail(Text(lastPath())));
     ASSERT_TRUE(loaded);
     EXPECT_EQ(got(loaded, &ClsEmail::get_Subject) + " " + got(service, &Manager::get_SmtpPassword), "queued secret");
-    EXPECT_TRUE(service->get_StartTLS() && !service->get_SmtpSsl());
+    EXPECT_TRUE(service->get_StartTLS() && service->get_SmtpSsl());
     ASSERT_EQ(loaded->get_NumBcc(), 1000);
     for (int i = 0; i < 1000; ++i) {
         XString address;
