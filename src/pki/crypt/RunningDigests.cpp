@@ -15,8 +15,18 @@ bool RunningDigests::Choice::isBlake2b() const {
 }
 
 static int familyOf(int id) {
-    if (id == _zvHash::idSha224 || id == _zvHash::idSha384 || id == _zvHash::idSha512) return _zvHash::idSha256;
-    return id >= _zvHash::idSha3_224 ? _zvHash::idSha3_224 : id;
+    switch (id) {
+        case _zvHash::idSha224:
+        case _zvHash::idSha384:
+        case _zvHash::idSha512:
+            return _zvHash::idSha256;
+        case _zvHash::idSha3_256:
+        case _zvHash::idSha3_384:
+        case _zvHash::idSha3_512:
+            return _zvHash::idSha3_224;
+        default:
+            return id;
+    }
 }
 
 static const HashAlgorithm* algorithmOf(const RunningDigests::Choice& choice) {
