@@ -39,10 +39,7 @@ int main(int argc, char** argv) {
     tree.get_Encoding(charset);
     charset.append("-verify");  // refuses a file that isn't valid in it
     ZvStringBuilderU text;
-    if (!text.LoadFile(arg[2].getUtf16(), charset.getUtf16())) {
-        std::fprintf(stderr, "%s isn't in the charset that it names\n", argv[2]);  // a text keeps no log
-        return 1;
-    }
+    if (!text.LoadFile(arg[2].getUtf16(), charset.getUtf16())) return fail(text);
 
     ZvXmlDSigGenU signer;
     signer.put_SigLocation(tree.tag());
@@ -50,7 +47,5 @@ int main(int argc, char** argv) {
     if (!signer.AddSameDocRef(nullptr, zvText(u"sha256"), zvText(u"EXCL_C14N"), nullptr, nullptr) ||
         !signer.SetX509Cert(cert, true) || !signer.CreateXmlDSigSb(text))
         return fail(signer);
-    if (text.WriteFile(arg[3].getUtf16(), tree.encoding(), false)) return 0;
-    std::fprintf(stderr, "Can't write %s\n", argv[3]);
-    return 1;
+    return text.WriteFile(arg[3].getUtf16(), tree.encoding(), false) ? 0 : fail(text);
 }

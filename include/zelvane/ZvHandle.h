@@ -8,6 +8,7 @@ class ZvString;
 
 // What all classes that do work have in common. Each of their objects is a handle on an implementation object, which
 // lives on while a background task still uses it. They can't be copied or moved: a std::vector takes pointers to them.
+// What the members of all classes mean by an encoding and a charset stands in zelvane/c/ZvTypes.h.
 class ZV_API ZvHandle : public ZvObject {
   public:
     ZvHandle(const ZvHandle&) = delete;

@@ -119,28 +119,9 @@ def comment(paragraph, indent=''):
         ' '.join(paragraph), WIDTH, initial_indent=indent + '// ', subsequent_indent=indent + '// '))
 
 
-# Stands at each class that takes one.
-ENCODINGS = ('Encodings of bytes as text are "base64", "base64url", "base32", "base58", "hex" with capital letters, '
-             '"hex_lower", "url", "qp" for quoted-printable, "ascii85", "declist", "uu" and a few more. What begins like '
-             'one may count as it, as "hexx" does; an unknown one fails.')
-
-
-CHARSETS = 'A call that gets the name of a charset that isn\'t known fails, unless its lines say something else.'
-
-NAMES = 'Nothing connects while a property names a range of TLS versions or a kind of key that isn\'t known.'
-NAMING = {'HostKeyAlg', 'SslProtocol'}
-
-
 def class_comment(cls):
     """An empty line of the description begins a new paragraph."""
     paragraphs = '\n'.join(cls.doc).split('\n\n')
-    if any(p.name == 'EncodingMode' for p in cls.properties) or any(
-            a.name == 'encoding' for m in cls.methods for a in m.arguments):
-        paragraphs.append(ENCODINGS)
-    if any(m.charsets for m in cls.methods):
-        paragraphs.append(CHARSETS)
-    if any(p.name in NAMING for p in cls.properties):
-        paragraphs.append(NAMES)
     return '//\n'.join(comment(p.split('\n')) for p in paragraphs)
 
 
@@ -365,54 +346,41 @@ def c_functions(cls, functions, member):
 
 
 TEXT, STRING, YES_NO, NOTHING = ('const uint16_t*', 'nullptr'), ['ZvString& out'], RESULTS['bool'], RESULTS['void']
-COMMON_FUNCTIONS = [
-    ('How the last call went: all that the object noted on its way, as text, XML or HTML.',
-     [('getLastErrorTextW', NOTHING, 'LastErrorText', STRING), ('lastErrorTextW', TEXT, 'lastErrorText'),
-      ('getLastErrorXmlW', NOTHING, 'LastErrorXml', STRING), ('lastErrorXmlW', TEXT, 'lastErrorXml'),
-      ('getLastErrorHtmlW', NOTHING, 'LastErrorHtml', STRING), ('lastErrorHtmlW', TEXT, 'lastErrorHtml')]),
-    ('Writes the XML form to a file.',
-     [('SaveLastErrorW', YES_NO, 'SaveLastError', ['const uint16_t* path'])]),
-    ('Whether the last call succeeded. Many functions leave it as it was, so go by what they return.',
-     [('getLastMethodSuccessW', YES_NO, 'get_LastMethodSuccess'),
-      ('putLastMethodSuccessW', NOTHING, 'put_LastMethodSuccess', ['bool success'])]),
-    ('More detail in these texts.',
-     [('getVerboseLoggingW', YES_NO, 'get_VerboseLogging'),
-      ('putVerboseLoggingW', NOTHING, 'put_VerboseLogging', ['bool verbose'])]),
-    ('A file that gets the same notes as they are made, also when the program crashes; empty: none.',
-     [('getDebugLogFilePathW', NOTHING, 'get_DebugLogFilePath', STRING),
-      ('debugLogFilePathW', TEXT, 'debugLogFilePath'),
-      ('putDebugLogFilePathW', NOTHING, 'put_DebugLogFilePath', ['const uint16_t* path'])]),
-    ('The version of the library.',
-     [('getVersionW', NOTHING, 'get_Version', STRING), ('versionW', TEXT, 'version')]),
-]
+# What ZvTypes.h says of them stands there once.
+SUCCESS_FUNCTIONS = [
+    ('getLastMethodSuccessW', YES_NO, 'get_LastMethodSuccess'),
+    ('putLastMethodSuccessW', NOTHING, 'put_LastMethodSuccess', ['bool success'])]
+LOG_FUNCTIONS = [
+    ('getLastErrorTextW', NOTHING, 'LastErrorText', STRING), ('lastErrorTextW', TEXT, 'lastErrorText'),
+    ('getLastErrorXmlW', NOTHING, 'LastErrorXml', STRING), ('lastErrorXmlW', TEXT, 'lastErrorXml'),
+    ('getLastErrorHtmlW', NOTHING, 'LastErrorHtml', STRING), ('lastErrorHtmlW', TEXT, 'lastErrorHtml'),
+    ('SaveLastErrorW', YES_NO, 'SaveLastError', ['const uint16_t* path']),
+    ('getVerboseLoggingW', YES_NO, 'get_VerboseLogging'),
+    ('putVerboseLoggingW', NOTHING, 'put_VerboseLogging', ['bool verbose']),
+    ('getDebugLogFilePathW', NOTHING, 'get_DebugLogFilePath', STRING),
+    ('debugLogFilePathW', TEXT, 'debugLogFilePath'),
+    ('putDebugLogFilePathW', NOTHING, 'put_DebugLogFilePath', ['const uint16_t* path']),
+    ('getVersionW', NOTHING, 'get_Version', STRING), ('versionW', TEXT, 'version')]
 
 
 def life_functions(cls):
     """Creating, destroying and events."""
     name, adapter = cls.name, cls.adapter
-    yield ('A new object; null when memory is short.' + ' Only one from Create2W reports events.' * bool(adapter),
-           [(f'{name}* {name}_CreateW(void)', f'return {name}::createNew();')])
-    yield '', [(f'void {name}_DisposeW({name}* self)', 'delete self;')]
+    yield f'{name}* {name}_CreateW(void)', f'return {name}::createNew();'
+    yield f'void {name}_DisposeW({name}* self)', 'delete self;'
     if not adapter:
         return
-    yield ('A new object that can report events; pass 1. With 0, what receives them is never freed, but tasks that '
-           'outlive the object still report.',
-           [(f'{name}* {name}_Create2W(ZvBool ownsEvents)',
-             f'return withAdapter<{adapter}>({name}::createNew(ownsEvents != 0));')])
-    yield ('Lets any other object report events. It forgets those that were set.',
-           [(f'void {name}_setupReturnedObjCb({name}* self)',
-             f'if (self) giveAdapter<{adapter}>(*self);')])
-    yield ('What the object calls while it works; null: nothing. Set them before.',
-           [(f'void {name}_setFn{event}W({name}* self, Zv{event}Fn fn)',
-             f'auto* adapter = self ? adapterOf<{adapter}>(self->get_EventCallbackObject()) : nullptr;\n'
-             f'if (adapter) adapter->setFunction(adapter->m_{decapitalize(event)}, fn);')
-            for event in sorted(COMMON_EVENTS + MORE_EVENTS[adapter].split())])
+    yield (f'{name}* {name}_Create2W(ZvBool ownsEvents)',
+           f'return withAdapter<{adapter}>({name}::createNew(ownsEvents != 0));')
+    yield f'void {name}_setupReturnedObjCb({name}* self)', f'if (self) giveAdapter<{adapter}>(*self);'
+    for event in sorted(COMMON_EVENTS + MORE_EVENTS[adapter].split()):
+        yield (f'void {name}_setFn{event}W({name}* self, Zv{event}Fn fn)',
+               f'auto* adapter = self ? adapterOf<{adapter}>(self->get_EventCallbackObject()) : nullptr;\n'
+               f'if (adapter) adapter->setFunction(adapter->m_{decapitalize(event)}, fn);')
 
 
 def common_functions(cls):
-    for doc, functions in COMMON_FUNCTIONS:
-        if cls.common == 'all' or functions[0][0] == 'getLastMethodSuccessW':
-            yield doc, [c_function(cls.name, *f) for f in functions]
+    return [c_function(cls.name, *f) for f in LOG_FUNCTIONS * (cls.common == 'all') + SUCCESS_FUNCTIONS]
 
 
 # ---- Files -------------------------------------------------------------------------------------------------------------
@@ -471,10 +439,9 @@ class Writer:
 
     def c_groups(self):
         """Documentation and functions that stand together."""
-        yield from life_functions(self.cls)
+        yield 'What every class has: see ZvTypes.h.', [*life_functions(self.cls), *common_functions(self.cls)]
         for m, functions in self.members:
             yield ' '.join(doc_of(m)), list(c_functions(self.cls, functions, m))
-        yield from common_functions(self.cls)
 
     def c_header(self):
         cls = self.cls
