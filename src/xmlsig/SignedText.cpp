@@ -16,28 +16,15 @@ namespace {
 
 constexpr int kNone = XmlSigMap::kNone;
 
-// Of the elements that XML signatures and the XAdES properties in them consist of.
-constexpr char kNamesInSignatures[] =
-    " Signature SignedInfo CanonicalizationMethod InclusiveNamespaces SignatureMethod HMACOutputLength Reference "
-    "Transforms Transform XPath DigestMethod DigestValue SignatureValue KeyInfo KeyName KeyValue RSAKeyValue "
-    "Modulus Exponent DSAKeyValue P Q G Y ECKeyValue NamedCurve PublicKey X509Data X509IssuerSerial "
-    "X509IssuerName X509SerialNumber X509SKI X509SubjectName X509Certificate X509CRL X509Digest Object "
-    "QualifyingProperties SignedProperties SignedSignatureProperties SigningTime SigningCertificate "
-    "SigningCertificateV2 Cert CertDigest IssuerSerial IssuerSerialV2 SignaturePolicyIdentifier SignaturePolicyId "
-    "SignaturePolicyImplied SigPolicyId SigPolicyHash SigPolicyQualifiers SigPolicyQualifier SPURI Identifier "
-    "Description SignatureProductionPlace SignatureProductionPlaceV2 City StreetAddress StateOrProvince "
-    "PostalCode CountryName SignerRole SignerRoleV2 ClaimedRoles ClaimedRole CertifiedRoles CertifiedRole "
-    "SignedDataObjectProperties DataObjectFormat ObjectIdentifier MimeType Encoding CommitmentTypeIndication "
-    "CommitmentTypeId ObjectReference AllSignedDataObjects UnsignedProperties UnsignedSignatureProperties "
-    "SignatureTimeStamp EncapsulatedTimeStamp CertificateValues EncapsulatedX509Certificate RevocationValues "
-    "CRLValues EncapsulatedCRLValue OCSPValues EncapsulatedOCSPValue CompleteCertificateRefs CertRefs "
-    "CompleteRevocationRefs CRLRefs CRLRef DigestAlgAndValue CRLIdentifier Issuer IssueTime Number "
-    "RetrievalMethod DEREncodedKeyValue J Seed PgenCounter Manifest SPUserNotice NoticeRef Organization "
-    "NoticeNumbers int ExplicitText DocumentationReferences DocumentationReference CommitmentTypeQualifiers "
-    "CommitmentTypeQualifier AllDataObjectsTimeStamp IndividualDataObjectsTimeStamp Include SigAndRefsTimeStamp "
-    "RefsOnlyTimeStamp ArchiveTimeStamp TimeStampValidationData OtherCertificate AttrAuthoritiesCertValues "
-    "AttributeRevocationValues AttributeCertificateRefs AttributeRevocationRefs OCSPRefs OCSPRef OCSPIdentifier "
-    "ResponderID ByName ByKey ProducedAt CounterSignature ";
+// XML signatures, and the XAdES properties in them, consist of its elements.
+bool isOfSignatures(const StringBuffer& uri) {
+    for (const char* known :
+         {"http://www.w3.org/2000/09/xmldsig#", "http://www.w3.org/2009/xmldsig11#",
+          "http://www.w3.org/2002/06/xmldsig-filter2", xmlsig::kExclusive, "http://uri.etsi.org/01903/"}) {
+        if (uri.beginsWith(known)) return true;
+    }
+    return false;
+}
 
 // Whatever a decoder would skip could be added to signed data, so there must be none of it.
 bool isOnlyBase64(const StringBuffer& text) {
@@ -178,10 +165,12 @@ SignedText::Reason SignedText::findTargets(const StringBuffer& fragment, const S
 
 // ---- What its transforms leave out ----
 
-// Whether nothing else hides in it: elements, or text beside them, that a reader could take for the document's.
-bool SignedText::isOnlySignature(int signature) const {
+// Whether nothing hides in it that a reader could take for the signed content: elements without a namespace, or in one
+// of those that the content declares. Text may stand beside elements only in an Object.
+bool SignedText::isOnlySignature(int signature, const std::set<std::string>& ofContent) const {
     constexpr int kMaxDepth = 64;
     StringBuffer text;
+    int behindObject = kNone;
     for (int element = signature; m_map.contains(signature, element); ++element) {
         int depth = 0;
         for (int around = element; around != kNone; around = m_map.parent(around)) {
@@ -189,11 +178,10 @@ bool SignedText::isOnlySignature(int signature) const {
             m_work += m_map[around].contentBegin - m_map[around].begin;
         }
         const XmlSlice name = m_map.name(element);
-        const std::string word = " " + std::string(name.localName().begin, name.end) + " ";
-        const bool mayHaveText = m_map.firstChild(element) == kNone && word != " Object ";
-        if (m_work >= m_workLimit || !strstr(kNamesInSignatures, word.c_str()) ||
-            !m_map.namespaceOf(element, name.prefix(), text) ||
-            !(text.beginsWith("http://www.w3.org/") || text.beginsWith("http://uri.etsi.org/01903/")) ||
+        if (name.isNamed("Object")) behindObject = std::max(behindObject, m_map[element].behind);
+        const bool mayHaveText = element < behindObject || m_map.firstChild(element) == kNone;
+        if (m_work >= m_workLimit || !m_map.namespaceOf(element, name.prefix(), text) || !text.getSize() ||
+            (!isOfSignatures(text) && ofContent.count(text.getString())) ||
             (!mayHaveText && m_map.content(element, text)))
             return false;
     }
@@ -202,19 +190,25 @@ bool SignedText::isOnlySignature(int signature) const {
 
 // Signatures that were added later, right behind this one, weren't there when it was made.
 const std::vector<int>& SignedText::signatureAndFollowing(int signature) {
-    constexpr size_t kMaxFollowing = 100;
+    constexpr ptrdiff_t kMaxFollowing = 100;
     const auto known = m_following.find(signature);
     if (known != m_following.end()) return known->second;
-    const std::vector<int>& signatures = m_map.signatures();
-    std::vector<int>& cuts = m_following[signature];
+    std::vector<int>& cuts = m_following[signature] = {signature};
     // Siblings stand side by side in that list.
-    for (auto at = std::find(signatures.begin(), signatures.end(), signature);
-         at != signatures.end() && cuts.size() <= kMaxFollowing; ++at) {
-        if (!cuts.empty() &&
-            (m_map[*at].begin != m_map[cuts.back()].end || m_map.hasInternalSubset() || !isOnlySignature(*at)))
-            break;
-        cuts.push_back(*at);
-    }
+    const std::vector<int>& all = m_map.signatures();
+    const auto isNext = [&](int one, int other) { return m_map[one].end == m_map[other].begin; };
+    const auto own = std::find(all.begin(), all.end(), signature);
+    auto first = own, last = own;
+    while (first != all.begin() && isNext(first[-1], *first)) --first;
+    while (last + 1 != all.end() && isNext(*last, last[1])) ++last;
+    if (last == own || last - own > kMaxFollowing || m_map.hasInternalSubset()) return cuts;
+
+    std::set<std::string> ofContent;
+    m_map.addNamespaces(0, *first, ofContent);
+    m_map.addNamespaces(m_map[*last].behind, m_map.size(), ofContent);
+    m_work += m_map.text().getSize();
+    if (std::all_of(own + 1, last + 1, [&](int following) { return isOnlySignature(following, ofContent); }))
+        cuts.assign(own, last + 1);
     return cuts;
 }
 

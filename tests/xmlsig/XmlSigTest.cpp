@@ -161,9 +161,18 @@ TEST(XmlSigning, SignaturesSideBySideAreVerifiedEachForItself) {
     EXPECT_EQ(verifier.get_Selector(), 1);
     EXPECT_TRUE(Ref<ClsXml>(verifier.GetKeyInfo()));
 
-    Signer xades;  // a second signature may have properties, and nothing else
-    xades.AddObject(X(), X(kXadesTemplate), X(), X());
-    EXPECT_TRUE(Verifier(xades.cover("").sign(Signer().cover("").sign(kDoc))).accepts(0));
+    const std::string properties =
+        "<ds:SignatureProperties><ds:SignatureProperty>by <b xmlns='urn:b'>Ana</b>"
+        "</ds:SignatureProperty></ds:SignatureProperties>";
+    for (const std::string& object : {kXadesTemplate, std::string("by Ana"), properties}) {
+        std::string manyTimes = kDoc;
+        for (int i = 0; i < 3; ++i) {
+            Signer signer;
+            signer.AddObject(X(), X(object), X(), X());
+            manyTimes = signer.cover("").sign(manyTimes);
+        }
+        for (int i = 0; i < 3; ++i) EXPECT_TRUE(Verifier(manyTimes).accepts(i)) << i << object;
+    }
     Signer before;
     before.put_SigLocation(X("r|ds:Signature"));
     before.put_SigLocationMod(2);
@@ -255,7 +264,13 @@ TEST(XmlVerifying, RefusesForgeries) {
          replaced(whole, endTag, endTag + forgedBehind("<ds:Object><a>evil</a></ds:Object>"))},
         {"by the name of a property",
          replaced(whole, endTag, endTag + forgedBehind("<ds:Object><City xmlns=''>evil</City></ds:Object>"))},
-        {"text in a second signature", replaced(whole, endTag, endTag + forgedBehind("<ds:Object>evil</ds:Object>"))},
+        {"text beside the elements of a second signature", replaced(whole, endTag, endTag + forgedBehind("evil"))},
+        {"in the document's namespace",
+         replaced(whole, endTag, endTag + forgedBehind("<ds:Object><a xmlns='urn&#58;p'>evil</a></ds:Object>"))},
+        {"in the namespace of another signature's content",
+         replaced(
+             Signer().cover("").sign(replaced(kDoc, "</r>", "<c>" + forgedBehind("<a xmlns='urn:a'/>") + "</c></r>")),
+             endTag + "</r>", endTag + forgedBehind("<a xmlns='urn:a'>evil</a>") + "</r>")},
         {"an entity in a second signature",
          "<!DOCTYPE r [<!ENTITY e '<a>evil</a>'>]>" +
              replaced(whole, endTag, endTag + forgedBehind("<ds:KeyInfo>&e;</ds:KeyInfo>"))},
