@@ -50,6 +50,7 @@ class ClsXml::PathWalker {
     // Whatever the index, one element is created when there is none. Its tag loses blanks.
     TreeNode* childWithTag(const char* text, int index) {
         StringBuffer tag(text);
+        tag.trim2();
         if (m_create) tag.removeCharOccurances(' ');
         TreeNode* const child =
             index == 0 ? m_node->getChild(tag.getString()) : m_node->getNthChildWithTag(index, tag.getString());

@@ -411,11 +411,13 @@ TEST(ClsXml, WritesNamesThatXmlAllows) {
     EXPECT_EQ(xml->GetChildIntValue(X("two w\u00F6rds[1]")), 2);
     EXPECT_EQ(xml->NumChildrenHavingTag(words), 2);
     for (const char* value : {"3", "4"}) xml->UpdateChildContent(words, X(value));
+    for (int i = 0; i < 2; ++i) xml->AddToChildContent(X(" end "), 1);
+    xml->UpdateChildContentInt(X(" end"), xml->GetChildIntValue(X("end ")) + 1);
     xml->RemoveAttribute(words);
     xml->RemoveChild(words);
     EXPECT_EQ(written(xml),
               "<r twow\u00F6rds=\"1\"><two_w\u00F6rds>1</two_w\u00F6rds><two_w\u00F6rds>2</two_w\u00F6rds>"
-              "<twow\u00F6rds>4</twow\u00F6rds></r>");
+              "<twow\u00F6rds>4</twow\u00F6rds><end>3</end></r>");
 }
 
 // Each member that makes or names an element or an attribute.
