@@ -68,12 +68,12 @@ static bool mayBeDate(const StringBuffer& value) {
 static constexpr char kNoDate[] = "The value is no date.";
 
 bool JsonHandle::readDate(const StringBuffer& value, ClsDateTime& out) {
-    return (mayBeDate(value) && out.loadAnyFormat(false, value)) || failWith(m_log, kNoDate);
+    return (mayBeDate(value) && out.loadAnyFormat(value)) || failWith(m_log, kNoDate);
 }
 
 bool JsonHandle::readDt(const StringBuffer& value, bool local, ClsDtObj& out) {
     ZelvaneSysTime time;
-    if (!mayBeDate(value) || !time.loadAnyFormat(false, value)) return failWith(m_log, kNoDate);
+    if (!mayBeDate(value) || !time.loadAnyFormat(value)) return failWith(m_log, kNoDate);
     ClsDateTime::sysTimeToDtObj(time, local, out);
     return true;
 }

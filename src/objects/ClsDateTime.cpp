@@ -335,9 +335,9 @@ bool ClsDateTime::SetFromTimestamp(const XString& text) {
     return false;
 }
 
-bool ClsDateTime::loadAnyFormat(bool local, const StringBuffer& text) {
+bool ClsDateTime::loadAnyFormat(const StringBuffer& text) {
     CritSecExitor lock(this);
-    return m_sysTime.loadAnyFormat(local, text);
+    return m_sysTime.loadAnyFormat(text);
 }
 
 bool ClsDateTime::GetAsRfc822(bool local, XString& out) const {

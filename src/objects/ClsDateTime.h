@@ -88,7 +88,7 @@ class ClsDateTime : public ClsBase {
     bool SetFromDateTime(bool local, const ZelvaneSysTime& t);
     bool GetAsDateTime(bool local, ZelvaneSysTime& out) const;
     void toZelvaneFileTimeUtc(ZelvaneFileTime& out) const;
-    bool loadAnyFormat(bool local, const StringBuffer& text);
+    bool loadAnyFormat(const StringBuffer& text);
     void GetAsDtObj(bool local, ClsDtObj& out) const;
     static void sysTimeToDtObj(ZelvaneSysTime& t, bool local, ClsDtObj& out);  // converts t in place
 

@@ -144,7 +144,7 @@ static unsigned int countOf(const char* s, char c) {
     return static_cast<unsigned int>(std::count(s, s + strlen(s), c));
 }
 
-bool ZelvaneSysTime::loadAnyFormat(bool local, const StringBuffer& text) {
+bool ZelvaneSysTime::loadAnyFormat(const StringBuffer& text) {
     const char* s = text.getString();
     const size_t n = strlen(s);
     if (strstr(s, "Date(") && strchr(s, '/')) {
@@ -163,7 +163,7 @@ bool ZelvaneSysTime::loadAnyFormat(bool local, const StringBuffer& text) {
     }
     const size_t digits = strspn(s, "0123456789.");
     if (digits == n && countOf(s, '.') <= 1) {
-        fromUnixTime(local, strtoll(s, nullptr, 10));
+        fromUnixTime(false, strtoll(s, nullptr, 10));
         return true;
     }
     if ((n == 13 || n == 15) && s[n - 1] == 'Z' && colons == 0 && dashes == 0) {

@@ -35,7 +35,7 @@ class ZelvaneSysTime : public ZelvaneObject {
     // For what an application says: false also for a time zone that isn't known, which other readers take for UTC, and
     // for 31 February, which they take for March.
     bool setFromRfc822String(const char* text, LogBase& log);
-    bool loadAnyFormat(bool local, const StringBuffer& text);
+    bool loadAnyFormat(const StringBuffer& text);
     bool addDays(int n);     // the result is local; false, and the same moment, beyond the calendar
     bool addSeconds(int n);  // the result is UTC
     void addOneSecond();

@@ -111,7 +111,7 @@ TEST_F(Dates, LoadsEveryForm) {
     for (const auto& c : cases) {
         ZelvaneSysTime t;
         t.getCurrentLocal();  // nothing of it stays
-        ASSERT_TRUE(t.loadAnyFormat(false, StringBuffer(c.text))) << c.text;
+        ASSERT_TRUE(t.loadAnyFormat(StringBuffer(c.text))) << c.text;
         EXPECT_EQ(atom(t), c.expected) << c.text;
     }
     ZelvaneSysTime cut;  // a certificate's text that ends early
@@ -133,7 +133,7 @@ TEST_F(Dates, SurviveMutatedInput) {
         const std::string text = damaged.copyOf(damaged.anyOf(texts));
         ZelvaneSysTime t;
         StringBuffer out;
-        t.loadAnyFormat(false, StringBuffer(text.c_str()));
+        t.loadAnyFormat(StringBuffer(text.c_str()));
         t.toLocalSysTime();
         t.getRfc822String(out);
         t.fromX509(text.c_str(), damaged.below(2));
@@ -152,20 +152,20 @@ TEST_F(Dates, LocalTimeFollowsTheZoneOnBothSidesOfAChange) {
                  {"1965-01-01T12:00:00Z", "1965-01-01T13:00:00+01:00"}};
     for (const auto& c : cases) {
         ZelvaneSysTime t;
-        ASSERT_TRUE(t.loadAnyFormat(false, StringBuffer(c.utc)));
+        ASSERT_TRUE(t.loadAnyFormat(StringBuffer(c.utc)));
         _zvDateParser::SysTimeToRfc3339(t, true, false, out, true);
         EXPECT_STREQ(out.getString(), c.local);
         EXPECT_EQ(atom(t), c.utc);
     }
     ZelvaneSysTime t;
-    t.loadAnyFormat(false, StringBuffer("2024-03-05T13:03:09Z"));
+    t.loadAnyFormat(StringBuffer("2024-03-05T13:03:09Z"));
     t.toLocalSysTime();
     t.getRfc822String(out);
     EXPECT_STREQ(out.getString(), "Tue, 05 Mar 2024 14:03:09 +0100");
     ASSERT_TRUE(t.fromAsnUtcDateTime("261228093000Z"));  // the time of a signature
     t.getRfc822String(out);
     EXPECT_STREQ(out.getString(), "Mon, 28 Dec 2026 09:30:00 GMT");
-    t.loadAnyFormat(false, StringBuffer("2024-03-05T13:03:09Z"));
+    t.loadAnyFormat(StringBuffer("2024-03-05T13:03:09Z"));
     _zvDateParser::generatePdfMDate(t, out);
     EXPECT_STREQ(out.getString(), "D:20240305140309+01'00'");
 }
@@ -180,7 +180,7 @@ TEST_F(Dates, OtherSystemsFormats) {
     EXPECT_EQ(epoch.toUnixTime64(), 0);
 
     ZelvaneSysTime t;
-    t.loadAnyFormat(false, StringBuffer("2019-12-31T23:59:59Z"));
+    t.loadAnyFormat(StringBuffer("2019-12-31T23:59:59Z"));
     unsigned short date, time;
     t.toDosDateTime(false, date, time);
     ZelvaneSysTime back;
