@@ -144,22 +144,18 @@ bool ClsXml::loadDb(const DataBuffer& bytes, LogBase& log) {
     return frame && replaceDocument(parseBytes(bytes, parseOptions(true), log));
 }
 
-static bool logIfNotWhole(bool ok, LogBase& log) {
-    return ok || failWith(log, "The XML is cut off within its root element, or there is none.");
-}
-
 bool ClsXml::loadWhole(const DataBuffer& bytes, LogBase& log) {
     Frame frame(*this);
     TreeNode::ParseOptions options = parseOptions(true, &log);
     options.refusesCutOff = true;
-    return frame && logIfNotWhole(replaceDocument(parseBytes(bytes, options, log)), log);
+    return frame && replaceDocument(parseBytes(bytes, options, log));
 }
 
 bool ClsXml::loadWhole(const StringBuffer& text, bool trim, LogBase& log) {
     Frame frame(*this);
     TreeNode::ParseOptions options = parseOptions(trim, &log);
     options.refusesCutOff = true;
-    return frame && logIfNotWhole(replaceDocument(TreeNode::customParseString(text, options)), log);
+    return frame && replaceDocument(TreeNode::customParse(text.getString(), text.getSize(), options));
 }
 
 static constexpr char kNoXml[] = "There is no XML to load.";

@@ -160,7 +160,7 @@ bool ClsHttpResponse::SaveBodyText(bool crlf, const XString& path) {
 
 bool ClsHttpResponse::GetBodyXml(ClsXml& out) {
     MethodCall call(*this, "GetBodyXml");
-    if (!out.loadWhole(m_body, m_log)) return call.ends(failWith(m_log, "The body is no whole XML document."));
+    if (!out.loadWhole(m_body, m_log)) return call.ends(false);
     if (givesBodyAway()) m_body.clearWithDeallocate();
     return call.ends(true);
 }

@@ -75,8 +75,9 @@ TreeNode* TreeParser::parse() {
     while (!m_failed && readText() && readMarkup()) {
     }
     m_info->m_isCutOff = isCutOff();
-    m_failed |= m_options.refusesCutOff && (!m_info->m_root || m_info->m_isCutOff);
-    if (m_options.faults && !m_failed) tellFaults();
+    const bool isRefused = m_options.refusesCutOff && (!m_info->m_root || m_info->m_isCutOff);
+    if (m_options.faults && !m_failed) tellFaults(isRefused);
+    m_failed |= isRefused;
     if (!m_info->m_root && !m_failed) addElement("empty", {});
     if (!m_failed) return m_info->m_root;
     m_info->destroy();
@@ -112,7 +113,11 @@ void TreeParser::note(const char* at, bool isLoss) {
     m_hasLoss |= isLoss;
 }
 
-void TreeParser::tellFaults() {
+void TreeParser::tellFaults(bool isRefused) {
+    if (isRefused) {
+        m_options.faults->LogError("The XML is cut off within its root element, or there is none.");
+        return;
+    }
     if (!m_info->m_root) {
         m_options.faults->LogData("warning",
                                   "There is no XML element in what was loaded. The document has an empty one.");

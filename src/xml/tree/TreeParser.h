@@ -29,7 +29,7 @@ class TreeParser {
 
     // Of what is taken otherwise than it stands there.
     __attribute__((cold)) void note(const char* at, bool isLoss = false);
-    void tellFaults();
+    void tellFaults(bool isRefused);
 
     // These answer false at the end of the document.
     bool readText();

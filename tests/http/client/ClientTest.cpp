@@ -422,6 +422,8 @@ TEST(HttpResponseObject, HeaderBodyAndCookies) {
 }
 
 TEST(HttpResponseObject, ABodyThatIsCutOffIsNoDocument) {
+    string manyEntities = "<!DOCTYPE a [<!ENTITY b '" + string(10000, 'b') + "'>]><a>";
+    for (int i = 0; i < 1000; ++i) manyEntities += "&b;";
     const struct {
         const char* body;
         bool isXml, isWhole;
@@ -431,6 +433,7 @@ TEST(HttpResponseObject, ABodyThatIsCutOffIsNoDocument) {
                  {"<a><b>1</b></", true, false},
                  {"<?xml version='1.0'?>", true, false},
                  {"", true, false},
+                 {manyEntities.c_str(), true, false},
                  {R"({"a":{"b":"}\""}})", false, true},
                  {R"({"a":{"b":"}\""})", false, false},
                  {R"({"a":"b)", false, false},
@@ -447,6 +450,7 @@ TEST(HttpResponseObject, ABodyThatIsCutOffIsNoDocument) {
         ClsJsonArray array;
         const bool ok = c.isXml ? r.GetBodyXml(xml) : *c.body == '[' ? r.GetBodyJarr(array) : r.GetBodyJson(json);
         EXPECT_EQ(ok, c.isWhole) << c.body;
+        EXPECT_EQ(has(lastErrorText(r), "cut off"), c.isXml && !ok && !strstr(c.body, "ENTITY")) << lastErrorText(r);
         EXPECT_EQ(array.get_Size(), ok && *c.body == '[' ? 2 : 0);
     }
 }
