@@ -8,13 +8,12 @@ namespace InputLimits {
 
 // ---- Keys from passwords, whose cost files name themselves ----
 
-// The rounds of one derivation. Browsers write 600,000, and people are told to take up to 1,400,000.
-constexpr int kPasswordRounds = 2000000;
-// All rounds of a call, each as long as one of HMAC with SHA-256: room for the keys of 18 users out of a browser, who
-// have to wait for 1.5 seconds then.
-constexpr uint64_t kPasswordRoundsOfCall = 12000000;
-// OpenSSH's keys: ssh-keygen writes 16 or 24 rounds, and people who want more are told to take up to 500.
-constexpr unsigned int kBcryptRounds = 512;
+// The rounds of one derivation. Browsers write 600,000, and careful people choose a few million.
+constexpr int kPasswordRounds = 10000000;
+// All rounds of a call, each as long as one of HMAC with SHA-256: some 5 seconds. Honest files have hundreds of keys.
+constexpr uint64_t kPasswordRoundsOfCall = 40000000;
+// OpenSSH's keys: ssh-keygen writes 16 or 24 rounds, and takes what people choose. So many need a whole call.
+constexpr unsigned int kBcryptRounds = 2048;
 // puttygen takes 8 MiB for a tenth of a second. Here there is room for as much memory as people choose.
 constexpr uint32_t kArgonKiB = 256 << 10;
 constexpr uint64_t kArgonKiBInAllPasses = 2 << 20;

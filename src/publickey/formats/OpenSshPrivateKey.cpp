@@ -70,7 +70,7 @@ static bool cryptPart(SshKeyFields::Direction direction, KeyFile& file, const XS
         return fail("The key's encryption is to take more rounds of bcrypt than are allowed.", log);
     }
     if (password.isEmpty()) return fail("The key is encrypted, and no password was given.", log);
-    constexpr uint64_t kCostOfRound = 20000;
+    constexpr uint64_t kCostOfRound = InputLimits::kPasswordRoundsOfCall / InputLimits::kBcryptRounds;
     if (!PasswordRounds::take(rounds * kCostOfRound, log)) return false;
     derived.m_secure = true;
     if (!derived.resize(cipher->keySize + kIvSize) ||

@@ -139,8 +139,10 @@ TEST(Pkcs8, RefusesWhatWouldTakeTooLong) {
 
     // Many keys in one call, each with an honest number of rounds.
     LogNull log;
+    EXPECT_TRUE(checkPbeIterations(3000000, log));
     PasswordRounds::beginCall();
-    EXPECT_TRUE(PasswordRounds::take(InputLimits::kPasswordRoundsOfCall, log));
+    for (int i = 0; i < 250; ++i) EXPECT_TRUE(PasswordRounds::take(50000, log));
+    EXPECT_TRUE(PasswordRounds::take(InputLimits::kPasswordRoundsOfCall - 250 * 50000, log));
     const std::string key = underAes128("x", "saltsalt");
     EXPECT_FALSE(Opened(key, "x").ok);
     PasswordRounds::beginCall();
