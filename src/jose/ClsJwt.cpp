@@ -93,6 +93,21 @@ bool verifyEd25519(const _zvEd25519Key& key, const StringBuffer& text, const Dat
            failWith(log, "Ed25519 signature does not match.");
 }
 
+// Callers put texts of several lines into claims. In JSON, their line ends and tabs are escaped.
+StringBuffer withEscapedLineEnds(const StringBuffer& json) {
+    StringBuffer out;
+    bool isInText = false, isEscaped = false;
+    for (const char c : viewOf(json)) {
+        StringBuffer letter;
+        letter.appendChar(c);
+        if (isInText && !isEscaped && static_cast<unsigned char>(c) < ' ') letter.jsonEscape();
+        out.append(letter);
+        if (c == '"' && !isEscaped) isInText = !isInText;
+        isEscaped = c == '\\' && !isEscaped;
+    }
+    return out;
+}
+
 // The parser takes commas too many or too few, and passes over what it can't read, such as a name without quotes.
 bool differInCommasOnly(const StringBuffer& a, const StringBuffer& b) {
     const auto rest = [](const StringBuffer& json) {
@@ -157,7 +172,7 @@ bool ClsJwt::prepare(const XString& header, const XString& claims, Draft& draft)
                             "HS256, RS256 and ES256, and the same with 384 and 512");
     }
     return jsonToDb(expanded.getSize() ? expanded : header.getUtf8Sb(), &draft.alg, draft.header) &&
-           jsonToDb(claims.getUtf8Sb(), nullptr, draft.claims);
+           jsonToDb(withEscapedLineEnds(claims.getUtf8Sb()), nullptr, draft.claims);
 }
 
 bool ClsJwt::CreateJwt(const XString& header, const XString& claims, const XString& password, XString& out) {
@@ -321,7 +336,11 @@ bool ClsJwt::IsTimeValid(const XString& token, int leeway) {
     if (!decodePart(token, 1, claims)) return failWith(m_log, "Failed to decode/parse claims JSON from JWT");
     if (!loadJson(claims)) return false;
     int64_t end = INT64_MAX, begin = INT64_MIN;
-    if (!readDate("exp", end) || !readDate("nbf", begin)) return false;
+    StringBuffer given;
+    readParam(m_json.get(), "nbf", given);
+    given.trim2();
+    const bool hasBegin = given.getSize() > 0 && !given.equals("null");
+    if (!readDate("exp", end) || (hasBegin && !readDate("nbf", begin))) return false;
     if (end < now - leeway) return failWith(m_log, "JWT is expired.");
     if (now + leeway < begin) return failWith(m_log, "Current system time (with leeway) is before the nbf time.");
     return call.ends(true);

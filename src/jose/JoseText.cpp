@@ -74,6 +74,7 @@ bool decodeAny(std::string_view encoded, DataBuffer& out) {
 bool decode(std::string_view encoded, DataBuffer& out) {
     static const Base64Values kUrlAlphabet = makeValues(false);
     static constexpr unsigned char kUnusedBits[] = {0, 0x3F, 0x0F, 0x03};  // of the last digit, by the size modulo 4
+    encoded = encoded.substr(0, encoded.find_last_not_of('=') + 1);
     if (!decodeWith(kUrlAlphabet, encoded, out)) return false;
     const size_t rest = encoded.size() % 4;
     if (rest != 1 && out.getSize() == uint64_t{encoded.size()} * 3 / 4 &&

@@ -28,7 +28,7 @@ bool appendTextMember(const char* name, const StringBuffer& encoded, StringBuffe
 bool appendObjectMember(const char* name, ClsJsonObject& object, StringBuffer& out, LogBase& log);
 bool appendMemberName(const char* name, StringBuffer& out);
 // Replaces `out`. False unless the text is exactly what appendEncoded writes for the bytes (RFC 7515, section 2): what
-// was skipped could be changed in a token that still holds.
+// was skipped could be changed in a token that still holds. Only "=" may follow, which some issuers keep.
 bool decode(std::string_view encoded, DataBuffer& out);
 // For what an application has put into a header, in either alphabet. Foreign characters are skipped.
 bool decodeAny(std::string_view encoded, DataBuffer& out);

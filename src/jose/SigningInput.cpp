@@ -121,7 +121,7 @@ Verdict SigningInput::verify(const _zvPublicKey& key, const SignatureAlgorithm& 
     const bool ran =
         key.isRsa() ? Rsa2::verifyHash(sig, signature.getSize(), digest, n, hashId, padding, hashId, valid,
                                        *key.getRsaKey_careful(), RsaExponent::kPublic, log)
-                    : key.getEccKey_careful()->eccVerifyHash(sig, signature.getSize(), true, digest, n, valid, log, 0);
+                    : key.getEccKey_careful()->eccVerifyHash(sig, signature.getSize(), false, digest, n, valid, log, 0);
     if (ran && valid) return kValid;
     log.LogError(key.isRsa() ? "RSA signature does not match." : "ECC signature does not match.");
     log.LogData("cause", "The signature doesn't fit: what was signed has been changed, or another key has signed it.");

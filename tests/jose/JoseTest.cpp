@@ -212,17 +212,27 @@ TEST(Jose, TheTextOfASignatureIsExact) {
         const std::string start = token.substr(0, token.rfind('.') + 1), signature = token.substr(start.size());
         std::string lastBit = token;
         ++lastBit.back();
-        for (const std::string& changed : {start + "AAAA" + signature, start + "!! " + signature, token + "=",
-                                           token + "==", token + "A", token + "AAAA", lastBit})
+        for (const std::string& changed : {start + "AAAA" + signature, start + "!! " + signature, start + "=" + signature,
+                                           token + "A", token + "AAAA", token + "=A", lastBit})
             refused(changed, token == hs);
     }
+}
+
+// Load balancers keep the "=" of each part, and some issuers write ECDSA signatures as certificates have them.
+TEST(Jose, OtherIssuersSignatures) {
+    const KeyPair key(kEcKey);
     DataBuffer halves, der;
     halves.appendEncoded(kEs256.substr(kEs256.rfind('.') + 1).c_str(), "base64url");
     SignaturePair pair;
     ASSERT_TRUE(pair.readHalves(halves.getData2(), 64) && pair.appendDer(der));
-    refused(kEs256.substr(0, kEs256.rfind('.') + 1) +
-                base64url({reinterpret_cast<const char*>(der.getData2()), der.getSize()}),
-            false);
+    const std::string inDer = kEs256.substr(0, kEs256.rfind('.') + 1) +
+                              base64url({reinterpret_cast<const char*>(der.getData2()), der.getSize()});
+    ClsJws jws;
+    ASSERT_TRUE(jws.SetPublicKey(0, *key.open));
+    for (const std::string& token : {inDer, kEs256 + "=="})
+        EXPECT_TRUE(ClsJwt().VerifyJwtPk(X(token), *key.open) && jws.LoadJws(X(token)) && jws.Validate(0) == 1);
+    const char kPadded[] = "eyJhbGciOiJIUzI1NiIgfQ==.eyJhIjoxfQ==._umEs0pFzILu4USH_UKobrSaL0Hxt1qzG64i-IZlNrY=";
+    EXPECT_TRUE(ClsJwt().VerifyJwt(X(kPadded), X("k")));
 }
 
 TEST(Jwt, RefusesWhatIsCutOff) {
@@ -248,7 +258,7 @@ TEST(Jwt, TokensHaveAllClaimsAndAStandardHeader) {
         {"HS256", R"({'exp':2})", nullptr},
         {"HS256", R"({"a":1}{"exp":2})", nullptr},
         {"HS256", R"({"a":tru})", nullptr},
-        {"HS256", "{\"a\":\"b\nc\"}", nullptr},
+        {"HS256", "{\"a\":\"\\\"b\nc\td\"\n}", R"({"a":"\"b\nc\td"})"},
         {R"({"typ":"JWT"})", "{}", nullptr},
         {"no JSON", "{}", nullptr},
     };
@@ -283,6 +293,9 @@ TEST(Jwt, TimesHaveALeewayAndGoBeyond2038) {
                  {R"({"exp":"4102444800"})", 0, true},
                  {R"({"exp":"never"})", 0, false},
                  {R"({"nbf":"2999-01-01"})", 0, false},
+                 {R"({"nbf":null})", 0, true},
+                 {R"({"nbf":""})", 0, true},
+                 {R"({"exp":null})", 0, false},
                  {R"({"exp":{}})", 0, false}};
     for (const auto& c : cases)
         EXPECT_EQ(jwt.IsTimeValid(X(hs256("HS256", c.claims, "k")), c.leeway), c.valid) << c.claims;
@@ -429,7 +442,6 @@ TEST(Jwe, RefusesWhatASenderMayTry) {
                    "\"}}") +
              "." + kA128Kw.substr(kA128Kw.find(".AxY8")),
          "Failed to load epk"},
-        {kA128Kw + "=", "no base64url"},
         {kA128Kw.substr(0, kA128Kw.find('.') + 1) + "!" + kA128Kw.substr(kA128Kw.find('.') + 1), "no base64url"},
         {gcm.substr(0, gcm.find('.') + 1) + "AAAA" + gcm.substr(gcm.find('.') + 1), "must be empty"},
         {kA128Kw + ".", "Invalid JWE compact serialization."}};
