@@ -231,7 +231,7 @@ class ClsMime : public _clsCades, public SystemCertsHolder, public ClsBase {
     bool loadXml(const StringBuffer& xml);
     bool appendMimeText(bool bodyOnly, XString& out, LogBase& log);
 
-    bool loadPfx(const XString& path, DataBuffer& pfx);
+    bool addPfxFile(const XString& path, const XString& password);
     bool mergeCertsOf(ClsCert& cert);
     bool takeCert(ClsCert& cert, ClsPrivateKey* key, ExtPtrArray& holders);
     bool encryptFor(const ExtPtrArray& recipients);
@@ -242,9 +242,8 @@ class ClsMime : public _clsCades, public SystemCertsHolder, public ClsBase {
     void forgetUnwrapResults();
     bool recordSigner(const ExtPtrArray& signers);
     bool beginUnwrapping();
-    bool decrypt(SystemCerts* certs);
+    bool decrypt();
     bool decryptWith(ClsCert& cert);
-    bool decryptWith(const DataBuffer& pfx, const XString& password);
     void writeResultFields(MimeMessage2& entity);
     void logUnwrapResults();
     ClsCert* newCertObject(const char* method, const ExtPtrArray& holders, int index);

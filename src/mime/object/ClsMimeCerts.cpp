@@ -47,10 +47,11 @@ bool ClsMime::SetVerifyCert(ClsCert& cert) {
     return call.ends(mergeCertsOf(cert));
 }
 
-bool ClsMime::loadPfx(const XString& path, DataBuffer& pfx) {
+bool ClsMime::addPfxFile(const XString& path, const XString& password) {
     m_log.LogDataX("pfxPath", path);
+    DataBuffer pfx;
     pfx.m_secure = true;
-    return pfx.loadFileX(path, m_log);
+    return pfx.loadFileX(path, m_log) && addPfx(pfx, password, m_log);
 }
 
 bool ClsMime::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
@@ -60,8 +61,7 @@ bool ClsMime::AddPfxSourceData(const DataBuffer& pfx, const XString& password) {
 
 bool ClsMime::AddPfxSourceFile(const XString& path, const XString& password) {
     MethodCall call(*this, "AddPfxSourceFile");
-    DataBuffer pfx;
-    return call.ends(loadPfx(path, pfx) && addPfx(pfx, password, m_log));
+    return call.ends(addPfxFile(path, password));
 }
 
 bool ClsMime::UseCertVault(ClsXmlCertVault& vault) {

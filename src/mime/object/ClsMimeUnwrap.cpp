@@ -14,42 +14,32 @@ bool ClsMime::beginUnwrapping() {
 
 // ---- Decrypting ----
 
-bool ClsMime::decrypt(SystemCerts* certs) {
+bool ClsMime::decrypt() {
     Entity entity(*this);
-    if (!entity || !beginUnwrapping() || !certs) return false;
+    if (!entity || !beginUnwrapping()) return false;
     m_unwrapInfo.m_skipSigned = true;
     bool wasSigned;
     const bool claimsEnvelope = entity->isEnvelopedData();
-    entity.reshaped().unwrapMime(m_unwrapInfo, *this, *certs, wasSigned, m_log);
+    entity.reshaped().unwrapMime(m_unwrapInfo, *this, *getSystemCertsPtr(), wasSigned, m_log);
     if (m_unwrapInfo.m_numEncrypted) return m_unwrapInfo.m_allDecrypted;
     // Why an envelope can't be read, the log says already.
     if (m_unwrapInfo.m_allDecrypted || !claimsEnvelope) m_log.LogData("cause", "Not an encrypted message");
     return false;
 }
 
-// Later calls know the key, too, but this one knows no other.
 bool ClsMime::decryptWith(ClsCert& cert) {
-    const SystemCertsHolder named;
-    SystemCerts* const certs = named.getSystemCertsPtr();
     {
         CritSecExitor lock(&cert);
         Certificate* held = cert.getCertificateDoNotDelete();
         if (!held) m_log.LogError("Certificate is empty.");
-        if (!held || !mergeCertsOf(cert) || !getSystemCertsPtr()->addCertificate(held, m_log) || !certs ||
-            !certs->addCertificate(held, m_log))
-            return false;
+        if (!held || !mergeCertsOf(cert) || !getSystemCertsPtr()->addCertificate(held, m_log)) return false;
     }
-    return decrypt(certs);
-}
-
-bool ClsMime::decryptWith(const DataBuffer& pfx, const XString& password) {
-    SystemCertsHolder named;
-    return named.addPfx(pfx, password, m_log) && mergeSysCerts(named, m_log) && decrypt(named.getSystemCertsPtr());
+    return decrypt();
 }
 
 bool ClsMime::Decrypt() {
     MethodCall call(*this, "Decrypt");
-    return call.ends(decrypt(getSystemCertsPtr()));
+    return call.ends(decrypt());
 }
 
 bool ClsMime::DecryptUsingCert(ClsCert& cert) {
@@ -64,13 +54,12 @@ bool ClsMime::Decrypt2(ClsCert& cert, ClsPrivateKey& key) {
 
 bool ClsMime::DecryptUsingPfxData(const DataBuffer& pfx, const XString& password) {
     MethodCall call(*this, "DecryptUsingPfxData");
-    return call.ends(decryptWith(pfx, password));
+    return call.ends(addPfx(pfx, password, m_log) && decrypt());
 }
 
 bool ClsMime::DecryptUsingPfxFile(const XString& path, const XString& password) {
     MethodCall call(*this, "DecryptUsingPfxFile");
-    DataBuffer pfx;
-    return call.ends(loadPfx(path, pfx) && decryptWith(pfx, password));
+    return call.ends(addPfxFile(path, password) && decrypt());
 }
 
 // ---- Verifying ----

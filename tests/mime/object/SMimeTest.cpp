@@ -108,8 +108,10 @@ TEST(SlowSMimePeer, WeOpenOpenSsls) {
         EXPECT_TRUE(stepwise.Decrypt2(keyless, keyless.key) && stepwise.get_NumEncryptCerts() == 1 &&
                     stepwise.Verify());
         ASSERT_TRUE(atOnce.AddPfxSourceData(pfxBytes, x("pw")));
-        Cert another(TestCa::shared().ecLeaf());  // which can't decrypt it, whatever else is known
-        EXPECT_FALSE(atOnce.DecryptUsingCert(another));
+        Cert another(TestCa::shared().ecLeaf());
+        Mime knowsKey(message);
+        EXPECT_FALSE(knowsKey.DecryptUsingCert(another));
+        EXPECT_TRUE(knowsKey.AddPfxSourceData(pfxBytes, x("pw")) && knowsKey.DecryptUsingCert(another));
         ASSERT_TRUE(atOnce.UnwrapSecurity()) << atOnce.log();
         EXPECT_EQ(bytesOf(atOnce),
                   lines("MIME-Version: 1.0|Content-Type: text/plain|X-NumPartsSigned: 1|X-SignaturesValid: yes|"
