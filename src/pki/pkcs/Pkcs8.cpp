@@ -1,7 +1,6 @@
 #include "pki/pkcs/Pkcs8.h"
 
 #include "asn1/Asn1Build.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/XString.h"
 #include "crypto/cipher/_zvCrypt.h"
@@ -20,7 +19,7 @@ bool Pkcs8::getPkcs8Encrypted2(const DataBuffer& keyDer, const XString& password
     constexpr int kIterations = 2048;
     LogContextExitor context(log, "getPkcs8Encrypted");
     out.secureClear();
-    if (password.isEmpty()) return failWith(log, "The password is empty: anybody could read the key.");
+    if (password.isEmpty()) log.LogData("warning", "The password is empty: anybody can read the key.");
     DataBuffer iv, salt;
     return ZelvaneRand::randomBytes2(kLongestIv, iv, log) && ZelvaneRand::randomBytes2(kSaltSize, salt, log) &&
            encapsulatePbes2(keyDer, PasswordBytes(password).forWriting(), cipherId, keyBits, iv, salt, kIterations, out,

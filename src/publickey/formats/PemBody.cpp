@@ -4,7 +4,6 @@
 
 #include "asn1/BerHeader.h"
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
@@ -178,7 +177,7 @@ bool PemBody::decrypt(const StringBuffer& body, const XString& password, DataBuf
 
 bool PemBody::writeEncrypted(const char* label, const DataBuffer& der, const XString& password, StringBuffer& out,
                              LogBase& log) {
-    if (password.isEmpty()) return failWith(log, "The password is empty: anybody could read the key.");
+    if (password.isEmpty()) log.LogData("warning", "The password is empty: anybody can read the key.");
     const Cipher& cipher = kCiphers[0];
     DataBuffer iv, encrypted;
     _zvSymSettings settings;

@@ -66,7 +66,6 @@ TEST(SlowPrivateKey, PeerReadsEveryForm) {
         ASSERT_TRUE(key.SavePemFile(Text(shop.path("8.pem"))) && key.SavePkcs8PemFile(Text(shop.path("1.pem"))) &&
                     key.SavePkcs1File(Text(shop.path("1.der"))) && key.SaveXmlFile(Text(shop.path("xml"))) &&
                     key.SavePkcs8EncryptedPemFile(Text("пароль"), Text(shop.path("secret.pem"))));
-        EXPECT_FALSE(key.SavePkcs8EncryptedPemFile(Text(), Text(shop.path("secret.pem"))));
         for (const char* file : {"8.pem", "1.pem", "1.der", "secret.pem"})
             EXPECT_EQ(shop.run(kAsPkcs8 + std::string("-in ") + file), expected) << file;
         EXPECT_EQ(shop.run("cat 1.pem"), shop.run("cat 8.pem"));

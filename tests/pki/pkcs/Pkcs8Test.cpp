@@ -88,6 +88,7 @@ TEST(Pkcs8, PeerReadsOurs) {
         {_zvCrypt::kAes, 256, "пароль1", "пароль1", "aes-256-cbc"},
         {_zvCrypt::kAes, 128, "café", "caf\xE9", "aes-128-cbc"},
         {_zvCrypt::kRc2, 40, "x", "x", "des-ede3-cbc"},
+        {_zvCrypt::kAes, 256, "", "\n", "aes-256-cbc"},
     };
     Workshop shop;
     LogNull log;
