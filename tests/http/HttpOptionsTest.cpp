@@ -153,7 +153,7 @@ TEST(HttpText, CharsetsOfResponses) {
         {"application/json; charset=utf-8", "\xC3\xB6\xC3\xA4\xF6 \xC3\xBC\xC3\xB6",
          "\xC3\xB6\xC3\xA4\xEF\xBF\xBD \xC3\xBC\xC3\xB6"},
         {"text/plain", "\xFF\xFE\x30\x04", "\xD0\xB0"},
-        {"text/html", "\xFF\xFE\x30\x04", "\xD0\xB0"},
+        {"text/html; charset=utf-8", "\xFF\xFE\x30\x04", "\xD0\xB0"},
         {"text/plain; charset=koi8-r", "\xEF\xBB\xBF\xC3\xA9", "\xEF\xBB\xBF\xC3\xA9"},
     };
     TestClient client;

@@ -32,14 +32,12 @@ BodyKind kindOf(const StringBuffer& type, const DataBuffer& body) {
     return isXml ? BodyKind::kXml : BodyKind::kOther;
 }
 
-// Text in UTF-16 and XML documents are converted on the way.
+// XML documents are converted on the way.
 void findOwnCharset(BodyKind kind, DataBuffer& body, StringBuffer& charset, LogBase& log) {
     if (body.is7bit(0)) return;
     if (kind == BodyKind::kXml) {
         body.convertXmlToUtf8(log) ? charset.setString("utf-8")
                                    : log.LogError("Failed to convert XML response body to utf-8");
-    } else if (body.beginsWith("\xFF\xFE", 2) || body.beginsWith("\xFE\xFF", 2)) {
-        charset.setString(body.beginsWith("\xFF", 1) ? "utf-16" : "utf-16be");
     } else if (kind == BodyKind::kHtml) {
         StringBuffer html;
         html.append(body);
@@ -68,10 +66,9 @@ void convertToUtf8(BodyKind kind, DataBuffer& body, const HttpResponseHeader& he
     header.getCharset(charset);
     charset.getSize() > 0 ? log.LogDataSb("responseHdrCharset", charset) : findOwnCharset(kind, body, charset, log);
     int codePage = charset.getSize() > 0 ? CharsetNaming::GetCodePage(charset) : 0;
-    const bool hasPreamble = body.getSize() > 3 && body.beginsWith("\xEF\xBB\xBF", 3);
-    if (hasPreamble) {
-        log.LogInfo("Response begins with utf-8 preamble.");
-        codePage = kUtf8;
+    if (const _zvUtf::Mark* const mark = _zvUtf::markAt(body.getData2(), body.getSize())) {
+        log.LogInfo("Response begins with a byte-order mark.");
+        codePage = mark->codePage;
     }
     if (codePage <= 0 || codePage == kUtf8 || codePage == kUsAscii) {
         if (_zvUtf::isWellFormedUtf8(body.getData2(), body.getSize())) return;
