@@ -57,10 +57,10 @@ static bool hasRange(const HttpResponseHeader& header, int64_t first, int64_t la
     return range.beginsWithIgnoreCase(expected.getString());
 }
 
-// Some servers call everything a part.
+// Some servers call everything a part, and not all tell the size.
 static bool isWhole(const HttpResponseHeader& header) {
     const int64_t size = header.getWholeSize();
-    return size > 0 && hasRange(header, 0, size - 1);
+    return hasRange(header, 0, size > 0 ? size - 1 : -1);
 }
 
 // Servers may ignore If-Range.
