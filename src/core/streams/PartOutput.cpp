@@ -24,28 +24,27 @@ static bool open(const XString& path, ZelvaneHandle& file) {
     return opened != nullptr;
 }
 
-// One of the names beside a file. Whoever writes the part has its record locked until the file is in its place.
+// The names beside a file, one after the other. Whoever writes a part has its record locked until the file is in its
+// place.
 struct PartOutput::Part {
-    Part(const XString& target, int number) {
+    explicit Part(const XString& target) : m_target(target) {}
+
+    // These two are false behind the last one.
+    bool next() {
         StringBuffer ending;
-        if (number > 1) ending.append_d(".%d", number);
+        if (++m_number > 1) ending.append_d(".%d", m_number);
         ending.append(".part");
-        nameBeside(target, ending.getString(), path);
+        nameBeside(ending.getString(), path);
         ending.append(".info");
-        nameBeside(target, ending.getString(), record);
+        nameBeside(ending.getString(), record);
+        return m_number <= kMostParts;
+    }
+    bool nextOfOurs() {
+        while (next())
+            if (readRecord()) return true;
+        return false;
     }
 
-    // False when it isn't ours.
-    bool readRecord() {
-        StringBuffer text;
-        if (!exists(record) || !text.loadFromFile(record, nullptr) || !text.beginsWith(kMark)) return false;
-        const char* const start = text.getString() + strlen(kMark);
-        const char* const end = strchr(start, '\n');
-        if (!end) return false;
-        source.clear();
-        source.appendN(start, static_cast<unsigned int>(end - start));
-        return version.setString(end + 1);
-    }
     bool writeRecord(ZelvaneHandle& lock, const StringBuffer& itsSource, const char* itsVersion) const {
         StringBuffer text(kMark);
         return text.append3(itsSource.getString(), "\n", itsVersion) &&
@@ -64,13 +63,26 @@ struct PartOutput::Part {
   private:
     static constexpr char kMark[] = "Zelvane download\n";
 
-    static void nameBeside(const XString& target, const char* ending, XString& out) {
+    void nameBeside(const char* ending, XString& out) const {
         constexpr unsigned int kLongestName = 255;
         StringBuffer name;
-        StandIn::appendWithRoom(target, kLongestName - static_cast<unsigned int>(strlen(ending)), name);
+        StandIn::appendWithRoom(m_target, kLongestName - static_cast<unsigned int>(strlen(ending)), name);
         name.append(ending);
         out.takeFromUtf8Sb(name);
     }
+    bool readRecord() {
+        StringBuffer text;
+        if (!exists(record) || !text.loadFromFile(record, nullptr) || !text.beginsWith(kMark)) return false;
+        const char* const start = text.getString() + strlen(kMark);
+        const char* const end = strchr(start, '\n');
+        if (!end) return false;
+        source.clear();
+        source.appendN(start, static_cast<unsigned int>(end - start));
+        return version.setString(end + 1);
+    }
+
+    const XString& m_target;
+    int m_number = 0;
 };
 
 PartOutput::PartOutput(const XString& path, const char* source) : m_source(source), m_standIn(StandIn::kNewFile) {
@@ -94,11 +106,8 @@ StringBuffer PartOutput::versionOf(int64_t size, int64_t modified) {
 int64_t PartOutput::resume(const char* version, LogBase& log) {
     m_resumes = true;
     bool isBegun = false;
-    for (int number = 1; number <= kMostParts; ++number) {
-        Part part(m_target, number);
+    for (Part part(m_target); part.nextOfOurs(); isBegun = true) {
         ZelvaneHandle file;
-        if (!part.readRecord()) continue;
-        isBegun = true;
         if (part.source.equals(m_source) && part.version.getSize() > 0 && (!version || part.version.equals(version)) &&
             part.claim(m_lock) && open(part.path, file)) {
             m_version.setString(part.version);
@@ -132,11 +141,8 @@ bool PartOutput::begin(const StringBuffer& version, LogBase& log) {
 // Those that no download writes any more. Answers whether there were any at all.
 bool PartOutput::removeParts() {
     bool any = false;
-    for (int number = 1; number <= kMostParts; ++number) {
-        Part part(m_target, number);
+    for (Part part(m_target); part.nextOfOurs(); any = true) {
         ZelvaneHandle lock;
-        if (!part.readRecord()) continue;
-        any = true;
         if (part.claim(lock)) part.remove();
     }
     return any;
@@ -145,8 +151,7 @@ bool PartOutput::removeParts() {
 bool PartOutput::createPart(const char* version) {
     m_marksBeginning = removeParts() || !m_resumes;
     int code = FileSys::kExists;
-    for (int number = 1; number <= kMostParts && code == FileSys::kExists; ++number) {
-        const Part part(m_target, number);
+    for (Part part(m_target); code == FileSys::kExists && part.next();) {
         const std::unique_ptr<ZelvaneHandle> record(FileSys::createExclusive(part.record, code, nullptr));
         if (!record || !record->claim(part.record.getUtf8())) continue;
         const std::unique_ptr<ZelvaneHandle> file(FileSys::createExclusive(part.path, code, nullptr));
@@ -162,8 +167,7 @@ bool PartOutput::createPart(const char* version) {
 
 void PartOutput::noteEarlyEnd() {
     LogNull quiet;
-    for (int number = 1; number <= kMostParts; ++number)
-        if (Part(m_target, number).readRecord()) return;
+    if (Part(m_target).nextOfOurs()) return;
     if (StandIn::isReplaced(m_target) && createPart("")) finish(false, quiet);
 }
 
