@@ -59,7 +59,7 @@ bool ClsRadiZiv::ensureSmtpSession(SocketParams& params) {
     if (!m_smtp.isAuthenticated() && !m_smtp.smtpAuthenticate(*this, params, m_log))
         return failWith(m_log, "The SMTP server hasn't accepted the login.");
     if (m_smtp.hasCredentials() && !m_smtp.wasLoginAccepted())
-        m_log.LogData("warning", "There was no login, since the server offers none: nobody has checked the password.");
+        m_log.LogData("warning", "There was no login: nobody has checked the password.");
     return true;
 }
 

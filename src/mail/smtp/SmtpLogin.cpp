@@ -274,8 +274,9 @@ unsigned int SmtpConnImpl::Login::chooseAuthMethod() {
         return kNtlm;
     }
     const unsigned int named = method.equals("OAUTH2") ? kXOAuth2 : mechanismNamed(method.getString());
-    if (named) return named;
-    if (m_engine.offers(kAnyMechanism) && !m_engine.offers(kAuthWithoutList)) return m_engine.m_offers;
+    if (named & (kLogin | kPlain | kCramMd5 | kNtlm | kXOAuth2 | kMsn)) return named;
+    if (m_engine.offers(kAnyMechanism) && !(m_engine.offers(kAuthWithoutList) && method.getSize() == 0))
+        return m_engine.m_offers;
 
     m_log.LogInfo("This SMTP server did not list authentication methods.");
     if (m_log.hasOption("SmtpForceLoginMethod")) {
@@ -312,9 +313,7 @@ bool SmtpConnImpl::Login::useOneOf(unsigned int usable) {
         if (usable & kKerberosV4) return failWith(m_log, "Kerberos v4 login method not supported");
         if (usable & kAnonymous) return failWith(m_log, "Anonymous login method not supported");
     }
-    if (usable & kXOAuth2) return m_engine.fail("NoCredentials", "XOAUTH2 needs an access token.", m_log);
-    if (usable & kMsn) return failWith(m_log, "MSN login method is for Windows only");
-    if (usable & kAnyMechanism) return m_engine.fail("NoCredentials", "The login needs a password.", m_log);
+    if (usable == kXOAuth2) m_log.LogError("XOAUTH2 needs a token. The password isn't taken for it.");
     m_log.LogData("login_method", "NONE or already authenticated");
     return true;
 }

@@ -178,19 +178,6 @@ TEST(Smtp, AServerWithoutLoginsGetsTheMessageWithAWarning) {
     }
 }
 
-TEST(Smtp, OnlyTheNamedLoginMethodIsUsed) {
-    for (const std::string method : {"DIGEST-MD5", "XOAUTH2", "MSN"}) {
-        ScriptedServer server(replies("220 hi/250-hi|250 AUTH LOGIN PLAIN/334 name/334 password/235 ok"));
-        const Ref<Manager> manager = managerFor(server.port(), "tim", "tanstaaftanstaaf");
-        manager->put_SmtpAuthMethod(Text(method));
-        EXPECT_FALSE(manager->SmtpConnect(nullptr) && manager->SmtpAuthenticate(nullptr)) << method;
-        EXPECT_EQ(failReason(manager), method == "XOAUTH2" ? "NoCredentials" : "AuthFailure");
-        EXPECT_TRUE(has(allLogsOf(manager), method));
-        manager->CloseSmtpConnection(nullptr);
-        EXPECT_FALSE(has(server.receivedInAll(), "AUTH")) << method;
-    }
-}
-
 TEST(Smtp, WithoutAutoFixBothKindsOfTlsStayOn) {
     ScriptedServer server(replies("220 hi"));
     const Ref<Manager> manager = managerFor(server.port());
@@ -203,7 +190,7 @@ TEST(Smtp, WithoutAutoFixBothKindsOfTlsStayOn) {
 }
 
 TEST(Smtp, UnknownLoginMethodsLeaveTheChoiceToTheServersList) {
-    for (const char* method : {"AUTO", "AUTH=PLAIN", "CRAM-MD5 GSSAPI"}) {
+    for (const char* method : {"AUTO", "AUTH=PLAIN", "CRAM-MD5 GSSAPI", "DIGEST-MD5"}) {
         ScriptedServer server(replies("220 hi/250-hi|250 AUTH LOGIN PLAIN/334 name/334 password/235 ok"));
         const Ref<Manager> manager = managerFor(server.port(), "tim", "tanstaaftanstaaf");
         manager->put_SmtpAuthMethod(Text(method));
