@@ -115,6 +115,11 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
     EXPECT_TRUE(has(lastErrorText(*inPieces), "warning: This is only the first"));
     inPieces->RemoveHtmlAlternative();
     EXPECT_EQ(shapeOf(inPieces), "mixed[alternative[plain],pdf]");
+    const std::string isSigned = multi("signed", {part("text/plain", "letter"), part("application/pgp-signature")});
+    const Ref<E> fromAList = mail(multi("mixed", {isSigned, part("text/plain", "footer")}));
+    fromAList->AppendToBody(Text(", new"));
+    EXPECT_EQ(shapeOf(fromAList), "mixed[plain,plain]");
+    EXPECT_EQ(got(fromAList, &E::GetPlainTextBody), "letter, new\r\nfooter");
 }
 
 TEST(Email, TextIsNeverWrittenUnderALabelThatIsWrong) {

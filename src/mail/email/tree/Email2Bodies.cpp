@@ -308,7 +308,9 @@ Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase
         chooseCharsetIfNecessary(body, log);
     }
     const bool isHtml = isText && equalsNoCase(type, "text/html");
-    Email2* leaf = isHtml ? findHtmlPart() : nullptr;
+    // Mailing lists put a footer behind a letter with its signature.
+    if (isMultipartMixed() && isText && findFirstBody(type)) getPart(0)->dropSignatures();
+    Email2* leaf = isText ? findFirstBody(type) : nullptr;
     if (!leaf) {
         if (findMultipartEnclosure(kAlternative) || (isHtml && findMultipartEnclosure(kRelated)))
             return addAlternativeBody(body, isText, type, log);
