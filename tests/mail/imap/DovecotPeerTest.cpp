@@ -383,7 +383,8 @@ TEST(SlowImapPeer, WhatWasLeftOnTheServerIsNotPassedOverInSilence) {
                                                : client->FetchSingle(1, true, nullptr));
         EXPECT_TRUE(client->AppendMail(Text("INBOX"), *email, nullptr));
         EXPECT_EQ(has(client.log(), "so they stay behind"), !isWhole);
-        EXPECT_EQ(email->SaveAllAttachments(Text(dir.dir())), isWhole);
+        EXPECT_TRUE(email->SaveAllAttachments(Text(dir.dir())));
+        EXPECT_EQ(has(lastErrorText(*email), "so they stay behind"), !isWhole);
         EXPECT_EQ(client->GetMailAttachSize(*email, 0), isWhole ? 7 : 12);
         const Ref<ClsEmail> forward(email->CreateForward());
         EXPECT_EQ(has(lastErrorText(*email), "so they stay behind"), !isWhole);

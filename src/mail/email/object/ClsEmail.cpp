@@ -40,16 +40,6 @@ int ClsEmail::get_Size() {
     return static_cast<int>(std::min<unsigned int>(m_root->getEmailSize(), INT32_MAX));
 }
 
-bool ClsEmail::isWhole(LogBase& log) const {
-    CritSecExitor lock(this);
-    if (m_root->hasHeaderField(Email2::kHeaderOnlyField))
-        return failWith(log, "Only the header of this email was fetched. Fetch all of it first.");
-    return !m_root->hasHeaderField(Email2::kLacksField) ||
-           failWith(log,
-                    "This email was fetched without its attachments. Fetch it again with AutoDownloadAttachments, or "
-                    "call DropAttachments to go on without them.");
-}
-
 unsigned int ClsEmail::getSendCost() const {
     CritSecExitor lock(this);
     return static_cast<unsigned int>(std::min<uint64_t>(uint64_t{m_root->getSendCost()} * 3 / 2, UINT32_MAX));

@@ -351,9 +351,6 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     bool getSendersCopy(StringBuffer& out, const char* skipPrefix, LogBase& log) const;  // names the Bcc recipients
     bool getXmlSb(bool withDeclaration, StringBuffer& out, LogBase& log) const;
 
-    // False, with the cause, when a fetch has left the attachments or all but the header on the server.
-    bool isWhole(LogBase& log) const;
-
     // ---- For other objects: fields as they are kept. The getters append. ----
     bool hasHeaderField(const char* name) const;
     bool _getHeaderFieldUtf8(const char* name, StringBuffer& out) const;

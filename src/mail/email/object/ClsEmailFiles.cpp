@@ -216,7 +216,7 @@ bool ClsEmail::SaveAttachedFile(int index, const XString& dirPath) {
 bool ClsEmail::SaveAllAttachments(const XString& dirPath) {
     constexpr int kMostAttachments = 50000;
     MethodCall call(*this, "SaveAllAttachments");
-    if (!isWhole(m_log)) return call.ends(false);
+    m_root->warnOfMissingAttachments(m_log);
     const int count = getNumAttachments();
     if (count == 0) m_log.LogInfo("No attachments to save.");
     if (count > kMostAttachments) {

@@ -124,7 +124,6 @@ bool Email2::dropSingleAttachment(int i, LogBase& log) {
 void Email2::dropAttachments() {
     LogNull log;
     dropParts(getAttachments(log));
-    removeHeaderField(kLacksField);
 }
 
 void Email2::warnOfMissingAttachments(LogBase& log) const {
