@@ -346,6 +346,9 @@ TEST(SlowImapPeer, AHeaderCountsTheAttachmentsOfTheWholeMessage) {
         {letter + "--b|Content-Type: text/csv; name=t.csv||1;2|" + end, 1},
         {letter + "--b|Content-Type: text/plain||footer|" + end, 0},
         {letter + "--b|Content-Type: text/html||letter|--b|Content-Type: text/plain||footer|" + end, 1},
+        {letter + "--b|Content-Type: pdf||x|--b|Content-Type: application/pkcs7-signature; name=s.p7s|" +
+             "Content-Disposition: attachment||x|" + end,
+         2},
         {isSigned("pgp") + "--b|Content-Type: text/plain||footer|" + end, 2},
         {isSigned("pkcs7") + "--b|Content-Type: text/plain||footer|" + end, 1},
     };

@@ -1,7 +1,5 @@
 // Fetching one message, and the certificates that S/MIME is unwrapped with.
 
-#include <algorithm>
-
 #include "mail/email/object/ClsEmail.h"
 #include "mail/imap/object/ClsImapCall.h"
 #include "mail/imap/object/ImapFields.h"
@@ -112,16 +110,11 @@ ClsEmail* ClsImap::FetchSingleHeader(int id, bool isUid, ProgressEvent* event) {
     if (!email || !getSystemCertsPtr() || !fetchSummary_u(call, message, summary))
         return call.finish(std::move(email), false);
 
-    auto& attachments = summary.attachments;
-    const auto isSignature = [](const ImapMsgPart& part) {
-        return StringBuffer(part.filename.c_str()).endsWith(".p7s");
-    };
-    attachments.erase(std::remove_if(attachments.begin(), attachments.end(), isSignature), attachments.end());
     ImapFields fields;
     fields.addId(summary.hasUid ? ImapMessageRef{summary.uid, true} : message);
     fields.addFlags(summary.flags);
     fields.add("totalSize", std::to_string(summary.totalSize));
-    fields.addAttachments(attachments);
+    fields.addAttachments(summary.attachments);
     fields.add("lacks", "body");
     StringBuffer header;
     const bool ok = fields.joinToHeader(summary.header, header) &&

@@ -64,7 +64,9 @@ class StructureReader {
         const bool isLayer = opensLayers && part.is("multipart", "signed") && children.size() == 2 &&
                              m_summary.parts[children[1]].subType.find("pkcs7-signature") != std::string::npos;
         if (isLayer) return factsOf(children[0], true);
-        std::string& type = m_types.emplace_back(part.type + "/" + part.subType);
+        // Of a type without a subtype some servers tell nothing. A letter's is "text".
+        const bool isFile = index && part.subType.empty() && !part.is("text");
+        std::string& type = m_types.emplace_back(isFile ? "file" : part.type + "/" + part.subType);
         std::transform(type.begin(), type.end(), type.begin(), mimetext::lowered);
         PartFacts facts{&part, type, part.disposition, part.name, part.filename, sameWord(part.encoding, "base64")};
         const bool isMixed = isMixedType(type);
