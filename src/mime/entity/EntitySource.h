@@ -26,3 +26,25 @@ class EntitySource {
     DataBuffer m_bytes;
     size_t m_bodyStart = 0;
 };
+
+// The base of a class of entities, `Entity`, which has getPart.
+template <class Entity>
+class HasSource {
+  public:
+    bool isAsItCame() const { return m_source && !hasChanged(); }
+
+  protected:
+    bool hasChanged() const {
+        for (int i = 0; const Entity* part = static_cast<const Entity*>(this)->getPart(i); i++) {
+            if (part->hasChanged()) return true;
+        }
+        return m_isChanged;
+    }
+    void forgetChanges() {  // here and below
+        m_isChanged = false;
+        for (int i = 0; Entity* part = static_cast<Entity*>(this)->getPart(i); i++) part->forgetChanges();
+    }
+
+    EntitySource::Ptr m_source;
+    bool m_isChanged = false;  // since it came, its parts aside
+};

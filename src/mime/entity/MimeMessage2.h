@@ -23,7 +23,7 @@ class XString;
 // - Getters with `out` append unless they say otherwise. Names of fields and types compare without regard to case.
 // - Input never makes a tree deeper than kMostLevels, so walks may recurse.
 // - Threads: the tree's owner serialises access.
-class MimeMessage2 : public ZelvaneObjectWithId {
+class MimeMessage2 : public ZelvaneObjectWithId, public HasSource<MimeMessage2> {
   public:
     static constexpr int kMostLevels = 100;
     static constexpr char kPreamble[] = "This is a multi-part message in MIME format.";
@@ -194,7 +194,6 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     // How this entity came, if that is kept. Of the first part of multipart/signed it is until a change of the part or
     // of something in it is noted, of a text until it gets another body or charset.
     const EntitySource::Ptr& getSource() const { return m_source; }
-    bool isAsItCame() const { return m_source && !hasChanged(); }
     void setSource(EntitySource::Ptr source);
     void noteChange() { m_isChanged = true; }
     void setUseMmMessage(bool on) { m_useMmMessage = on; }  // kPreamble goes before the parts
@@ -293,14 +292,9 @@ class MimeMessage2 : public ZelvaneObjectWithId {
     // For what a layer held, `level` entities below the root.
     bool loadNested(const DataBuffer& bytes, int level, LogBase& log);
 
-    bool hasChanged() const;
-    void forgetChanges();
-
     DataBuffer m_body;
-    EntitySource::Ptr m_source;
     ExtPtrArray m_parts;       // MimeMessage2s, never null
     int m_labelCodePage = 0;   // what the field says of text that is kept as bytes; a rebuild mustn't lose it
-    bool m_isChanged = false;  // since it came
     bool m_useMmMessage = false;
     bool m_settingContentType = false;  // the field is rebuilt once, at the end
     StringBuffer m_disposition;

@@ -28,18 +28,6 @@ void MimeMessage2::takeMimeBody(DataBuffer& bytes) {
     m_body.takeData(bytes);
 }
 
-bool MimeMessage2::hasChanged() const {
-    for (int i = 0; i < getNumParts(); i++) {
-        if (getPart(i)->hasChanged()) return true;
-    }
-    return m_isChanged;
-}
-
-void MimeMessage2::forgetChanges() {
-    m_isChanged = false;
-    for (int i = 0; i < getNumParts(); i++) getPart(i)->forgetChanges();
-}
-
 void MimeMessage2::setSource(EntitySource::Ptr source) {
     m_source = std::move(source);
     forgetChanges();

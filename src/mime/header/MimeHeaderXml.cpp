@@ -32,15 +32,6 @@ static bool addressesToXml(const ExtPtrArray& addresses, ClsXml& parent) {
     return true;
 }
 
-// As opposed to one whose name holds a comma.
-static bool areSeveralMailboxes(const ExtPtrArray& addresses) {
-    for (int i = 0; i < addresses.getSize(); i++) {
-        if (!strchr(static_cast<const _zvEmailAddress*>(addresses.elementAt(i))->m_address.getString(), '@'))
-            return false;
-    }
-    return addresses.getSize() > 1;
-}
-
 bool MimeField::mimeFieldAttrsXml(ClsXml& element) const {
     Text rest = textOf(m_value);
     size_t end = findUnquoted(rest, ';');
@@ -78,12 +69,9 @@ bool MimeField::mimeFieldToXml(ClsXml& parent, int codePage, const MimeControl& 
         ExtPtrArray list;
         list.m_ownsObjects = true;
         _zvEmailAddress::parseAndLoadList(getValue(), list, 0, log);
-        if (namesSender && !areSeveralMailboxes(list)) {
-            _zvEmailAddress address;
-            const bool isEmptyPath = name == "return-path" && trimmed(textOf(m_value)) == "<>";
-            return !(isEmptyPath || address.loadSingleEmailAddr(getValue(), 0, log)) || address.toAddrXml(*element);
-        }
-        return list.getSize() ? addressesToXml(list, *element) : element->appendNewChild2("description", getValue());
+        if (name == "return-path" && trimmed(textOf(m_value)) == "<>") return _zvEmailAddress().toAddrXml(*element);
+        return namesSender || list.getSize() ? addressesToXml(list, *element)
+                                             : element->appendNewChild2("description", getValue());
     }
     if (isOneOf(name, {"content-type", "content-disposition"})) return mimeFieldAttrsXml(*element);
     StringBuffer value;

@@ -78,18 +78,6 @@ void Email2::noteChange(bool inContent) {
     m_common.m_received.reset();
 }
 
-bool Email2::hasChanged() const {
-    for (int i = 0; i < getNumParts(); i++) {
-        if (getPart(i)->hasChanged()) return true;
-    }
-    return m_isChanged;
-}
-
-void Email2::forgetChanges() {
-    m_isChanged = false;
-    for (int i = 0; i < getNumParts(); i++) getPart(i)->forgetChanges();
-}
-
 DataBuffer& Email2::editBody() {
     noteChange(true);
     return m_body;

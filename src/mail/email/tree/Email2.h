@@ -38,7 +38,7 @@ struct _zvParentEmailPtr {
 // - create…, clone… and extract… give the caller a node to delete, or null. Nodes that are added are taken over, also
 //   on failure. All other nodes that are returned stay the tree's.
 // - Threads: the tree's owner serialises access, also for reading.
-class Email2 : public NonRefCountedObj, public ExpressionTermSource {
+class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasSource<Email2> {
   public:
     enum RecipientKind { kTo = 1, kCc = 2, kBcc = 3 };
     enum Enclosure { kMixed = 1, kAlternative = 2, kRelated = 3, kDigest = 4, kReport = 5 };
@@ -366,9 +366,6 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     bool isEnclosure(Enclosure kind) const;
     // inContent: of more than the header fields that say nothing of the content.
     void noteChange(bool inContent);
-    bool isAsItCame() const { return m_source && !hasChanged(); }
-    bool hasChanged() const;
-    void forgetChanges();
     static Email2* asItCame(Email2* root, DataBuffer& received);
     MimeHeader& editHeader(const char* fieldName);
     ExtPtrArray& editParts();
@@ -410,7 +407,6 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     void quoteHeaderInBodies(const StringBuffer& subject, LogBase& log);
     void liftOutOfRelated(Enclosure kind, LogBase& log);
     void mergeRelatedSiblings();
-    bool isNamedText() const;
     void putTextFirst();  // where pictures, files or messages stand in front of it
     void gatherText();    // the same, and what continues it joins it
     void moveFirstHtmlTo(Email2& other, int index);
@@ -436,10 +432,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
     _zvEmailCommon& m_common;  // one reference
     int m_ownCodePage = 0;     // of a file
     bool m_isFile = false;     // its body isn't text in UTF-8
-    bool m_isChanged = false;  // since it came
     DataBuffer m_body;
-    EntitySource::Ptr m_source;  // of the first part of multipart/signed, and of text that we can't read all of
-    ExtPtrArray m_parts;         // never null; changed through editParts
+    ExtPtrArray m_parts;  // never null; changed through editParts
     // Read through header() and changed through editHeader(), which write the recipients' fields when they are due:
     // adding many recipients one by one would take quadratic time otherwise.
     mutable MimeHeader m_header;

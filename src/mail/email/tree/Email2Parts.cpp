@@ -53,12 +53,9 @@ PartFacts Email2::getFacts(bool withParts) const {
     return facts;
 }
 
-// Behind the letter, a text with a name of its own is a file.
-bool Email2::isNamedText() const { return typeBeginsWith("text/") && m_contentType.m_name.getSize(); }
-
 bool Email2::continues(const Email2& letter) const {
     const auto isPlain = [](const Email2& part) { return isOneOf(part.getContentType(), {"text/plain", ""}); };
-    return isPlain(*this) && isPlain(letter) && !isEmailAttachment(true) && !isNamedText();
+    return isPlain(*this) && isPlain(letter) && !*getName() && !isEmailAttachment(true);
 }
 
 void Email2::putTextFirst() {
