@@ -48,7 +48,6 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     static constexpr char kReturnReceiptField[] = "ZVX-ReturnReceipt";
     static constexpr char kFileDistListField[] = "ZVX-FileDistList";
     static constexpr char kHeaderOnlyField[] = "ZVZ-HeaderOnly";  // with some lines of the body, perhaps
-    static constexpr char kLacksField[] = "ZVX-IMAP-lacks";       // when a fetch has left the attachments on the server
 
     ~Email2() override;
     // An empty plain text with MIME-Version, Date, Message-ID and X-Priority.
@@ -307,7 +306,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     Email2* getAttachment(int i);
     bool dropSingleAttachment(int i, LogBase& log);  // false also for a message that is nothing but its attachment
     void dropAttachments();
-    void warnOfMissingAttachments(LogBase& log) const;  // that a fetch has left on the server
+    void warnOfMissingAttachments(LogBase& log);  // that a fetch has left on the server
     void dropAllButTexts();                             // and the pictures in them
     // Those of them that are below this one; `taken` gets them, for the caller to delete.
     void dropParts(const ExtPtrArray& nodes, ExtPtrArray* taken = nullptr);

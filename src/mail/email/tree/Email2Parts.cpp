@@ -123,8 +123,10 @@ void Email2::dropAttachments() {
     dropParts(getAttachments(log));
 }
 
-void Email2::warnOfMissingAttachments(LogBase& log) const {
-    if (hasHeaderField(kLacksField))
+void Email2::warnOfMissingAttachments(LogBase& log) {
+    LogNull quiet;
+    StringBuffer count;
+    if (getHeaderFieldUtf8("zvx-imap-numAttach", count) && count.intValue() > getNumAttachments(quiet))
         log.LogData("warning", "This e-mail was fetched without its attachments, so they stay behind.");
 }
 

@@ -109,7 +109,6 @@ bool _zvImap::fetchComplete_u(ImapMessageRef message, ImapMsgSummary& structure,
     if (!structure.attachments.empty() && structure.parts.size() > 1) {
         if (const std::string part = structure.choosePartToFetch(); !part.empty()) {
             return fetchSections(message, kFacts, {"HEADER", part + ".MIME", part}, facts, io) &&
-                   (facts.lacksAttachments = true) &&
                    combineFetchParts(facts.header, *facts.section("BODY[" + part + ".MIME]"),
                                      *facts.section("BODY[" + part + "]"), mime, io.log);
         }

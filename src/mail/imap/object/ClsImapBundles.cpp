@@ -248,7 +248,6 @@ bool ClsImap::Batch::addHeaders(const std::string& set, bool isUid, ClsEmailBund
         fields.addFlags(summary.flags);
         if (summary.totalSize > 0) fields.add("totalSize", std::to_string(summary.totalSize));
         fields.addAttachments(summary.attachments);
-        fields.add("lacks", "body");
         std::unique_ptr<StringBuffer> text(StringBuffer::createNewSB());
         if (!text || !fields.joinToHeader(summary.header, *text) || !bundle.InjectMimeSb2(text.release())) return false;
     }

@@ -41,7 +41,6 @@ ClsEmail* ClsImap::makeEmail(Call& call, ImapMessageRef message, const ImapMsgSu
     fields.addFlags(facts.flags);
     if (facts.totalSize > 0) fields.add("totalSize", std::to_string(facts.totalSize));
     if (structure.hasStructure && !structure.structureIsBroken) fields.addAttachments(structure.attachments);
-    if (facts.lacksAttachments) fields.add("lacks", "attachments");
     email->removePrivateFields();
     fields.addTo(*email->get_email2_careful());
     email->checkFixAltRelatedNesting(call.log);
@@ -115,7 +114,6 @@ ClsEmail* ClsImap::FetchSingleHeader(int id, bool isUid, ProgressEvent* event) {
     fields.addFlags(summary.flags);
     fields.add("totalSize", std::to_string(summary.totalSize));
     fields.addAttachments(summary.attachments);
-    fields.add("lacks", "body");
     StringBuffer header;
     const bool ok = fields.joinToHeader(summary.header, header) &&
                     email->setFromMimeText(header, true, *getSystemCertsPtr(), false, call.log);

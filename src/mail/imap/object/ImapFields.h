@@ -16,7 +16,6 @@ class Email2;
 //     internaldate, totalSize
 //     seen, answered, deleted, flagged, draft       "YES" or "NO"
 //     flags                        all of them
-//     lacks                        "attachments" or "body", when those were left on the server
 //     numAttach                    and for each, from 1: attach-nm-1, attach-sz-1, attach-pt-1, attach-enc-1
 class ImapFields {
   public:

@@ -48,7 +48,6 @@ class ImapMsgSummary {
     uint64_t totalSize = 0;
     bool hasUid = false, hasFlags = false;
     bool hasStructure = false, structureIsBroken = false;  // a broken one leaves what was read of it
-    bool lacksAttachments = false;                         // of a message that was fetched without them
     ImapFlags flags;
     std::string internalDate;
     std::string header;                    // of BODY[HEADER], which is in the sections too
