@@ -71,9 +71,7 @@ bool ClsEdDSA::SharedSecretENC(ClsPrivateKey& privateKey, ClsPublicKey& publicKe
     if (!publicKey.copyTo(theirs, m_log) || !theirs.isEd25519()) return call.ends(fail("Public key is not ed25519"));
     const _zvEd25519Key &own = *ours.getEd25519Key_careful(), &peer = *theirs.getEd25519Key_careful();
     if (!own.isPrivate()) return call.ends(fail("No EdDSA private key."));
-    unsigned char ownPublic[kKeySize];
-    _zvSignEd25519::publicKey(own.m_private.getData2(), ownPublic);
-    const bool isX25519 = (own.m_mayBeX25519 && peer.m_mayBeX25519) || !own.m_public.equals2(ownPublic, kKeySize);
+    const bool isX25519 = (own.m_mayBeX25519 && peer.m_mayBeX25519) || !own.isEd25519Pair();
     const auto agree = isX25519 ? _zvCurve25519b::genSharedSecret : _zvCurve25519b::genSharedSecretOfEd25519;
     SecretBytes shared;
     return call.ends(shared.resize(kKeySize) &&

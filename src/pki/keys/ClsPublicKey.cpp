@@ -161,8 +161,10 @@ ClsPublicKey* ClsPublicKey::createFromKey(const _zvPublicKey& key, LogBase& log)
     ClsPublicKey* object = createNewCls();
     const bool loaded = object && object->m_key.loadAnyDer(der, log);
     if (!loaded) log.LogError("Failed to load public key DER.");
-    if (loaded && key.isEd25519())
-        object->m_key.getEd25519Key_careful()->m_mayBeX25519 = key.getEd25519Key_careful()->m_mayBeX25519;
+    if (loaded && key.isEd25519()) {
+        const _zvEd25519Key& pair = *key.getEd25519Key_careful();
+        object->m_key.getEd25519Key_careful()->m_mayBeX25519 = pair.m_mayBeX25519 && !pair.isEd25519Pair();
+    }
     return keptIf(loaded, object);
 }
 

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/buffers/DataBuffer.h"
+#include "publickey/curve25519/_zvSignEd25519.h"
 
 // An Ed25519 key, or X25519's, which is kept in the same way: 32 public bytes and, for a private key, the 32 private
 // ones (Ed25519: the seed).
@@ -13,6 +14,13 @@ class _zvEd25519Key : public ZelvaneObject {
 
     bool isPrivate() const { return m_private.getSize() == 32; }
     bool isEmpty() const { return m_public.getSize() != 32; }
+    // Whether the public half is the one that Ed25519 computes from the private one.
+    bool isEd25519Pair() const {
+        unsigned char computed[32];
+        if (!isPrivate()) return false;
+        _zvSignEd25519::publicKey(m_private.getData2(), computed);
+        return m_public.equals2(computed, sizeof computed);
+    }
     void clear() {
         m_mayBeX25519 = false;
         m_public.clear();

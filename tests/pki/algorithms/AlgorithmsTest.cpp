@@ -170,6 +170,10 @@ TEST(EdDsa, VectorsOfRfc8032And7748) {
                 eddsa.SharedSecretENC(key, *Owned<ClsPublicKey>(other.GetPublicKey()), hex, out) &&
                 eddsa.SharedSecretENC(other, *Owned<ClsPublicKey>(key.GetPublicKey()), hex, theirs));
     EXPECT_EQ(out.str(), theirs.str());
+    ASSERT_TRUE(key.LoadEd25519(Text(kEdSeed), Text()) && other.LoadEd25519(Text(kEdPublic), Text()) &&
+                eddsa.SharedSecretENC(key, *Owned<ClsPublicKey>(other.GetPublicKey()), hex, out) &&
+                eddsa.SharedSecretENC(other, *Owned<ClsPublicKey>(key.GetPublicKey()), hex, theirs));
+    EXPECT_EQ(out.str(), theirs.str()) << "keys that came without their public half";
 }
 
 }  // namespace
