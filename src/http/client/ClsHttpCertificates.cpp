@@ -224,12 +224,6 @@ int ClsHttp::OcspCheck(const XString& domain, int port, ProgressEvent* progress)
 bool ClsHttp::CreateTimestampRequest(const XString& hashAlg, const XString& hashBase64, const XString& policyOid,
                                      bool addNonce, bool requestCert, ClsBinData& out) {
     MethodCall call(*this, "CreateTimestampRequest");
-    DataBuffer hash;
-    hash.appendEncoded(hashBase64.getUtf8(), "base64");
-    const int hashId = _zvHash::hashId(hashAlg.getUtf8(), m_log);
-    if (hashId < 0) return call.ends(false);
-    if (hash.getSize() != _zvHash::hashLen(hashId))
-        m_log.LogError("Warning: this algorithm's hashes have another length. The hash has to be in Base64.");
     return call.ends(TimeStampProtocol::createTimestampRequest(
         hashAlg.getUtf8(), hashBase64.getUtf8(), policyOid.getUtf8(), addNonce, requestCert, out.m_data, m_log));
 }

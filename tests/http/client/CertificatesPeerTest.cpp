@@ -58,6 +58,8 @@ TEST(SlowHttpCertificatesPeer, TimeStampsByHand) {
     EXPECT_EQ(http.VerifyTimestampReply(reply, authority), 0) << lastErrorText(http);
     EXPECT_EQ(http.VerifyTimestampReply(reply, stranger), -2);
     EXPECT_EQ(http.VerifyTimestampReply(request, authority), -1);
+    EXPECT_FALSE(http.CreateTimestampRequest(X("sha512/256"), X(""), X(""), true, true, request));
+    EXPECT_EQ(request.get_NumBytes(), 0);
 }
 
 TEST(SlowHttpCertificatesPeer, SignaturesFetchTheirTimeStamps) {

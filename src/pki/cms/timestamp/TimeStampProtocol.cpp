@@ -58,8 +58,12 @@ bool TimeStampProtocol::createTimestampRequest(const char* hashAlg, const char* 
     log.LogDataBool("reqTsaCert", reqTsaCert);
     DataBuffer hash;
     hash.appendEncoded(hashValueBase64, "base64");
+    out.clear();
     const int hashId = _zvHash::hashId(hashAlg, log);
-    return hashId >= 0 && writeRequest(hashId, hash, policyOid, addNonce, reqTsaCert, out, log);
+    if (hashId < 0) return false;
+    if (hash.getSize() != _zvHash::hashLen(hashId))
+        log.LogError("Warning: this algorithm's hashes have another length. The hash has to be in Base64.");
+    return writeRequest(hashId, hash, policyOid, addNonce, reqTsaCert, out, log);
 }
 
 // ---- Replies ----
