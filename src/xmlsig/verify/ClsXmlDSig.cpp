@@ -178,17 +178,14 @@ bool ClsXmlDSig::readSignatureValue(SignatureValue& signature, LogBase& log) {
 bool ClsXmlDSig::verifySignatureValue(const SignatureValue& signature) {
     if (signature.kind == xmlsig::KeyKind::kHmac) return signature.isMacWith(m_hmacKey, m_log);
     // Whoever changes the document also chooses its method and its KeyInfo.
-    const auto& callersKeys = m_state->explicitKeys;
-    const bool hasOwn = callersKeys.count(m_selector);
-    std::vector<std::unique_ptr<_zvPublicKey>> copies;
+    const auto own = m_state->explicitKeys.find(m_selector);
+    const bool hasOwn = own != m_state->explicitKeys.end();
+    _zvPublicKey ownKey;
     KeyInfoReader reader(m_state->document.map(), getSystemCertsPtr(), m_log);
     std::vector<const _zvPublicKey*> keys;
-    for (const auto& [signature, key] : callersKeys) {
-        if (hasOwn && signature != m_selector) continue;
-        copies.push_back(std::make_unique<_zvPublicKey>());
-        if (key->copyTo(*copies.back(), m_log)) keys.push_back(copies.back().get());
-    }
-    if (callersKeys.empty() && !m_wantsHmac) {
+    if (hasOwn) {
+        if (own->second->copyTo(ownKey, m_log)) keys.push_back(&ownKey);
+    } else if (!m_wantsHmac) {
         reader.read(selected());
         for (const KeyInfoReader::Entry& entry : reader.entries()) keys.push_back(entry.key.get());
     }
@@ -203,9 +200,8 @@ bool ClsXmlDSig::verifySignatureValue(const SignatureValue& signature) {
         if (signature.isMadeWith(*key, m_log)) return true;
     }
     if (std::any_of(keys.begin(), keys.end(), [](const _zvPublicKey* key) { return key->isEmpty(); })) {
-        m_log.LogData("cause", callersKeys.empty()
-                                   ? "The signer's key is of a kind, or on a curve, that isn't supported."
-                                   : "The key from SetPublicKey is empty.");
+        m_log.LogData("cause", hasOwn ? "The key from SetPublicKey is empty."
+                                      : "The signer's key is of a kind, or on a curve, that isn't supported.");
         return false;
     }
     signature.logFailure(m_log);
