@@ -62,9 +62,10 @@ class Pkcs7 : public ZelvaneObject {
     // The content of Data and EncryptedData; nothing for the others.
     void getData(DataBuffer& out, LogBase& log) const;
 
-    // ---- Verifying: true when every signer's digest is the content's and his signature is right. The log's
-    // last-JSON data gets a report under "pkcs7.verify". Signers' certificates are looked up in the repository. ----
-    // `content` is what the message carries, whatever the result.
+    // ---- Verifying: true when every signer's digest is the content's, and his signature is right unless his
+    // certificate can't be found, as it must be for one of them. The log's last-JSON data gets a report under
+    // "pkcs7.verify". Signers' certificates are looked up in the repository. ---- `content` is what the message
+    // carries, whatever the result.
     bool verifyOpaqueSignature(DataBuffer& content, _clsCades& options, SystemCerts& repository, LogBase& log);
     bool unOpaqueSign(_clsCades& options, SystemCerts& repository, DataBuffer& content, LogBase& log);
     // The same without a copy, for large contents: takeOriginalData then moves the content out.

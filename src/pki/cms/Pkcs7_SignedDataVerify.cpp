@@ -173,8 +173,9 @@ uint64_t workOf(const _zvPublicKey& key) {
 
 }  // namespace
 
-// One verification. All signers must hold: anybody can name somebody else as a signer, beside a good signature of his
-// own. It goes on after one has failed, so that log and report describe them all.
+// One verification. No signature may be wrong: anybody can name somebody else as a signer, beside a good signature of
+// his own. It goes on after one has failed, so that log and report describe them all. A signer whose certificate can't
+// be found is passed over, unless he is the only one.
 class Pkcs7_SignedData::Verifier {
   public:
     Verifier(Pkcs7_SignedData& message, _clsCades& options, SystemCerts& repository, LogBase& log)
@@ -222,7 +223,10 @@ bool Pkcs7_SignedData::Verifier::verify(_zvDataSource& data) {
 
     if (digestsMatch) m_log.LogInfo("All digests verified.");
     if (!digestsMatch) m_log.LogError("One more more digests did not match.");
+    const int numFound = m_message.numSignerCerts();
     if (m_message.numSigners() == 0) fail("Nobody has signed this message.");
+    if (numFound == 0)
+        fail("The signer's certificate is missing: the message doesn't hold it, and it isn't known here.");
     if (m_cause) m_log.LogError("Failed to verify signature.");
     if (!digestsMatch)
         m_cause =
@@ -230,6 +234,8 @@ bool Pkcs7_SignedData::Verifier::verify(_zvDataSource& data) {
                 ? "The signature is a detached one, which needs the content that was signed."
                 : "This isn't the content that was signed: it has been changed, or the signature belongs to another.";
     if (m_cause) m_log.LogData("cause", m_cause);
+    if (!m_cause && numFound < m_message.numSigners())
+        m_log.LogData("warning", "A signer wasn't checked: the message doesn't hold his certificate.");
     return !m_cause;
 }
 
@@ -315,7 +321,7 @@ void Pkcs7_SignedData::Verifier::verifySigner(int index) {
     ZelvaneX509* cert = getSignerInfoCert(signer.m_cert, m_repository, m_log);
     if (!cert) {
         m_log.LogInfo("Cannot find the signing certificate.");
-        return fail("A signer's certificate is missing: the message doesn't hold it, and it isn't known here.");
+        return;
     }
     _zvPublicKey key;
     if (!cert->loadPublicKey(key, m_log)) {

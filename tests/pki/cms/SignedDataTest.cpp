@@ -457,7 +457,7 @@ TEST(SignedDataPeer, AllSignersMustHold) {
         {"second is junk", "fit its signer", with(kSecond, 5, der(0x04, string(70, 'j')))},
         {"second of an unknown hash", "hash algorithm", with(kSecond, 2, unknownHash)},
         {"other content", "the content that was signed", withContent(both, CmsOid::kData, kForged)},
-        {"a certificate is missing", "certificate is missing", edited(both, kCerts, der(0xA0, ca().ecLeaf().der()))},
+        {"no certificate", "certificate is missing", edited(both, kCerts, der(0xA0, ca().root().der()))},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -466,6 +466,10 @@ TEST(SignedDataPeer, AllSignersMustHold) {
         EXPECT_TRUE(verifier.log.has(c.cause)) << verifier.log.text();
         EXPECT_EQ(opensslVerifies(c.message, "-noverify") == kText, !*c.cause);
     }
+    Verifier second;
+    EXPECT_TRUE(second.opaque(edited(both, kCerts, der(0xA0, ca().ecLeaf().der()))));
+    ASSERT_EQ(second.cms.numSignerCerts(), 1);
+    EXPECT_EQ(str(second.cms.getSignerCert_DoNotDelete(0)->der()), ca().ecLeaf().der());
     // What a message brings is found, but no root to trust.
     Verifier verifier;
     ASSERT_TRUE(verifier.opaque(both));
