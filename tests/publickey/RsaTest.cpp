@@ -311,9 +311,9 @@ TEST(Rsa, BareSignatures) {
     EXPECT_EQ(stringOf(data), "hello");
     // The same number with a zero more.
     ASSERT_TRUE(sig.appendChar(0));
-    EXPECT_FALSE(Rsa2::openSslUnsign(sig.getData2(), 129, data, key, 0, log));
+    EXPECT_TRUE(Rsa2::openSslUnsign(sig.getData2(), 129, data, key, 0, log));
     sig.reverseBytes();
-    EXPECT_FALSE(Rsa2::openSslUnsign(sig.getData2(), 129, data, key, 0, log));
+    EXPECT_TRUE(Rsa2::openSslUnsign(sig.getData2(), 129, data, key, 0, log));
     EXPECT_FALSE(Rsa2::verifySslSig(sig.getData2(), 129, bytesOf("hello"), 5, valid, key, log) || valid);
     sig.clear();
     ASSERT_TRUE(sig.appendChar(0) &&
@@ -321,6 +321,19 @@ TEST(Rsa, BareSignatures) {
     for (const int padding : {Rsa2::kPkcs15, Rsa2::kPss})
         EXPECT_FALSE(Rsa2::verifyHash(sig.getData2(), 129, bytesOf("hello"), 5, _zvHash::idSha1, padding,
                                       _zvHash::idSha1, valid, key, 0, log));
+    const auto holdsAsNumber = [&](const std::string& hash, const unsigned char* number, unsigned int n) {
+        return Rsa2::verifyHash(number, n, bytesOf(hash), 5, _zvHash::idSha1, Rsa2::kPkcs15, _zvHash::idSha1, valid,
+                                key, 0, log, Rsa2::kNumber) &&
+               valid;
+    };
+    EXPECT_TRUE(holdsAsNumber("hello", sig.getData2(), 129));
+    std::string hash;
+    for (int i = 10000; hash.empty() || sig.firstByte(); ++i) {
+        hash = std::to_string(i);
+        sig.clear();
+        ASSERT_TRUE(Rsa2::padAndSignHash(bytesOf(hash), 5, Rsa2::kPkcs15, _zvHash::idSha1, 0, key, 1, sig, log));
+    }
+    EXPECT_TRUE(holdsAsNumber(hash, sig.getData2() + 1, 127));
     EXPECT_FALSE(Rsa2::signSslSig(bytesOf(std::string(118, 'x')), 118, key, sig, log));
 }
 

@@ -102,7 +102,8 @@ bool ClsRsa::verifyWithEitherPadding(int hashId, const DataBuffer& hash, const D
     bool valid = false;
     auto check = [&](bool pss) {
         return Rsa2::verifyHash(signature.getData2(), signature.getSize(), hash.getData2(), hash.getSize(), hashId,
-                                pss ? Rsa2::kPss : Rsa2::kPkcs15, hashId, valid, m_key, kPublicExponent, log);
+                                pss ? Rsa2::kPss : Rsa2::kPkcs15, hashId, valid, m_key, kPublicExponent, log,
+                                Rsa2::kNumber);
     };
     const bool pss = m_oaepPadding;
     log.LogInfo(pss ? "Using PSS decoding" : "Using PKCS 1.5 decoding");

@@ -158,8 +158,8 @@ bool Rsa2::signSslSig(const unsigned char* data, unsigned int n, const rsa_key& 
 
 // The block of a signature. One of another length than the modulus would be a second text for the same signature.
 static bool openSignature(const unsigned char* sig, unsigned int n, const rsa_key& key, int keyUse, DataBuffer& block,
-                          LogBase& log) {
-    if (n == key.getModulusByteLen()) {
+                          LogBase& log, Rsa2::SignatureText text = Rsa2::kExact) {
+    if (n == key.getModulusByteLen() || (n && text == Rsa2::kNumber)) {
         LogNull quiet;
         return RsaExponent::exptmod(key, keyUse, sig, n, block, quiet) ||
                failWith(log, "The signature was made with another key, or has been changed.");
@@ -200,7 +200,7 @@ static bool checkBlock(const DataBuffer& block, const unsigned char* hash, unsig
 
 bool Rsa2::verifyHashExt(const unsigned char* sig, unsigned int sigLen, const unsigned char* hash, unsigned int hashLen,
                          int hashId, int padding, int mgfHash, bool& valid, const rsa_key& key, int keyUse,
-                         bool& wrongKey, LogBase& log) {
+                         bool& wrongKey, LogBase& log, SignatureText text) {
     valid = false;
     wrongKey = true;
     DataBuffer given;
@@ -210,7 +210,7 @@ bool Rsa2::verifyHashExt(const unsigned char* sig, unsigned int sigLen, const un
         DataBuffer block;
         LogNull silent;
         LogBase& l = order ? static_cast<LogBase&>(silent) : log;
-        if (!openSignature(given.getData2(), sigLen, key, keyUse, block, l)) continue;
+        if (!openSignature(given.getData2(), sigLen, key, keyUse, block, l, text)) continue;
         const unsigned int bits = key.get_ModulusBitLen();
         if (checkBlock(block, hash, hashLen, hashId, padding, mgfHash, bits, valid)) {
             wrongKey = false;
@@ -224,9 +224,10 @@ bool Rsa2::verifyHashExt(const unsigned char* sig, unsigned int sigLen, const un
 }
 
 bool Rsa2::verifyHash(const unsigned char* sig, unsigned int sigLen, const unsigned char* hash, unsigned int hashLen,
-                      int hashId, int padding, int mgfHash, bool& valid, const rsa_key& key, int keyUse, LogBase& log) {
+                      int hashId, int padding, int mgfHash, bool& valid, const rsa_key& key, int keyUse, LogBase& log,
+                      SignatureText text) {
     bool wrongKey;
-    return verifyHashExt(sig, sigLen, hash, hashLen, hashId, padding, mgfHash, valid, key, keyUse, wrongKey, log);
+    return verifyHashExt(sig, sigLen, hash, hashLen, hashId, padding, mgfHash, valid, key, keyUse, wrongKey, log, text);
 }
 
 bool Rsa2::verifyRsaPss(const unsigned char* sig, unsigned int n, const unsigned char* hash, unsigned int hashLen,
@@ -260,7 +261,7 @@ bool Rsa2::openSslUnsign(const unsigned char* sig, unsigned int n, DataBuffer& o
     if (!given.append(sig, n)) return false;
     for (int order = 0; order < 2; ++order, given.reverseBytes()) {
         DataBuffer block;
-        if (openSignature(given.getData2(), given.getSize(), key, keyUse, block, log) &&
+        if (openSignature(given.getData2(), given.getSize(), key, keyUse, block, log, kNumber) &&
             Pkcs1::v1_5_decode(block.getData2(), block.getSize(), 1, out, log))
             return true;
     }

@@ -44,15 +44,18 @@ class Rsa2 {
                                const rsa_key& key, int keyUse, DataBuffer& sig, LogBase& log);
     static bool signPss(const unsigned char* hash, unsigned int n, const rsa_key& key, int hashId, int saltLen,
                         DataBuffer& sig, LogBase& log);
+    // What went through other programs as a number may lack leading zeros, or have more of them.
+    enum SignatureText { kExact, kNumber };
     // False when the signature can't be of this padding, so that another one may be tried. A wrong signature is true
     // with valid false. Signatures in reverse byte order are taken too.
     static bool verifyHash(const unsigned char* sig, unsigned int sigLen, const unsigned char* hash,
                            unsigned int hashLen, int hashId, int padding, int mgfHash, bool& valid, const rsa_key& key,
-                           int keyUse, LogBase& log);
+                           int keyUse, LogBase& log, SignatureText text = kExact);
     // Also tells whether the signature can't come from this key at all.
     static bool verifyHashExt(const unsigned char* sig, unsigned int sigLen, const unsigned char* hash,
                               unsigned int hashLen, int hashId, int padding, int mgfHash, bool& valid,
-                              const rsa_key& key, int keyUse, bool& wrongKey, LogBase& log);
+                              const rsa_key& key, int keyUse, bool& wrongKey, LogBase& log,
+                              SignatureText text = kExact);
     static bool verifyRsaPss(const unsigned char* sig, unsigned int n, const unsigned char* hash, unsigned int hashLen,
                              int hashId, int mgfHash, const rsa_key& key, LogBase& log);
 
@@ -67,7 +70,7 @@ class Rsa2 {
     // True when it decodes; valid when the data is what was expected.
     static bool verifySslSig(const unsigned char* sig, unsigned int n, const unsigned char* expected,
                              unsigned int expectedLen, bool& valid, const rsa_key& key, LogBase& log);
-    // The data; also of signatures in reverse byte order.
+    // The data; also of signatures in reverse byte order, and as numbers.
     static bool openSslUnsign(const unsigned char* sig, unsigned int n, DataBuffer& out, const rsa_key& key, int keyUse,
                               LogBase& log);
 };
