@@ -140,7 +140,7 @@ bool ClsCrypt2::DecryptStream(ClsStream& stream, ProgressEvent* event) {
 
 // By "pki" or PBES. The output may replace the input.
 bool ClsCrypt2::cryptMessageFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor) {
-    FileToFile files(StandIn::kSecret);
+    FileToFile files(StandIn::kSameFile);
     _zvIoParams params(monitor);
     if (!files.openSource(inPath, monitor, m_log) || !files.m_output.create(outPath, m_log)) return false;
     DataBuffer message;
@@ -162,7 +162,7 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
     const auto mustBeReadFirst = [&] { return !isFile || isEmptyFile || StandIn::emptiesInput(inPath, outPath); };
     if (needsWholeMessage() ? mustBeReadFirst() : encrypt && isEmptyFile) {
         SecretBytes in, out;
-        ReplacingOutput output(needsWholeMessage() ? StandIn::kSecret : StandIn::kNewFile);
+        ReplacingOutput output(needsWholeMessage() ? StandIn::kSameFile : StandIn::kNewFile);
         _zvIoParams params(monitor);
         return in.loadFileUtf8(inPath, &m_log) && crypt(encrypt, {true, true}, in, out) &&
                output.create(outPath, m_log) && output.close(output.writeDb(out, params, m_log), m_log);

@@ -332,6 +332,11 @@ TEST(CryptPasswords, AFileKeepsItsPlaceLinksAndRights) {
     struct stat status;
     EXPECT_TRUE(lstat(link.getUtf8(), &status) == 0 && S_ISLNK(status.st_mode));
     chmod(dir.dir().c_str(), 0700);
+    const Text fresh(dir.path("new"));
+    EXPECT_TRUE(crypt->ZvEncryptFile(path, fresh, nullptr) && stat(fresh.getUtf8(), &status) == 0);
+    const mode_t mask = umask(0);
+    umask(mask);
+    EXPECT_EQ(status.st_mode & 0777, 0666 & ~mask);
 }
 #endif
 
