@@ -280,5 +280,7 @@ bool ZelvaneUrl::getOAuthBaseStringUri(const char* url, StringBuffer& out) {
     out.clear();
     if (!isHttp) return false;
     appendOrigin(parts, out);
-    return out.append(parts.m_path.getSize() > 0 ? parts.m_path.getString() : "/");
+    // Servers sign the path that they have received.
+    _zvUrlEncode::urlEncodeWritten(parts.m_path.getSize() > 0 ? parts.m_path.getString() : "/", out);
+    return true;
 }

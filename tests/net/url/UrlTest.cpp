@@ -109,8 +109,8 @@ TEST(Url, NormalForms) {
     StringBuffer out;
     ZelvaneUrl::normalizeUrl("https://u:p@H.test:443/a/../b?q=/../#f", out);
     EXPECT_EQ(text(out), "https://h.test/b?q=/../");
-    EXPECT_TRUE(ZelvaneUrl::getOAuthBaseStringUri("HTTP://[::1]:443/R%20x?q=1", out));
-    EXPECT_EQ(text(out), "http://[::1]:443/R%20x");
+    EXPECT_TRUE(ZelvaneUrl::getOAuthBaseStringUri("HTTP://[::1]:443/R%20x \xC3\xBC?q=1", out));
+    EXPECT_EQ(text(out), "http://[::1]:443/R%20x%20%C3%BC");
     EXPECT_TRUE(ZelvaneUrl::getOAuthBaseStringUri("http://H.test?q=1", out));
     EXPECT_EQ(text(out), "http://h.test/");
     EXPECT_FALSE(ZelvaneUrl::getOAuthBaseStringUri("ftp://h.test/", out));
