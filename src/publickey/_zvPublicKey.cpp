@@ -69,6 +69,8 @@ bool _zvPublicKey::isPrivateKey() const {
            (m_ed25519 && m_ed25519->isPrivate());
 }
 
+bool _zvPublicKey::isForPssOnly() const { return m_rsa && !m_rsa->pssAlgorithm.empty(); }
+
 const char* _zvPublicKey::keyTypeStr() const {
     return m_rsa ? "rsa" : m_dsa ? "dsa" : m_ecc ? "ecc" : m_ed25519 ? "ed25519" : "empty";
 }

@@ -39,6 +39,7 @@ class _zvPublicKey : public NonRefCountedObj {
     // ---- What it holds ----
     bool isEmpty() const { return getKeyType() == kNone; }
     bool isPrivateKey() const;
+    bool isForPssOnly() const;  // an RSA key that makes no other signatures
     bool isRsa() const { return m_rsa != nullptr; }
     bool isDsa() const { return m_dsa != nullptr; }
     bool isEcc() const { return m_ecc != nullptr; }

@@ -79,7 +79,9 @@ void makeRsaKey(const TestCert& cert, const std::string& bits) {
 // Leaves key.pem and request.pem.
 void makeRequest(const TestCert& cert, const CertOrder& order) {
     std::string key = "-key key.pem";
-    if (order.key.compare(0, 3, "RSA") == 0)
+    if (order.key == "RSA-PSS")
+        key = "-noenc -keyout key.pem -newkey rsa-pss -pkeyopt rsa_keygen_bits:2048";
+    else if (order.key.compare(0, 3, "RSA") == 0)
         makeRsaKey(cert, order.key == "RSA" ? "2048" : order.key.substr(4));
     else if (order.key == "ED25519")
         key = "-noenc -keyout key.pem -newkey ed25519";

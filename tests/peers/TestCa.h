@@ -28,7 +28,7 @@ struct TestCert {
 // What a certificate is to say. As it stands: a TLS server and client, and a signer of mail and documents.
 struct CertOrder {
     std::string subject = "/O=Test/CN=localhost";
-    std::string key = "P-256";  // a curve, "ED25519", "RSA" (2048 bits), or "RSA:" and the bits
+    std::string key = "P-256";  // a curve, "ED25519", "RSA" or "RSA-PSS" (2048 bits), or "RSA:" and the bits
     std::string altNames = "DNS:localhost,IP:127.0.0.1,email:user@example.test";  // may be empty
     // Lines of an `openssl` extension section, which replace the usual ones of the same name.
     std::string extensions;

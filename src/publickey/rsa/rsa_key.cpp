@@ -5,11 +5,14 @@
 #include <new>
 
 #include "asn1/Asn1.h"
+#include "asn1/BerSlice.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
+#include "core/strings/StringBuffer.h"
 #include "crypto/bigint/Montgomery.h"
 #include "crypto/bigint/PrimeNumbers.h"
 #include "crypto/bigint/ZelvaneMp.h"
+#include "crypto/hash/_zvHash.h"
 
 rsa_key* rsa_key::createNewObject() { return new (std::nothrow) rsa_key; }
 
@@ -24,6 +27,15 @@ bool rsa_key::copyFromRsaKey(const rsa_key& other) {
     pssAlgorithm.copy(other.pssAlgorithm);
     return n.copyFrom(other.n) && e.copyFrom(other.e) && d.copyFrom(other.d) && p.copyFrom(other.p) &&
            q.copyFrom(other.q) && dP.copyFrom(other.dP) && dQ.copyFrom(other.dQ) && qInv.copyFrom(other.qInv);
+}
+
+// What is left out of the parameters, { [0] hash, … }, is SHA-1.
+int rsa_key::pssHash(int any) const {
+    const BerSlice parameters = pssAlgorithm.empty() ? BerSlice() : BerSlice(pssAlgorithm).part(1);
+    if (!parameters.is(BerSlice::kSequence)) return any;
+    StringBuffer oid;
+    const BerSlice hash = parameters.find(BerSlice::constructedTag(0)).first();
+    return hash.first().getOid(oid) ? _zvHash::oidToHashAlg(oid) : int{_zvHash::idSha1};
 }
 
 // ---- DER ----

@@ -39,6 +39,8 @@ class rsa_key : public ZelvaneObject {
     bool isPrivate = false;
     // The AlgorithmIdentifier of a key that makes PSS signatures only; empty for others.
     DataBuffer pssAlgorithm;
+    // The only hash of such a key, or `any` when it has none: an id of _zvHash.
+    int pssHash(int any) const;
 
   private:
     bool recoverPrimes(LogBase& log);

@@ -293,7 +293,10 @@ TEST(SlowTlsClientPeer, PresentsItsCertificate) {
 }
 
 TEST(TlsClientPeer, SignsAsTheServerAsks) {
+    CertOrder pss;
+    pss.key = "RSA-PSS";
     const std::pair<const TestCert*, const char*> rows[] = {{&ca().rsaLeaf(), "RSA-PSS+SHA384"},
+                                                            {&ca().issue(pss), "RSA+SHA256:rsa_pss_pss_sha512"},
                                                             {&ca().rsaLeaf(), "ECDSA+SHA256:RSA+SHA512"},
                                                             {&ca().ecLeaf(), "RSA+SHA256:ECDSA+SHA384"}};
     for (const auto& [cert, algorithms] : rows) {

@@ -185,7 +185,7 @@ const TlsSignatureScheme* TlsClientHandshake::chooseOwnScheme() {
         return nullptr;
     }
     if (!m_settings.verifyRsaKeySize(key, m_log)) return nullptr;
-    if (m_agreed.version < kTls12) return &TlsSignatureScheme::impliedBy(key.getKeyType());
+    if (m_agreed.version < kTls12 && !key.isForPssOnly()) return &TlsSignatureScheme::impliedBy(key.getKeyType());
     return m_certRequest->chooseCertVerifyHash(key, m_log);
 }
 

@@ -6,21 +6,25 @@
 #include "publickey/_zvPublicKey.h"
 #include "publickey/ec/_zvEccKey.h"
 #include "publickey/rsa/Rsa2.h"
+#include "publickey/rsa/rsa_key.h"
 #include "publickey/rsa/RsaExponent.h"
 
 static constexpr int kRsa = _zvPublicKey::kRsa, kEcc = _zvPublicKey::kEcc;
 
 static const TlsSignatureScheme kSchemes[] = {
-    {0x0401, kRsa, _zvHash::idSha256, false, 0},   {0x0501, kRsa, _zvHash::idSha384, false, 0},
-    {0x0601, kRsa, _zvHash::idSha512, false, 0},   {0x0804, kRsa, _zvHash::idSha256, true, 0},
-    {0x0805, kRsa, _zvHash::idSha384, true, 0},    {0x0806, kRsa, _zvHash::idSha512, true, 0},
-    {0x0201, kRsa, _zvHash::idSha1, false, 0},     {0x0403, kEcc, _zvHash::idSha256, false, 256},
-    {0x0503, kEcc, _zvHash::idSha384, false, 384}, {0x0603, kEcc, _zvHash::idSha512, false, 521},
-    {0x0203, kEcc, _zvHash::idSha1, false, 0}};
+    {0x0401, kRsa, _zvHash::idSha256, false, 0},      {0x0501, kRsa, _zvHash::idSha384, false, 0},
+    {0x0601, kRsa, _zvHash::idSha512, false, 0},      {0x0804, kRsa, _zvHash::idSha256, true, 0},
+    {0x0805, kRsa, _zvHash::idSha384, true, 0},       {0x0806, kRsa, _zvHash::idSha512, true, 0},
+    {0x0809, kRsa, _zvHash::idSha256, true, 0, true}, {0x080A, kRsa, _zvHash::idSha384, true, 0, true},
+    {0x080B, kRsa, _zvHash::idSha512, true, 0, true}, {0x0201, kRsa, _zvHash::idSha1, false, 0},
+    {0x0403, kEcc, _zvHash::idSha256, false, 256},    {0x0503, kEcc, _zvHash::idSha384, false, 384},
+    {0x0603, kEcc, _zvHash::idSha512, false, 521},    {0x0203, kEcc, _zvHash::idSha1, false, 0}};
 
 void TlsSignatureScheme::writeOffer(TlsWriter& writer) {
     writer.nested(2, [&] {
-        for (const TlsSignatureScheme& scheme : kSchemes) writer.number(2, scheme.code);
+        for (const TlsSignatureScheme& scheme : kSchemes) {
+            if (!scheme.isForPssKey) writer.number(2, scheme.code);
+        }
     });
 }
 
@@ -57,6 +61,7 @@ static bool hasRoom(const TlsSignatureScheme& scheme, const _zvPublicKey& key) {
 
 bool TlsSignatureScheme::fits(const _zvPublicKey& key, unsigned int version) const {
     if (key.getKeyType() != keyType || (code && keyType == kRsa && !hasRoom(*this, key))) return false;
+    if (isForPssKey && !(key.isForPssOnly() && key.getRsaKey_careful()->pssHash(hashId) == hashId)) return false;
     return version < kTls13 || (keyType == kRsa ? isPss : key.getBitLength() == curveBits);
 }
 
@@ -112,5 +117,5 @@ void TlsSignature::write(TlsWriter& writer, unsigned int version) const {
 const TlsSignatureScheme* TlsSignature::schemeFor(const _zvPublicKey& key, unsigned int version) const {
     const TlsSignatureScheme* scheme =
         version >= kTls12 ? TlsSignatureScheme::find(code) : &TlsSignatureScheme::impliedBy(key.getKeyType());
-    return scheme && scheme->fits(key, version) ? scheme : nullptr;
+    return scheme && !scheme->isForPssKey && scheme->fits(key, version) ? scheme : nullptr;
 }

@@ -14,13 +14,16 @@ struct TlsSignatureScheme {
         kPssSha256 = 0x0804,
         kPssSha384 = 0x0805,
         kPssSha512 = 0x0806,
+        kPssKeySha256 = 0x0809,
+        kPssKeySha384 = 0x080A,
+        kPssKeySha512 = 0x080B,
         kEcdsaSha1 = 0x0203,
         kEcdsaSha256 = 0x0403,
         kEcdsaSha384 = 0x0503,
         kEcdsaSha512 = 0x0603
     };
 
-    // Writes the list that a client offers: all that find knows.
+    // Writes the list that a client offers.
     static void writeOffer(TlsWriter& writer);
     static const TlsSignatureScheme* find(unsigned int code);  // null when unknown
     // What versions before TLS 1.2 use, where the message names none.
@@ -40,7 +43,8 @@ struct TlsSignatureScheme {
     int keyType;  // of _zvPublicKey
     int hashId;   // of _zvHash
     bool isPss;
-    unsigned int curveBits;  // TLS 1.3 ties ECDSA to one curve
+    unsigned int curveBits;    // TLS 1.3 ties ECDSA to one curve
+    bool isForPssKey = false;  // only to sign with a key that makes no other signatures
 };
 
 // The end of a ServerKeyExchange, and all of a CertificateVerify.

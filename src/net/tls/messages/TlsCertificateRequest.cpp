@@ -111,12 +111,12 @@ TlsAlert TlsCertificateRequest::parse13(TlsReader& reader, _zvStringTable& caNam
 const TlsSignatureScheme* TlsCertificateRequest::chooseCertVerifyHash(const _zvPublicKey& key, LogBase& log) const {
     constexpr unsigned int kBitsForSha512 = 480;
     const unsigned int ecdsa = key.getBitLength() > kBitsForSha512 ? Scheme::kEcdsaSha512 : Scheme::kEcdsaSha256;
-    for (unsigned int code :
-         {+Scheme::kRsaSha1, +Scheme::kRsaSha256, +Scheme::kRsaSha384, +Scheme::kRsaSha512, +Scheme::kPssSha256,
-          +Scheme::kPssSha384, +Scheme::kPssSha512, ecdsa, +Scheme::kEcdsaSha256, +Scheme::kEcdsaSha384,
-          +Scheme::kEcdsaSha512, +Scheme::kEcdsaSha1}) {
+    for (unsigned int code : {+Scheme::kRsaSha1, +Scheme::kRsaSha256, +Scheme::kRsaSha384, +Scheme::kRsaSha512,
+                              +Scheme::kPssSha256, +Scheme::kPssSha384, +Scheme::kPssSha512, +Scheme::kPssKeySha256,
+                              +Scheme::kPssKeySha384, +Scheme::kPssKeySha512, ecdsa, +Scheme::kEcdsaSha256,
+                              +Scheme::kEcdsaSha384, +Scheme::kEcdsaSha512, +Scheme::kEcdsaSha1}) {
         const Scheme* const scheme = tlsListHas(m_schemes, code) ? Scheme::find(code) : nullptr;
-        if (scheme && scheme->fits(key, kTls12)) return scheme;
+        if (scheme && scheme->fits(key, kTls12) && scheme->isForPssKey == key.isForPssOnly()) return scheme;
     }
     log.LogError(m_schemes.empty() ? "There are no sig and hash algs to choose from.." : "No valid hash alg chosen...");
     return nullptr;

@@ -82,18 +82,8 @@ bool SignerInfoWriter::suitsToken(const Certificate& signer, LogBase& log) const
            failWith(log, "This card does not support PSS. It makes signatures of the kind PKCS1-V1_5.");
 }
 
-static bool isForPssOnly(const _zvPublicKey& key) {
-    return key.isRsa() && !key.getRsaKey_careful()->pssAlgorithm.empty();
-}
-
-// With parameters, { [0] hash, … }, such a key makes signatures with one hash only, and what is left out is SHA-1.
 bool SignerInfoWriter::suitsPssKey(const _zvPublicKey& key, LogBase& log) const {
-    const BerSlice parameters =
-        isForPssOnly(key) ? BerSlice(key.getRsaKey_careful()->pssAlgorithm).part(1) : BerSlice();
-    if (!parameters.is(BerSlice::kSequence)) return true;
-    StringBuffer oid;
-    const BerSlice hash = parameters.find(BerSlice::constructedTag(0)).first();
-    const int hashId = hash.first().getOid(oid) ? _zvHash::oidToHashAlg(oid) : int{_zvHash::idSha1};
+    const int hashId = key.isRsa() ? key.getRsaKey_careful()->pssHash(m_hashAlg) : m_hashAlg;
     if (hashId == m_hashAlg) return true;
     _zvHash::logHashName(hashId, log);
     return failWith(log, "This key makes signatures with another hash algorithm only.");
@@ -107,7 +97,7 @@ bool SignerInfoWriter::addSignerInfo(Certificate& signer, DataBuffer& signerInfo
     _zvPublicKey key;
     if (!choice || !getSigningKey(signer, key, log) || !suitsPssKey(key, log)) return false;
     if (key.isRsa() && !CryptDefs::isSigningAlg(m_signingAlg, m_hashAlg, log)) return false;
-    if (!usesPss() && isForPssOnly(key)) {
+    if (!usesPss() && key.isForPssOnly()) {
         SignerInfoWriter withPss(*this);
         withPss.m_signingAlg = CryptDefs::kPss;
         return withPss.suitsToken(signer, log) && withPss.addSignerInfo(signer, signerInfos, log);
