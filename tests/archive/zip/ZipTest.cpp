@@ -329,7 +329,9 @@ TEST_F(Zips, ACodePageThatIsSetIsBelieved) {
     } cases[] = {
         {850, 850, "PAULO RELAT\u00D3RIO S\u00C3O "},
         {850, 850, "N\u00BA S\u00C3O a\u00E7\u00E3o caf\u00E9 \u00C9 "},
+        {850, 850, "1\u00AA 1\u00BD N\u00BA5 n\u00B05 \u00C0 "},
         {1252, 437, "Auftr\u00E4ge Stra\u00DFe f\u00FCr "},
+        {1252, 850, "L\u00E6s\u00F8 S\u00F8ren \u00A75 "},
         {852, 852, "\u0141\u00F3d\u017A "},
     };
     for (const auto& c : cases) {

@@ -1,6 +1,8 @@
 #include "archive/zip/format/ZipArchive.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 #include "codec/KnownFormat.h"
 #include "core/log/FailWith.h"
@@ -239,16 +241,25 @@ static int numWindowsLetters(std::string_view text) {
     return count;
 }
 
+// "Nº", "1½" and "n°" have the bytes of Windows' "§", "«" and "ø" there, so what stands in front tells which it is.
+static bool isDosSign(char before, char c) {
+    return c == '\xF8' ? before && strchr("0123456789Nn", before)
+                       : strchr("\xA6\xA7\xAB\xAC", c) && StringBuffer::isAlphaNumeric(before);
+}
+
 // Of an archive that should have DOS names: whether this one tells another code page, since its bytes would be lines
 // and signs in that of DOS. 0 when it tells none.
 static int codePageOf(std::string_view text) {
     int letters = 0, punctuation = 0;
+    char before = 0;
     for (const unsigned char c : text) {
+        const bool isSign = isDosSign(std::exchange(before, c), c);
         const auto within = [c](int low, int high) { return c >= low && c <= high; };
         if (c == 0x81 || c == 0x83 || within(0x85, 0x90) || within(0x95, 0x9F) || c == 0xA1 || within(0xA4, 0xA5))
             return kDosWithEuro;
         punctuation += within(0xA0, 0xA3);
-        letters += within(0xA6, 0xB4) || within(0xB9, 0xBC) || within(0xBF, 0xC5) || within(0xC8, 0xCF) || c >= 0xEF;
+        letters += !isSign &&
+                   (within(0xA6, 0xB4) || within(0xB9, 0xBC) || within(0xBF, 0xC5) || within(0xC8, 0xCF) || c >= 0xEF);
     }
     return letters < punctuation ? kDosWithEuro : letters > 0 ? kWindows : 0;
 }
