@@ -353,9 +353,13 @@ void ZvString::unobfuscate() {
 static bool loadText(XString* s, const XString& path, const char* charset) {
     LogNull log;
     XString text;
+    DataBuffer bytes;
     if (!s || !_zvCharset::isKnown(charset, log)) return false;
-    text.setSecureX(s->getSecureX());
-    return text.readFile(path.getUtf8(), charset, &log) && s->copyFromX(text);
+    bytes.m_secure = s->getSecureX();
+    text.setSecureX(bytes.m_secure);
+    if (!bytes.loadFileUtf8(path.getUtf8(), &log)) return false;
+    const int shown = bytes.detectObviousCodePage();
+    return (shown > 0 ? text.setFromDb_cp(shown, bytes) : text.setFromDb(charset, bytes)) && s->copyFromX(text);
 }
 
 bool ZvString::loadFile(const char* path, const char* charset) {

@@ -34,15 +34,16 @@ bool areValid(const DataBuffer& bytes, const char* charsetName, LogBase& log) {
     return false;
 }
 
-// A byte-order mark goes before the name of a charset. So do the zero bytes of UTF-16, unless the charset has such,
-// too.
+// The charset is the one that is named, so that a file that is saved under the same name keeps its bytes. Only UTF-16
+// and UTF-32 go before a name, since a text has no zero bytes; of a charset with such another byte-order mark does.
 int codePageOf(const DataBuffer& bytes, const char* charsetName) {
     _zvCharset charset;
     charset.setByName(charsetName);
     const int named = charset.getCodePage() ? charset.getCodePage() : Psdk::getAnsiCodePage();
     if (named == kUtf8) return named;  // under which all others are looked for anyway
     const int shown = bytes.detectObviousCodePage();
-    const bool isSure = codeUnitSize(named) == 1 || _zvUtf::markAt(bytes.getData2(), bytes.getSize());
+    const bool isSure =
+        codeUnitSize(named) == 1 ? shown != kUtf8 : _zvUtf::markAt(bytes.getData2(), bytes.getSize()) != nullptr;
     return shown > 0 && isSure ? shown : named;
 }
 

@@ -226,14 +226,17 @@ TEST(XStringFiles, LoseNoLetter) {
     EXPECT_EQ("a\uFFFD", written(half, "utf-8"));
     EXPECT_EQ("failed", written(half, "windows-1252"));
 
-    // A byte-order mark says more than the name.
-    for (const char* charset : {"utf-8", "utf-16", "utf-16be", "utf-32"}) {
+    // Wide text says more than the name.
+    for (const char* charset : {"utf-16", "utf-16be", "utf-32"}) {
         for (const char* named : {"utf-8", "utf-32", "iso-8859-1"}) {
             EXPECT_TRUE(XString("ü😀").saveToFile(path.c_str(), charset));
             EXPECT_TRUE(back.readFile(path.c_str(), named, nullptr));
             EXPECT_STREQ("ü😀", back.getUtf8()) << charset << " as " << named;
         }
     }
+    EXPECT_TRUE(XString("ü😀").saveToFile(path.c_str(), "utf-8"));
+    EXPECT_TRUE(back.readFile(path.c_str(), "windows-1252", nullptr));
+    EXPECT_EQ("\xEF\xBB\xBFü😀", written(back, "windows-1252"));
 }
 
 TEST(XStringFiles, LeavesAnUnchangedFileAlone) {
