@@ -39,6 +39,7 @@ void ClsStream::noteChange(bool isInUse) {
 void ClsStream::put_SourceFile(const XString& path) {
     CritSecExitor run(&m_runLock);
     CritSecExitor lock(this);
+    m_isFileOfBefore = false;
     if (path.equalsX(m_sourceFile)) return;
     m_sourceFile.copyFromX(path);
     m_hasSourceFile = !path.isEmpty();
@@ -200,6 +201,14 @@ bool ClsStream::ToDecimalStr(const XString& name, XString& out) {
 
 // ---- Source and sink ----
 
+// A new source replaces the file that was there before Reset.
+void ClsStream::forgetFileOfBefore() {
+    CritSecExitor lock(this);
+    if (!m_isFileOfBefore.exchange(false)) return;
+    m_sourceFile.clear();
+    m_hasSourceFile = false;
+}
+
 void ClsStream::dropSource() {
     CritSecExitor lock(this);
     LogNull log;
@@ -237,6 +246,7 @@ void ClsStream::Reset() {
     m_readFailReason = m_writeFailReason = kNoFailure;
     m_sinkClosed = m_isWriteClosed = m_running = m_outputDriven = m_wasAbandoned = m_continuesSink = false;
     m_reservedFor = nullptr;
+    m_isFileOfBefore = true;
     m_numReceived = m_numSent = 0;
 }
 
@@ -245,6 +255,7 @@ bool ClsStream::SetSourceIo(_zvStreamIo* io) {
     CritSecExitor run(&m_runLock);
     CritSecExitor lock(this);
     io->incRefCount();
+    forgetFileOfBefore();
     dropSource();
     m_sourceIo = io;
     return true;
@@ -264,6 +275,7 @@ bool ClsStream::SetSinkIo(_zvStreamIo* io) {
 // same time never hold both.
 _zvStreamBuf* ClsStream::lendSource() {
     CritSecExitor lock(this);
+    forgetFileOfBefore();
     LogNull log;
     if (m_sourceIo) m_sourceIo->decRefCount();
     m_sourceIo = nullptr;
@@ -286,6 +298,7 @@ bool ClsStream::SetSourceStream(ClsStream& other) {
     CritSecExitor run(&m_runLock);
     MethodCall call(*this, "SetSourceStream");
     if (queue) {
+        forgetFileOfBefore();
         dropSource();
         m_source.shareStreamBuf(queue.get());
         queue->acceptMore();
@@ -310,6 +323,7 @@ bool ClsStream::SetSinkStream(ClsStream& other) {
 }
 
 bool ClsStream::setSourceData(DataBuffer& bytes) {
+    forgetFileOfBefore();
     if (m_sourceIo) m_sourceIo->decRefCount();
     m_sourceIo = nullptr;
     m_openSource.close();

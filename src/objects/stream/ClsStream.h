@@ -88,7 +88,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     bool SetSinkStream(ClsStream& other);
     bool SetSourceBytes(const DataBuffer& bytes);
     bool SetSourceString(const XString& text, const XString& charset);
-    void Reset();  // drops source and sink; the properties stay
+    // Drops source and sink. The properties stay, but a source that is set afterwards replaces SourceFile.
+    void Reset();
 
     // ---- Reading. True with nothing at the end, or when nothing came in time ----
     bool ReadBytes(DataBuffer& out, ProgressEvent* progress);
@@ -194,6 +195,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     bool isAborted(_zvIoParams& params, LogBase& log);
     void awaitEndpoint(bool (ClsStream::*isThere)() const, unsigned int waitMs, _zvIoParams& params, LogBase& log);
 
+    void forgetFileOfBefore();
     void dropSource();
     void dropSink();
     _zvStreamBuf* lendSource();
@@ -285,5 +287,6 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     std::atomic<int> m_writeFailReason{kNoFailure};
     std::atomic<uint64_t> m_numReceived{0};
     std::atomic<uint64_t> m_numSent{0};
-    std::atomic<uint64_t> m_countedAhead{0};  // of the bytes in the source queue
+    std::atomic<uint64_t> m_countedAhead{0};    // of the bytes in the source queue
+    std::atomic<bool> m_isFileOfBefore{false};  // SourceFile was there before Reset
 };

@@ -248,15 +248,25 @@ TEST(Stream, RunsFromAndToFiles) {
         EXPECT_TRUE(s->RunStream(nullptr));
         EXPECT_EQ(TempDir::read(dir.path("out")), "");
     }
-    // A run copies what nobody has read yet, and never nothing in its place.
+    // A run copies what nobody has read yet, and an ended source is an empty one.
     s->Reset();
     s->put_SourceFile(X(dir.write("in", "head, rest")));
     DataBuffer head;
     EXPECT_TRUE(s->ReadNBytes(6, head, nullptr) && s->RunStream(nullptr));
     EXPECT_EQ(TempDir::read(dir.path("out")), "rest");
     EXPECT_FALSE(s.write("lost"));
-    s->put_SinkFile(X(dir.path("second")));
-    EXPECT_FALSE(s->RunStream(nullptr));
+    EXPECT_TRUE(s->RunStream(nullptr));
+    EXPECT_EQ(TempDir::read(dir.path("out")), "rest");
+    s->put_SinkFile(X(dir.write("second", "old")));
+    EXPECT_TRUE(s->RunStream(nullptr));
+    EXPECT_EQ(TempDir::read(dir.path("second")), "old");
+    s->Reset();
+    EXPECT_TRUE(s->ReadNBytes(10, head, nullptr) && s->RunStream(nullptr));
+    EXPECT_EQ(TempDir::read(dir.path("second")), "");
+    // The source that is set after Reset counts.
+    s->Reset();
+    EXPECT_TRUE(s->SetSourceBytes(Bytes("bytes")) && s->RunStream(nullptr));
+    EXPECT_EQ(TempDir::read(dir.path("second")), "bytes");
     s->Reset();
     s->put_SourceFile(X(dir.write("small", "x")));
     s->put_SinkFile(X("/dev/full"));
@@ -352,6 +362,19 @@ TEST(Stream, ARunWithoutInput) {
     EXPECT_TRUE(s->RunStream(nullptr));
     EXPECT_EQ(s.read(), "");
     EXPECT_TRUE(s->get_EndOfStream());
+}
+
+TEST(Stream, APumpFailsBehindBytesThatHadNoSink) {
+    const TempDir dir;
+    const Stream s;
+    LogNull early, log;
+    _zvIoParams params;
+    s->put_AbortCurrent(true);  // it doesn't wait for a sink
+    EXPECT_FALSE(s->appWriteBytes("lost", 4, params, early));
+    EXPECT_TRUE(s->WriteClose());
+    s->put_SinkFile(X(dir.path("out")));
+    ASSERT_TRUE(s->beginPump(log));
+    EXPECT_FALSE(s->endPump(true, log));
 }
 
 TEST(Stream, APumpKeepsTheStreamUntilReset) {
