@@ -130,6 +130,39 @@ TEST(ShortMemory, OfAPropertyIsOverWithIt) {
     EXPECT_TRUE(xml.SaveLastError(zvText(std::u16string(name.begin(), name.end()).c_str())));
 }
 
+TEST(ShortMemory, IsOverWhenEachLostPropertyIsSetAgain) {
+    const TempDir dir;
+    const std::string name = dir.path("x");
+    const std::u16string path(name.begin(), name.end());
+    ZvXmlU xml;
+    {
+        const ShortMemory memory(0);
+        xml.put_Content(zvText(kText.c_str()));
+        xml.put_Tag(zvText(kText.c_str()));
+    }
+    EXPECT_FALSE(xml.SaveXml(zvText(path.c_str())));
+    xml.put_Content(zvText(u"a"));
+    EXPECT_FALSE(xml.SaveXml(zvText(path.c_str())));
+    xml.put_Tag(zvText(u"b"));
+    EXPECT_TRUE(xml.SaveXml(zvText(path.c_str())));
+}
+
+TEST(ShortMemory, IsNoExceptionOfTheApplication) {
+    struct AtTheEnd {
+        ZvXmlU& xml;
+        ~AtTheEnd() { xml.put_Content(zvText(u"a")); }
+    };
+    const TempDir dir;
+    const std::string name = dir.path("x");
+    ZvXmlU xml;
+    try {
+        const AtTheEnd end{xml};
+        throw 1;
+    } catch (int) {
+    }
+    EXPECT_TRUE(xml.SaveXml(zvText(std::u16string(name.begin(), name.end()).c_str())));
+}
+
 TEST(ShortMemory, AnElementIsWholeOrMissing) {
     const std::string text(100000, 'x');
     bool isWhole = false;

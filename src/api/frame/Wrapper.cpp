@@ -72,7 +72,7 @@ bool isCharset(ClsBase& impl, const char* memberName, const XString& name) {
 }
 
 PropertyCall::~PropertyCall() {
-    const bool isWhole = !m_memory.hasLost() && std::uncaught_exceptions() == 0;
+    const bool isWhole = !m_memory.hasLost() && std::uncaught_exceptions() == m_numExceptions;
     if (m_impl && (!isWhole || m_impl->lostProperty())) m_impl->noteProperty(m_name, isWhole);
 }
 

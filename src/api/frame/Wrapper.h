@@ -122,6 +122,7 @@ class PropertyCall {
 
   private:
     const MemoryWatch m_memory;
+    const int m_numExceptions = std::uncaught_exceptions();  // the application's, which may be unwinding
     ClsBase* const m_impl;
     const char* const m_name;
 };

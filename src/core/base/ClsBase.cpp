@@ -117,12 +117,16 @@ void ClsBase::put_DebugLogFilePath(const XString& path) {
 
 void ClsBase::noteProperty(const char* name, bool isWhole) {
     static constexpr char kSeveral[] = "several";  // nobody can set them all again
-    const char* const lost = m_lostProperty;
-    const bool isAnother = lost && strcmp(lost, name) != 0;
-    if (!isWhole)
-        m_lostProperty = isAnother ? kSeveral : name;
-    else if (!isAnother)
-        m_lostProperty = nullptr;
+    const char *const first = m_lostProperty, *const second = m_alsoLost;
+    const bool isFirst = first && strcmp(first, name) == 0, isSecond = second && strcmp(second, name) == 0;
+    if (isWhole) {
+        if (isFirst) m_lostProperty = second;
+        if (isFirst || isSecond) m_alsoLost = nullptr;
+    } else if (!first) {
+        m_lostProperty = name;
+    } else if (!isFirst && !isSecond) {
+        m_alsoLost = second ? kSeveral : name;
+    }
 }
 
 // ---- The log, as applications read it ----

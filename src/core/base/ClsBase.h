@@ -148,5 +148,6 @@ class ClsBase : public RefCountedObject {
     static constexpr uint32_t kAlive = 0x991144AA;
     volatile uint32_t m_clsMarker = kAlive;
     std::atomic<const char*> m_lostProperty{nullptr};
+    std::atomic<const char*> m_alsoLost{nullptr};
     std::atomic<bool> m_lastMethodSuccess{true};  // calls that don't take the lock write it, too
 };
