@@ -111,6 +111,15 @@ int CharsetNaming::GetCodePage(StringBuffer& name) {
 
 int CharsetNaming::GetCodePage_p(const char* name) { return readable(numberOf(name)); }
 
+int CharsetNaming::codePageOfRegistered(const char* name) {
+    char text[sizeof CharsetAlias::name];
+    const size_t n = strlen(name);
+    if (n >= sizeof text) return 0;
+    memcpy(text, name, n + 1);
+    zv_toLowerCase(text);
+    return readable(findAlias(text));
+}
+
 int CharsetNaming::numberOf(const char* name) {
     char text[100];
     const unsigned int n = zvStrLen(name);

@@ -13,7 +13,8 @@ class CharsetNaming {
     // three characters is the ANSI code page, a few short aliases aside.
     static int GetCodePage(StringBuffer& name);
     static int GetCodePage_p(const char* name);
-    static int numberOf(const char* name);  // also of a charset that has nothing but a number
+    static int codePageOfRegistered(const char* name);  // the same, sooner, but 0 for names that aren't spelled so
+    static int numberOf(const char* name);              // also of a charset that has nothing but a number
     static bool CharsetValid(StringBuffer& name) { return GetCodePage(name) != 0; }
     static bool CharsetValid_p(const char* name) { return GetCodePage_p(name) != 0; }
 

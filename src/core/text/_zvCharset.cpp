@@ -17,9 +17,10 @@ static bool skipPrefix(const char*& name, const char* prefix) {
 
 bool _zvCharset::setByName(const char* name) {
     if (!name || !*name) name = "ansi";
-    if (!strcmp(name, "utf-8")) {  // as nearly always
+    const bool isAnsi = !strcmp(name, "ansi"), isUtf8 = !strcmp(name, "utf-8");  // one of them nearly always
+    if (const int known = isUtf8 ? kUtf8 : isAnsi ? 0 : CharsetNaming::codePageOfRegistered(name)) {
         m_isKnown = true;
-        m_codePage = kUtf8;
+        m_codePage = known;
         return true;
     }
     if (skipPrefix(name, "bom")) {
@@ -47,7 +48,7 @@ bool _zvCharset::isKnown(LogBase& log) const {
 
 bool _zvCharset::isKnown(const char* name, LogBase& log) {
     static constexpr char kVerify[] = "-verify";  // to calls that read files
-    if (!zvStrICmp(name, "utf-8")) return true;
+    if (_zvCharset().setByName(name)) return true;
     StringBuffer text(name);
     text.removeCharOccurances('"');
     text.trim2();
