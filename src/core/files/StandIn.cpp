@@ -207,5 +207,6 @@ bool StandIn::putInPlace(const XString& beside, const XString& target, Kind kind
 }
 
 DraftRemover::~DraftRemover() {
+    ErrnoKeeper keeper;
     if (!m_path.isEmpty()) FileSys::deleteFileX(m_path, nullptr);
 }

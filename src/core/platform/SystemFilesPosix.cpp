@@ -8,9 +8,12 @@
 #include <climits>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <string>
 
 #include "core/files/FileSys.h"
+#include "core/files/StandIn.h"
+#include "core/files/ZelvaneHandle.h"
 #include "core/log/ErrnoKeeper.h"
 #include "core/platform/FileStatusPosix.h"
 #include "core/platform/PathFormsPosix.h"
@@ -59,21 +62,16 @@ static bool moveAcross(const char* from, const char* to) {
         errno = EXDEV;
         return false;
     }
-    StringBuffer name(to);
-    name.append(".XXXXXX");
-    char* beside = name.pCharAt(0);
-    int fd = mkstemp(beside);
-    if (fd < 0) return false;
-    close(fd);
-
+    XString beside;
+    const DraftRemover remover(beside);
+    if (!std::unique_ptr<ZelvaneHandle>(StandIn::createBeside(XString(to), 0600, beside, nullptr))) return false;
+    const char* const draft = beside.getUtf8();
     const timespec times[2] = {st.st_atim, st.st_mtim};
-    if (linuxCopyFile(from, beside) == 0 && chmod(beside, st.st_mode & 07777) == 0 &&
-        utimensat(AT_FDCWD, beside, times, 0) == 0 && rename(beside, to) == 0)
-        return unlink(from) == 0;
-    const int reason = errno;
-    unlink(beside);
-    errno = reason;
-    return false;
+    if (linuxCopyFile(from, draft) != 0 || chmod(draft, st.st_mode & 07777) != 0 ||
+        utimensat(AT_FDCWD, draft, times, 0) != 0 || rename(draft, to) != 0)
+        return false;
+    beside.clear();
+    return unlink(from) == 0;
 }
 
 static bool renameAsIs(const char* from, const char* to) {

@@ -68,7 +68,9 @@ TEST_F(Files, MovesToAnotherFileSystem) {
     if (stat("/dev/shm", &there) != 0 || stat(temp.dir().c_str(), &here) != 0 || here.st_dev == there.st_dev)
         GTEST_SKIP() << "one file system only";
     std::string a = temp.write("a", "content");
-    std::string target = "/dev/shm/zvmove" + std::to_string(getpid());
+    std::string name = "zvmove" + std::to_string(getpid());
+    name.resize(250, 'x');  // with room for no ending
+    const std::string target = "/dev/shm/" + name;
     ASSERT_TRUE(FileSys::moveFileUtf8(a.c_str(), target.c_str(), &log));
     EXPECT_EQ(TempDir::read(target), "content");
     EXPECT_NE(access(a.c_str(), F_OK), 0);
