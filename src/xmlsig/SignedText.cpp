@@ -5,6 +5,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
 #include "crypto/hash/HashState.h"
 #include "xmlsig/_clsXmlDSigBase.h"
 #include "xmlsig/XmlSigHosts.h"
@@ -138,13 +139,13 @@ SignedText::Reason SignedText::findTargets(const StringBuffer& fragment, const S
         for (int element : m_map.authenticated()) targets.push_back({element, topOf(element)});
     } else {
         const std::vector<int> found = m_map.withId(id);
-        const int withDtd = m_map.countIdWithDtd(id, log);
-        if (found.size() > 1 || withDtd > 1) {
+        const XmlSigMap& withDtd = m_map.withDtd(log);
+        if (found.size() > 1 || withDtd.withId(id).size() > 1) {
             log.LogError("More than one element has the Id.");
             log.LogData("fragmentId", id);
             return kOtherFailure;
         }
-        if (found.empty() || withDtd < 0) {
+        if (found.empty() || !withDtd.isReadable()) {
             log.LogError(fragment.beginsWith("xpointer(") ? "Of all XPointers only that of EBICS is supported."
                                                           : "Fragment Id was not found.");
             log.LogData("fragmentId", id);
@@ -167,22 +168,22 @@ SignedText::Reason SignedText::findTargets(const StringBuffer& fragment, const S
 
 // Whether nothing hides in it that a reader could take for the signed content: elements without a namespace, or in one
 // of those that the content declares. Text may stand beside elements only in an Object.
-bool SignedText::isOnlySignature(int signature, const std::set<std::string>& ofContent) const {
+bool SignedText::isOnlySignature(const XmlSigMap& map, int signature, const std::set<std::string>& ofContent) const {
     constexpr int kMaxDepth = 64;
     StringBuffer text;
     int behindObject = kNone;
-    for (int element = signature; m_map.contains(signature, element); ++element) {
+    for (int element = signature; map.contains(signature, element); ++element) {
         int depth = 0;
-        for (int around = element; around != kNone; around = m_map.parent(around)) {
+        for (int around = element; around != kNone; around = map.parent(around)) {
             if (++depth > kMaxDepth) return false;
-            m_work += m_map[around].contentBegin - m_map[around].begin;
+            m_work += map[around].contentBegin - map[around].begin;
         }
-        const XmlSlice name = m_map.name(element);
-        if (name.isNamed("Object")) behindObject = std::max(behindObject, m_map[element].behind);
-        const bool mayHaveText = element < behindObject || m_map.firstChild(element) == kNone;
-        if (m_work >= m_workLimit || !m_map.namespaceOf(element, name.prefix(), text) || !text.getSize() ||
+        const XmlSlice name = map.name(element);
+        if (name.isNamed("Object")) behindObject = std::max(behindObject, map[element].behind);
+        const bool mayHaveText = element < behindObject || map.firstChild(element) == kNone;
+        if (m_work >= m_workLimit || !map.namespaceOf(element, name.prefix(), text) || !text.getSize() ||
             (!isOfSignatures(text) && ofContent.count(text.getString())) ||
-            (!mayHaveText && m_map.content(element, text)))
+            (!mayHaveText && map.content(element, text)))
             return false;
     }
     return true;
@@ -190,25 +191,35 @@ bool SignedText::isOnlySignature(int signature, const std::set<std::string>& ofC
 
 // Signatures that were added later, right behind this one, weren't there when it was made.
 const std::vector<int>& SignedText::signatureAndFollowing(int signature) {
-    constexpr ptrdiff_t kMaxFollowing = 100;
+    constexpr size_t kMaxFollowing = 100;
     const auto known = m_following.find(signature);
     if (known != m_following.end()) return known->second;
     std::vector<int>& cuts = m_following[signature] = {signature};
     // Siblings stand side by side in that list.
     const std::vector<int>& all = m_map.signatures();
     const auto isNext = [&](int one, int other) { return m_map[one].end == m_map[other].begin; };
-    const auto own = std::find(all.begin(), all.end(), signature);
-    auto first = own, last = own;
-    while (first != all.begin() && isNext(first[-1], *first)) --first;
-    while (last + 1 != all.end() && isNext(*last, last[1])) ++last;
-    if (last == own || last - own > kMaxFollowing || m_map.hasInternalSubset()) return cuts;
+    const size_t own = std::find(all.begin(), all.end(), signature) - all.begin();
+    size_t first = own, last = own;
+    while (first > 0 && isNext(all[first - 1], all[first])) --first;
+    while (last + 1 < all.size() && isNext(all[last], all[last + 1])) ++last;
+    if (last == own || last - own > kMaxFollowing) return cuts;
 
+    // Some readers apply the DTD, and others don't.
+    LogNull quiet;
+    const XmlSigMap* const readings[] = {&m_map, &m_map.withDtd(quiet)};
+    if (!readings[1]->isReadable() || readings[1]->signatures().size() != all.size()) return cuts;
     std::set<std::string> ofContent;
-    m_map.addNamespaces(0, *first, ofContent);
-    m_map.addNamespaces(m_map[*last].behind, m_map.size(), ofContent);
-    m_work += m_map.text().getSize();
-    if (std::all_of(own + 1, last + 1, [&](int following) { return isOnlySignature(following, ofContent); }))
-        cuts.assign(own, last + 1);
+    for (const XmlSigMap* map : readings) {
+        map->addNamespaces(0, map->signatures()[first], ofContent);
+        map->addNamespaces((*map)[map->signatures()[last]].behind, map->size(), ofContent);
+        m_work += map->text().getSize();
+    }
+    for (const XmlSigMap* map : readings) {
+        for (size_t i = own + 1; i <= last; ++i) {
+            if (!isOnlySignature(*map, map->signatures()[i], ofContent)) return cuts;
+        }
+    }
+    cuts.assign(all.begin() + own, all.begin() + last + 1);
     return cuts;
 }
 

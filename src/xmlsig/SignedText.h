@@ -81,7 +81,7 @@ class SignedText {
     bool plan(const DSigReference& reference, const StringBuffer& fragment, const Owner& owner, Plan& plan,
               LogBase& log);
     const std::vector<int>* cutsOfXPath(const DSigReference::Transform& transform, const Owner& owner, LogBase& log);
-    bool isOnlySignature(int signature, const std::set<std::string>& ofContent) const;
+    bool isOnlySignature(const XmlSigMap& map, int signature, const std::set<std::string>& ofContent) const;
     const std::vector<int>& signatureAndFollowing(int signature);
     bool cutsInside(int element, const Plan& plan, std::vector<int>& cuts) const;
     Reason digestTargets(const std::vector<Target>& targets, const Plan& plan, const Owner& owner, int hashId,

@@ -439,14 +439,14 @@ struct XmlSigMap::Expanded {
     XmlSigMap map;
 };
 
-int XmlSigMap::countIdWithDtd(const char* id, LogBase& log) const {
-    if (!hasInternalSubset()) return static_cast<int>(withId(id).size());
+const XmlSigMap& XmlSigMap::withDtd(LogBase& log) const {
+    if (!hasInternalSubset()) return *this;
     if (!m_expanded) {
         m_expanded = std::make_shared<Expanded>();
         if (XmlCanon().xmlCanonicalize(*m_text, nullptr, 0, m_expanded->text, log))
             m_expanded->map.scan(m_expanded->text, log);
     }
-    return m_expanded->map.isReadable() ? static_cast<int>(m_expanded->map.withId(id).size()) : -1;
+    return m_expanded->map;
 }
 
 bool XmlSigMap::appendContext(int element, int top, StringBuffer& out) const {

@@ -82,9 +82,9 @@ class XmlSigMap {
     const std::vector<int>& authenticated() const { return m_authenticated; }  // with authenticate="true"
     // Those with that value in an attribute named "id" or "AssertionID", in any case; in document order.
     std::vector<int> withId(const char* id) const;
-    // How many a reader finds who applies the DTD; -1 when that fails.
-    int countIdWithDtd(const char* id, LogBase& log) const;
-    bool hasInternalSubset() const { return m_docType.contains("["); }
+    // What a reader finds who applies the DTD; it isn't readable when that fails. This one when there is nothing to
+    // apply.
+    const XmlSigMap& withDtd(LogBase& log) const;
     bool attributeOrdersMayDiffer() const { return m_hasPrefixedAttributes || hasInternalSubset(); }
 
     // What stands before the content of an element and gives it its meaning: the DOCTYPE, and the start tags of the
@@ -102,6 +102,7 @@ class XmlSigMap {
 
     int firstNamed(int sibling, const char* name) const;
     bool isSignature(int element) const;
+    bool hasInternalSubset() const { return m_docType.contains("["); }
 
     const StringBuffer* m_text = nullptr;
     Element* m_elements = nullptr;  // from malloc

@@ -165,7 +165,7 @@ TEST(XmlSigning, SignaturesSideBySideAreVerifiedEachForItself) {
         "<ds:SignatureProperties><ds:SignatureProperty>by <b xmlns='urn:b'>Ana</b>"
         "</ds:SignatureProperty></ds:SignatureProperties>";
     for (const std::string& object : {kXadesTemplate, std::string("by Ana"), properties}) {
-        std::string manyTimes = kDoc;
+        std::string manyTimes = "<!DOCTYPE r [<!ATTLIST r b CDATA 'c'>]>" + kDoc;
         for (int i = 0; i < 3; ++i) {
             Signer signer;
             signer.AddObject(X(), X(object), X(), X());
@@ -274,6 +274,9 @@ TEST(XmlVerifying, RefusesForgeries) {
         {"an entity in a second signature",
          "<!DOCTYPE r [<!ENTITY e '<a>evil</a>'>]>" +
              replaced(whole, endTag, endTag + forgedBehind("<ds:KeyInfo>&e;</ds:KeyInfo>"))},
+        {"a namespace by default in a second signature",
+         "<!DOCTYPE r [<!ATTLIST q:a xmlns:q CDATA 'urn:p'>]>" +
+             replaced(whole, endTag, endTag + forgedBehind("<q:o xmlns:q='urn:q'><q:a>evil</q:a></q:o>"))},
         {"LAU", replaced(whole, "good", "good<LAU>urn:swift:saa:xsd:saa.2.0 evil</LAU>")},
         {"LAU around the signature",
          replaced(whole, signatureIn(whole), "<LAU>urn:swift:saa:xsd:saa.2.0 evil" + signatureIn(whole) + "</LAU>")},
