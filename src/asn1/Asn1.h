@@ -86,12 +86,9 @@ class Asn1 : public RefCountedObject {
     static Asn1* newUtcTime();                   // now
     static Asn1* newUtcTime2(const char* text);  // now, unless the text is longer than 4 characters
 
-    // Text as the older string types may hold it: ia5 has all of ASCII, visible no control characters, printable
-    // letters, digits and " '()+,-./:=?", numeric digits and spaces. They replace `out`, and are false when a character
-    // had to be left out.
+    // Text as the older string types may hold it: numeric has digits and spaces, ia5 all of ASCII, as others write it
+    // in visible and printable strings, too. They replace `out`, and are false when a character had to be left out.
     static bool utf8_to_ia5(const char* utf8, StringBuffer& out);
-    static bool utf8_to_visible(const char* utf8, StringBuffer& out);
-    static bool utf8_to_printable(const char* utf8, StringBuffer& out);
     static bool utf8_to_numeric(const char* utf8, StringBuffer& out);
     static bool utf8_to_t61(const char* utf8, DataBuffer& out);
 

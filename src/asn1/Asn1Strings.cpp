@@ -1,5 +1,4 @@
 #include <cstdio>
-#include <cstring>
 
 #include "asn1/Asn1.h"
 #include "core/buffers/DataBuffer.h"
@@ -58,26 +57,6 @@ bool Asn1::utf8_to_ia5(const char* utf8, StringBuffer& out) {
     const unsigned int size = out.getSize();
     out.drop8bitChars();
     return out.getSize() == size;
-}
-
-template <typename Test>
-static bool keepOnly(const char* utf8, StringBuffer& out, Test isAllowed) {
-    out.clear();
-    for (const char* p = utf8 ? utf8 : ""; *p; ++p)
-        if (isAllowed(*p) && !out.appendChar(*p)) return false;
-    return out.getSize() == zvStrLen(utf8);
-}
-
-bool Asn1::utf8_to_visible(const char* utf8, StringBuffer& out) {
-    return keepOnly(utf8, out, [](char c) { return c >= ' ' && c <= '~'; });
-}
-
-bool Asn1::utf8_to_printable(const char* utf8, StringBuffer& out) {
-    static constexpr char kSigns[] = " '()+,-./:=?0123456789";
-    return keepOnly(utf8, out, [](char c) {
-        const char letter = static_cast<char>(c | 0x20);
-        return (letter >= 'a' && letter <= 'z') || strchr(kSigns, c);
-    });
 }
 
 bool Asn1::utf8_to_numeric(const char* utf8, StringBuffer& out) {

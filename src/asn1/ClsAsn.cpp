@@ -1,19 +1,16 @@
 #include "asn1/ClsAsn.h"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 #include <utility>
 
 #include "asn1/Asn1Build.h"
 #include "asn1/Asn1Owner.h"
-#include "asn1/BerSlice.h"
 #include "asn1/Der.h"
 #include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/log/FailWith.h"
 #include "core/text/_zvUtf.h"
-#include "core/time/ZelvaneSysTime.h"
 #include "objects/ClsBinData.h"
 
 namespace {
@@ -34,18 +31,18 @@ bool hasSurrogate(const DataBuffer& utf16Be) {
     return false;
 }
 
-// The content that a node with this tag has for a text; UTF-8 in what is no string.
+// The content that a node with this tag has for a text; UTF-8 in what is no string. False when characters that the type
+// lacks had to be left out.
 bool textToContent(unsigned int tag, const XString& text, DataBuffer& out) {
     StringBuffer kept;
+    const auto take = [&](bool isWhole) { return out.append(kept) && isWhole; };
     switch (tag) {
         case Asn1::kIa5String:
-            return Asn1::utf8_to_ia5(text.getUtf8(), kept) && out.append(kept);
         case Asn1::kPrintableString:
-            return Asn1::utf8_to_printable(text.getUtf8(), kept) && out.append(kept);
         case Asn1::kVisibleString:
-            return Asn1::utf8_to_visible(text.getUtf8(), kept) && out.append(kept);
+            return take(Asn1::utf8_to_ia5(text.getUtf8(), kept));
         case Asn1::kNumericString:
-            return Asn1::utf8_to_numeric(text.getUtf8(), kept) && out.append(kept);
+            return take(Asn1::utf8_to_numeric(text.getUtf8(), kept));
         case Asn1::kT61String:
             return Asn1::utf8_to_t61(text.getUtf8(), out);
         case Asn1::kBmpString:
@@ -151,8 +148,8 @@ void ClsAsn::put_ContentStr(const XString& text) {
         return;
     }
     DataBuffer content;
-    if (textToContent(m_node->getClass() == Asn1::kUniversal ? m_node->getTag() : 0, text, content))
-        m_node->replaceAsnContent(content.getData2(), content.getSize());
+    textToContent(m_node->getClass() == Asn1::kUniversal ? m_node->getTag() : 0, text, content);
+    if (!content.isIncomplete()) m_node->replaceAsnContent(content.getData2(), content.getSize());
 }
 
 bool ClsAsn::GetEncodedContent(const XString& encoding, XString& out) {
@@ -284,18 +281,6 @@ bool ClsAsn::AppendString(const XString& stringType, const XString& text) {
     return failWith(m_log, "Unknown string type.");
 }
 
-// YYMMDDhhmm, perhaps with seconds, and then Z or an offset such as +0100.
-static bool isUtcTime(const StringBuffer& text, LogBase& log) {
-    static constexpr char kDigits[] = "0123456789";
-    const Asn1Owner item(Asn1::newAsnString(Asn1::kUtcTime, text.getString()));
-    DataBuffer der;
-    ZelvaneSysTime time;
-    if (!item || !item->EncodeToDer(der, false, log) || !BerSlice(der).getTime(time)) return false;
-    const char* const zone = text.getString() + strspn(text.getString(), kDigits);
-    const bool isOffset = (*zone == '+' || *zone == '-') && strspn(zone + 1, kDigits) == 4 && !zone[5];
-    return isOffset || strcmp(zone, "Z") == 0;
-}
-
 bool ClsAsn::AppendTime(const XString& timeType, const XString& dateTime) {
     MethodCall call(*this, "AppendTime");
     StringBuffer type(timeType.getUtf8()), value(dateTime.getUtf8());
@@ -304,9 +289,7 @@ bool ClsAsn::AppendTime(const XString& timeType, const XString& dateTime) {
     m_log.LogDataSb("type", type);
     m_log.LogDataSb("value", value);
     if (type.equalsIgnoreCase("generalized")) return failWith(m_log, "GeneralizedTime not yet supported.");
-    if (value.getSize() == 0 || value.equalsIgnoreCase("now")) return append(Asn1::newUtcTime());
-    return isUtcTime(value, m_log) ? append(Asn1::newAsnString(Asn1::kUtcTime, value.getString()))
-                                   : failWith(m_log, "This is no UTCTime such as \"240305090703Z\".");
+    return append(Asn1::newUtcTime2(value.getString()));
 }
 
 static bool isTag(int tag, LogBase& log) { return tag >= 0 || failWith(log, "The number of a tag isn't negative."); }
