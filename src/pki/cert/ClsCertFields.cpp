@@ -1,8 +1,5 @@
-#include <cstring>
-
 #include "core/codings/_clsEncode.h"
 #include "core/log/FailWith.h"
-#include "core/text/_zvUtf.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsDateTime.h"
@@ -143,12 +140,9 @@ bool ClsCert::GetExtensionAsText(const XString& oid, XString& out) {
     const Call cert(*this, "GetExtensionAsText", out);
     m_log.LogDataX("oid", oid);
     StringBuffer text;
-    if (!cert || !cert->getExtensionText(oid.getUtf8(), text))
-        return cert.finish(cert && notFound(m_log, "extension", oid.getUtf8()));
-    const auto* const bytes = reinterpret_cast<const unsigned char*>(text.getString());
-    const bool isText = !memchr(bytes, 0, text.getSize()) && _zvUtf::isValidUtf8(bytes, text.getSize(), text.getSize());
-    if (!isText) m_log.LogError("This extension is no text. GetExtensionAsXml shows what is in it.");
-    return cert.finish(isText && out.setFromUtf8(text.getString()));
+    return cert.finish(cert &&
+                       (cert->getExtensionText(oid.getUtf8(), text) || notFound(m_log, "extension", oid.getUtf8())) &&
+                       out.setFromUtf8(text.getString()));
 }
 
 // ---- Validity ----

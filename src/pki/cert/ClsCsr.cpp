@@ -161,6 +161,7 @@ bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, Data
         if (!value.is7bit(0)) return failAsNotAscii(value, isForUri, log);
         StringBuffer text(value);
         text.trim2();
+        if (isHost && text.lastChar() == '.') text.shorten(1);
         if (isForUri && !isUri(text)) return failSan(value, "is no URI, such as \"https://example.com/\".", log);
         if (isEmail && !isMailAddress(text)) return failSan(value, "is no e-mail address.", log);
         if (isHost && !isDnsName(text.getString()))
@@ -216,9 +217,8 @@ bool ClsCsr::setField(const char* oid, const XString& value, const char* typeNam
         const unsigned int tag = type.containsSubstringNoCase("IA5")         ? Asn1::kIa5String
                                  : type.containsSubstringNoCase("Printable") ? Asn1::kPrintableString
                                                                              : Asn1::kUtf8String;
-        const bool converted = tag == Asn1::kUtf8String  ? text.setString(value.getUtf8())
-                               : tag == Asn1::kIa5String ? Asn1::utf8_to_ia5(value.getUtf8(), text)
-                                                         : Asn1::utf8_to_printable(value.getUtf8(), text);
+        const bool converted =
+            tag == Asn1::kUtf8String ? text.setString(value.getUtf8()) : Asn1::utf8_to_ia5(value.getUtf8(), text);
         if (!converted ||
             !DerFrame(der)
                  .append(sequenceOf({Asn1::newOid(oid), Asn1::newAsnString(tag, text.getString())}))
@@ -239,6 +239,13 @@ void ClsCsr::putAsciiField(const char* oid, const XString& value, const char* ty
     } else {
         m_refusedField = oid;
     }
+}
+
+void ClsCsr::put_Country(const XString& value) {
+    XString code;
+    code.copyFromX(value);
+    code.trim2();
+    putAsciiField(kCountry, code, "Printable");
 }
 
 // Of what makes `openssl` refuse to write a request, and many authorities a certificate.

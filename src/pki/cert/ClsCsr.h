@@ -25,7 +25,7 @@ class ClsCsr : public ClsBase {
     void get_CompanyDivision(XString& out) const { getField(kDivision, out); }
     void put_CompanyDivision(const XString& value) { setField(kDivision, value, ""); }
     void get_Country(XString& out) const { getField(kCountry, out); }
-    void put_Country(const XString& value) { putAsciiField(kCountry, value, "Printable"); }
+    void put_Country(const XString& value);  // without blanks around it
     void get_State(XString& out) const { getField(kState, out); }
     void put_State(const XString& value) { setField(kState, value, ""); }
     void get_Locality(XString& out) const { getField(kLocality, out); }

@@ -131,6 +131,7 @@ TEST(CertPeer, FieldsAndHashes) {
     EXPECT_TRUE(cert.get_ForSecureEmail() && !cert.get_ForCodeSigning() && cert.get_CertVersion() == 3);
     EXPECT_TRUE(cert.GetExtensionAsXml(XString("2.5.29.15"), text));
     EXPECT_STREQ(text.getUtf8(), "<bits n=\"5\">C8</bits>");
+    EXPECT_TRUE(cert.GetExtensionAsText(XString("2.5.29.15"), text) && !cert.GetExtensionAsText(XString("1.2"), text));
 
     // The hashes are those of an OCSP request, once the issuer is known.
     EXPECT_FALSE(cert.HashOf(XString("IssuerPublicKey"), XString("sha1"), XString("hex"), text));

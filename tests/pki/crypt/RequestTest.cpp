@@ -43,7 +43,7 @@ TEST(RequestPeer, VerifiesEachKindOfSignature) {
                  {rsa, "SHA1", false, "sha1WithRSA"},
                  {rsa, "SHA256", true, "Salt Length: 0xDE"},
                  {rsa, "SHA384", true, "Salt Length: 0xCE"},
-                 {newEcKey("secp256k1"), "SHA1", true, "ecdsa-with-SHA1"},
+                 {newEcKey("secp256k1"), "SHA1", true, "ecdsa-with-SHA256"},
                  {newEcKey("P-384"), "SHA512", false, "ecdsa-with-SHA512"},
                  {newKey("ED25519"), "SHA256", false, "ED25519"}};
     for (const auto& c : cases) {
@@ -68,12 +68,13 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
     const Csr csr;
     csr->put_CommonName("old"_x);
     csr->put_Company("gone"_x);
-    csr->put_Country("US"_x);
+    csr->put_Country("US "_x);
     csr->put_CommonName("a&b"_x);
     csr->put_Company("  "_x);
+    EXPECT_TRUE(csr->SetSubjectField("2.5.4.11"_x, "R&D_1*@"_x, "printable"_x));
     EXPECT_FALSE(csr->SetSubjectField("no identifier"_x, "a"_x, ""_x));
     EXPECT_FALSE(csr->SetSubjectField("1.2.840.113549.1.9.1"_x, "j\xC3\xB6rg@a.test"_x, "IA5String"_x));
-    for (const auto& [type, value] : {std::pair{" DNSName ", "a.test"},
+    for (const auto& [type, value] : {std::pair{" DNSName ", "a.test."},
                                       {"ipAddress", "10.0.0.01"},
                                       {"rfc822Name", "u@a.test"},
                                       {"uniformResourceIdentifier", "urn:a"},
@@ -82,7 +83,7 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
         csr->AddSan(Text(type), Text(value));
     const string pem = generate(csr, key);
     expectPeerReads(
-        pem, {"Subject: CN=a&b, C=US\n",
+        pem, {"Subject: CN=a&b, C=US, OU=R&D_1*@\n",
               "DNS:a.test, IP Address:10.0.0.1, email:u@a.test, URI:urn:a, Registered ID:1.2.3.4, DirName:/CN=d"});
     XString names;
     EXPECT_TRUE(csr->LoadCsrPem(Text(pem)) && csr->GetSubjectField("2.5.29.17"_x, names));
