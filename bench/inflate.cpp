@@ -1,5 +1,5 @@
-// Deflate data beside libdeflate, as raw data and as the entry of an archive in memory; random bytes (stored) besides
-// what Deflated.h has. Both keep their buffers between calls; libdeflate is told how large the result is.
+// Deflate data beside libdeflate, as raw data, as gzip, and as the entry of an archive in memory; random bytes (stored)
+// besides what Deflated.h has. Both keep their buffers between calls; libdeflate is told how large the result is.
 #include <libdeflate.h>
 
 #include <random>
@@ -8,6 +8,7 @@
 #include "archive/zip/ClsZipEntry.h"
 #include "codec/ClsCompression.h"
 #include "codec/deflate/ZelvaneDeflate.h"
+#include "codec/gzip/ClsGzip.h"
 #include "core/base/ClsRef.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
@@ -66,6 +67,23 @@ void compression(benchmark::State& state, const Corpus& corpus) {
         std::ref(theirs));
 }
 
+void gunzip(benchmark::State& state, const Corpus& corpus) {
+    const ClsRef<ClsGzip> object(ClsGzip::createNewCls());
+    std::vector<std::string> packed;
+    for (const Stream& s : corpus.streams) packed.push_back(byZlib(s.data, 31));
+    DataBuffer in, out;
+    Theirs theirs;
+    eachStream(
+        state, corpus,
+        [&](const Stream& s) {
+            const std::string& data = packed[static_cast<size_t>(&s - &corpus.streams[0])];
+            in.borrowData(data.data(), static_cast<unsigned int>(data.size()));
+            out.clear();
+            return object->UncompressMemory(in, out, nullptr) && out.getSize() == s.data.size();
+        },
+        [&](const Stream& s) { return theirs.withChecksum(s); });
+}
+
 void zipEntry(benchmark::State& state, const Corpus& corpus, bool isStored) {
     const ClsRef<ClsZip> zip(ClsZip::createNewCls());
     zip->NewZip(XString("bench.zip"));
@@ -102,6 +120,7 @@ int main(int argc, char** argv) {
         const std::string name = c.name;
         addRow("inflate " + name, [&c](benchmark::State& s) { engine(s, c); });
         addRow("compression object, " + name, [&c](benchmark::State& s) { compression(s, c); });
+        addRow("gunzip " + name, [&c](benchmark::State& s) { gunzip(s, c); });
         addRow("zip entry, " + name, [&c](benchmark::State& s) { zipEntry(s, c, false); });
     }
     addRow("zip entry, stored by method", [](benchmark::State& s) { zipEntry(s, corpora[2], true); });

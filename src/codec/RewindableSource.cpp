@@ -18,12 +18,19 @@ bool RewindableSource::refill(_zvIoParams& params, unsigned int waitMs, LogBase&
     return true;
 }
 
+const char* RewindableSource::_takeInPlace(unsigned int max, unsigned int& got) {
+    const unsigned char* const data = m_held.getData2() + m_next;
+    got = std::min(max, m_held.getSize() - m_next);
+    m_next += got;
+    return reinterpret_cast<const char*>(data);
+}
+
+// A read that has to fetch more brings nothing: what it fetched can be taken in place.
 bool RewindableSource::_readSource(char* buf, unsigned int max, unsigned int& got, bool& eof, _zvIoParams& params,
                                    unsigned int waitMs, LogBase& log) {
-    const bool ok = m_next < m_held.getSize() || m_source.endOfStream() || refill(params, waitMs, log);
-    got = std::min(max, m_held.getSize() - m_next);
-    if (got > 0) memcpy(buf, m_held.getData2() + m_next, got);
-    m_next += got;
+    const char* const data = _takeInPlace(max, got);
+    if (got > 0) memcpy(buf, data, got);
+    const bool ok = got > 0 || m_source.endOfStream() || refill(params, waitMs, log);
     eof = _endOfStream();
     return ok;
 }

@@ -14,6 +14,7 @@ class RewindableSource : public _zvDataSource {
     bool _endOfStream() override { return m_next == m_held.getSize() && m_source.endOfStream(); }
     bool _fseekRelative64(long long delta, LogBase& log) override;
     long long _getCurIdx64() override { return m_dropped + m_next; }
+    const char* _takeInPlace(unsigned int max, unsigned int& got) override;
 
   private:
     bool refill(_zvIoParams& params, unsigned int waitMs, LogBase& log);
