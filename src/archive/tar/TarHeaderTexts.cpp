@@ -21,19 +21,15 @@ static void rfc822Date(unsigned int mtime, StringBuffer& out) {
 }
 
 // XML can't hold stray bytes and control characters, which names may have.
-static bool appendLegalXml(const char* text, StringBuffer& out) {
+static void makeLegalXml(char* text) {
     constexpr unsigned int kLongest = 6;  // the zero byte behind the text ends a character that is cut off
-    StringBuffer legal;
     for (unsigned int n; *text; text += n) {
-        n = _zvUtf::NumUtf8Bytes(reinterpret_cast<const unsigned char*>(text), kLongest);
+        n = 1;
         const auto lead = static_cast<unsigned char>(*text);
-        if (n > 1 || (lead >= ' ' && lead < 0x80) || strchr("\t\r\n", *text))
-            legal.appendN(text, n);
-        else
-            legal.appendChar('?');
+        if (lead >= ' ' && lead < 0x80) continue;
+        n = _zvUtf::NumUtf8Bytes(reinterpret_cast<const unsigned char*>(text), kLongest);
+        if (n == 1 && !strchr("\t\r\n", *text)) *text = '?';
     }
-    out.appendXmlNoCdata(legal.getString());
-    return !legal.isIncomplete();
 }
 
 bool TarHeader::toXmlEntry(StringBuffer& out, const char* content, const char* charset) const {
@@ -47,8 +43,9 @@ bool TarHeader::toXmlEntry(StringBuffer& out, const char* content, const char* c
     auto text = [&](const char* tag, const char* value) {
         XString unicode;
         complete = unicode.appendFromEncoding(value, charset) && complete;
+        makeLegalXml(unicode.getUtf8Sb_rw().pCharAt(0));
         begin(tag, nullptr, nullptr);
-        complete = appendLegalXml(unicode.getUtf8(), out) && complete;
+        out.appendXmlNoCdata(unicode.getUtf8());
         end(tag);
     };
     auto number = [&](const char* tag, int64_t value, const char* attribute = nullptr, const char* other = nullptr) {
