@@ -18,7 +18,9 @@ TarExtractor::TarExtractor(const Settings& settings, const PathFilter& filter, P
       m_extracts(!settings.suppressOutput),
       m_settings(settings),
       m_filter(filter),
-      m_event(event) {}
+      m_event(event) {
+    m_dir.m_replacesEmptyDirs = true;
+}
 
 TarExtractor::~TarExtractor() { delete m_file; }
 
@@ -204,7 +206,6 @@ bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvO
         delete m_file;
         m_file = new (std::nothrow) EnclosedOutput(m_dir, name);
         sink = m_file ? m_file->create(log) : nullptr;
-        if (sink) m_dir.removeEmptyDir(name, log);
         if (sink && m_settings.discardPaths) {
             std::string& origin = originOf(m_name);
             const std::string former = std::exchange(origin, pathOf(header.fullPath));

@@ -29,10 +29,9 @@ class EnclosedDir {
     // Comes first. Makes the directory when it is missing; the same one again costs nothing.
     bool open(const char* dir, LogBase& log);
 
-    bool createDir(const char* name, LogBase& log);       // one that exists is a success
-    bool createDirOf(const char* name, LogBase& log);     // all but the last part
-    void removeEmptyDir(const char* name, LogBase& log);  // what else has the name stays
-    bool isFile(const char* name, LogBase& log) const;    // a link is none
+    bool createDir(const char* name, LogBase& log);     // one that exists is a success
+    bool createDirOf(const char* name, LogBase& log);   // all but the last part
+    bool isFile(const char* name, LogBase& log) const;  // a link is none
     // A file that nobody may write, which a new one could still replace.
     bool isReadOnly(const char* name, LogBase& log) const;
     // Gives a file a second name; the name gets a copy where the file system allows only one.
@@ -54,7 +53,8 @@ class EnclosedDir {
     // ---- Files. One gets its name when it is closed and known to be good; what has the name stays until then.
     // `draft` gets the temporary name beside it that is written; none where the system can do without.
     bool createDraft(const char* name, StringBuffer& draft, ZelvaneHandle& file, LogBase& log);
-    bool replace(const char* draft, const char* name, LogBase& log);  // never a directory
+    bool replace(const char* draft, const char* name, LogBase& log);
+    bool m_replacesEmptyDirs = false;  // others are never replaced
     enum Placing { kPlaced, kTaken, kNotPlaced };
     Placing placeIfFree(const char* draft, const char* name, LogBase& log);
     void discard(const char* draft, LogBase& log);
@@ -101,6 +101,7 @@ class EnclosedDir {
     };
     void noteMade(int dir) const;
     void finishDirs();
+    bool rename(const char* from, const char* to) const;  // within m_dir
 
     StringBuffer m_path;
     Descriptor m_top;

@@ -154,10 +154,6 @@ void EnclosedDir::finishDirs() {
 
 bool EnclosedDir::isFileName(const char* last) { return *last && strcmp(last, ".") != 0 && strcmp(last, "..") != 0; }
 
-void EnclosedDir::removeEmptyDir(const char* name, LogBase& log) {
-    if (createDirOf(name, log)) unlinkat(m_dir.fd, _zvFilePath::finalPart(name), AT_REMOVEDIR);
-}
-
 bool EnclosedDir::find(const char* name, Descriptor& dir, struct stat& st, LogBase& log) const {
     return enter(name, false, dir, log) && fstatat(dir.fd, _zvFilePath::finalPart(name), &st, AT_SYMLINK_NOFOLLOW) == 0;
 }
@@ -183,10 +179,7 @@ bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
     struct stat is, was;
     Descriptor dir, oldDir;
     if (!isFileName(_zvFilePath::finalPart(name)) || !find(file, dir, is, log) || !createDirOf(name, log)) return false;
-    if (find(name, oldDir, was, log)) {
-        if (isSame(is, was)) return true;
-        if (S_ISDIR(was.st_mode)) removeEmptyDir(name, log);
-    }
+    if (find(name, oldDir, was, log) && isSame(is, was)) return true;
     StringBuffer draft;
     drawDraftName(name, draft);
     if (linkat(dir.fd, lastOfFile, m_dir.fd, _zvFilePath::finalPart(draft.getString()), 0) == 0) {
@@ -239,6 +232,11 @@ bool EnclosedDir::createUnnamed(const char* name, ZelvaneHandle& file, LogBase& 
     return false;
 }
 
+bool EnclosedDir::rename(const char* from, const char* to) const {
+    if (m_replacesEmptyDirs) unlinkat(m_dir.fd, to, AT_REMOVEDIR);
+    return renameat(m_dir.fd, from, m_dir.fd, to) == 0;
+}
+
 EnclosedDir::Placing EnclosedDir::nameUnnamed(const char* name, bool replaces, LogBase& log) {
     const char* const last = _zvFilePath::finalPart(name);
     bool isPlaced = nameUnnamedFile(m_unnamed.fd, m_dir.fd, last);
@@ -248,7 +246,7 @@ EnclosedDir::Placing EnclosedDir::nameUnnamed(const char* name, bool replaces, L
         drawDraftName(name, draft);
         const char* const beside = _zvFilePath::finalPart(draft.getString());
         if (nameUnnamedFile(m_unnamed.fd, m_dir.fd, beside)) {
-            isPlaced = renameat(m_dir.fd, beside, m_dir.fd, last) == 0;
+            isPlaced = rename(beside, last);
             if (!isPlaced) discard(draft.getString(), log);
         }
     } else if (!isPlaced) {  // without /proc
@@ -276,7 +274,7 @@ EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle&
 
 bool EnclosedDir::replace(const char* draft, const char* name, LogBase& log) {
     return (FileSys::checkWhole(&log) && createDirOf(name, log) &&
-            (*draft ? renameat(m_dir.fd, _zvFilePath::finalPart(draft), m_dir.fd, _zvFilePath::finalPart(name)) == 0
+            (*draft ? rename(_zvFilePath::finalPart(draft), _zvFilePath::finalPart(name))
                     : nameUnnamed(name, true, log) == kPlaced)) ||
            fail("Failed to replace file.", name, log);
 }

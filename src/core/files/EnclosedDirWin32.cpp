@@ -95,11 +95,6 @@ static FILE* createNew(const std::wstring& path) {
 
 bool EnclosedDir::isFileName(const char* last) { return isPlainWindowsName(last, strlen(last)); }
 
-void EnclosedDir::removeEmptyDir(const char* name, LogBase& log) {
-    const std::wstring path = pathOf(m_top, name, false, log);
-    if (!path.empty()) RemoveDirectoryW(path.c_str());
-}
-
 bool EnclosedDir::isFile(const char* name, LogBase& log) const {
     FileStatus status;
     return statusOfName(pathOf(m_top, name, false, log), status) && status.type == FileStatus::kFile;
@@ -117,10 +112,7 @@ bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
     if (!statusOfName(first, is) || is.type != FileStatus::kFile) return false;
     const std::wstring second = pathOf(m_top, name, true, log);
     if (second.empty()) return fail("Failed to create link.", name, log);
-    if (statusOfName(second, was)) {
-        if (is.isSameFileAs(was)) return true;
-        if (was.type == FileStatus::kDirectory) RemoveDirectoryW(second.c_str());
-    }
+    if (statusOfName(second, was) && is.isSameFileAs(was)) return true;
     StringBuffer draft;
     drawDraftName(name, draft);
     if (CreateHardLinkW(pathOf(m_top, draft.getString(), false, log).c_str(), first.c_str(), nullptr)) {
@@ -168,8 +160,9 @@ static bool rename(const std::wstring& from, const std::wstring& to, DWORD flags
 }
 
 bool EnclosedDir::replace(const char* draft, const char* name, LogBase& log) {
-    return (FileSys::checkWhole(&log) &&
-            rename(pathOf(m_top, draft, false, log), pathOf(m_top, name, false, log), MOVEFILE_REPLACE_EXISTING)) ||
+    const std::wstring to = pathOf(m_top, name, false, log);
+    if (m_replacesEmptyDirs && !to.empty()) RemoveDirectoryW(to.c_str());
+    return (FileSys::checkWhole(&log) && rename(pathOf(m_top, draft, false, log), to, MOVEFILE_REPLACE_EXISTING)) ||
            fail("Failed to replace file.", name, log);
 }
 
