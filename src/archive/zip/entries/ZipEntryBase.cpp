@@ -38,16 +38,18 @@ ZipEntryBase::ZipEntryBase(ZipSystem& system, Kind kind)
 void ZipEntryBase::copyFrom(const ZipEntryBase& other) {
     m_id = other.m_id;
     m_name = other.m_name ? *other.m_name : other._get_FileNameUtf8();
-    m_guessedName =
-        other.info() && !other.m_name && other.info()->isNameGuessed() ? other.rawName() : other.m_guessedName;
     if (const std::string comment = other._get_Comment(); !comment.empty()) m_comment = comment;
     m_time = other.m_time;
     m_textFlag = other.textFlag();
     m_level = other.m_level;
     m_madeBy = other.m_madeBy;
     m_attributes = other.m_attributes;
-    m_owner = other.info() ? Zip::block(other.info()->extra, Zip::kUnixOwnerBlock) : other.m_owner;
-    m_formerProtection = other.info() ? other.info()->protection() : other.m_formerProtection;
+    m_former = std::make_unique<Former>(other.m_former ? *other.m_former : Former());
+    if (const ZipEntryInfo* const info = other.info()) {
+        m_former->owner = Zip::block(info->extra, Zip::kUnixOwnerBlock);
+        if (!other.m_name && info->isNameGuessed()) m_former->guessedName = other.rawName();
+        m_former->protection = info->protection();
+    }
     const int method = other._get_CompressionMethod();
     const bool isWritten =
         method == Zip::kStored || method == Zip::kBzip2 || method == Zip::kLzma || method == Zip::kPpmd;
@@ -57,7 +59,8 @@ void ZipEntryBase::copyFrom(const ZipEntryBase& other) {
 Zip::Protection ZipEntryBase::protection() const {
     return m_system.encryption != Zip::kNoEncryption || m_system.isEncryptionChosen
                ? Zip::Protection{m_system.encryption, m_system.keyLength}
-               : m_formerProtection;
+           : m_former ? m_former->protection
+                      : Zip::Protection();
 }
 
 bool ZipEntryBase::getPathWithin(bool isFlat, std::string& within) const {
@@ -69,7 +72,7 @@ bool ZipEntryBase::getPathWithin(bool isFlat, std::string& within) const {
 
 void ZipEntryBase::put_FileName(const char* name) {
     m_name = Zip::withSlashes(name);
-    m_guessedName.clear();
+    if (m_former) m_former->guessedName.clear();
     m_system.namesChanged();
 }
 

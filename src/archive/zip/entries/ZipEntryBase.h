@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -68,8 +69,13 @@ class ZipEntryBase {
     // As the central record has them: whose attributes they are, and in the upper half the rights of Unix.
     uint16_t m_madeBy = kIsWindows ? 0 : Zip::kMadeByUnix;
     uint32_t m_attributes = attributes(128, Zip::kUnixFile | 0644);
-    std::string m_owner;        // a block for the extra fields
-    std::string m_guessedName;  // the bytes that the name was read from, when their code page isn't sure
+    // Of the entry whose content this one replaces.
+    struct Former {
+        std::string owner;        // a block for the extra fields
+        std::string guessedName;  // the bytes that the name was read from, when their code page isn't sure
+        Zip::Protection protection;
+    };
+    std::unique_ptr<Former> m_former;
 
   protected:
     ZipEntryBase(ZipSystem& system, Kind kind);
@@ -80,7 +86,6 @@ class ZipEntryBase {
     ZipSystem& m_system;
     std::optional<std::string> m_name, m_comment;
     std::optional<DosTime> m_time;
-    Zip::Protection m_formerProtection;  // of the entry whose content this one replaces
 
   private:
     const Kind m_kind;

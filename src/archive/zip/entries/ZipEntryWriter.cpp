@@ -124,13 +124,14 @@ void ZipEntryWriter::describe(const ZipEntryBase& entry, Job& job) const {
     ZVZ_DirectoryEntry2& record = job.record;
     const bool isDirectory = entry._get_IsDirectory();
     record.versionMadeBy = entry.m_madeBy;
-    if (!entry.m_owner.empty()) appendBlock(job.extra, kUnixOwnerBlock, entry.m_owner);
+    const ZipEntryBase::Former* const former = entry.m_former.get();
+    if (former && !former->owner.empty()) appendBlock(job.extra, kUnixOwnerBlock, former->owner);
     std::string name = entry.rawName();
     if (isDirectory && name.back() != '/') name += '/';
-    if (entry.m_guessedName.empty())
-        setName(name, m_settings.oemCodePage, job);
+    if (former && !former->guessedName.empty())
+        job.name = former->guessedName;
     else
-        job.name = entry.m_guessedName;
+        setName(name, m_settings.oemCodePage, job);
 
     const char* const extension = strrchr(name.c_str(), '.');
     if (record.size > 0 && !(extension && m_settings.isNoCompressExtension(extension)))
