@@ -210,10 +210,11 @@ bool ClsXml::getXml2(StringBuffer& out) const {
 
 // In blocks, whose bytes the processor takes together.
 static bool hasControls(const char* p, size_t size) {
-    constexpr size_t kBlock = 64;
+    constexpr size_t kBlock = 128;
     unsigned char found = 0;
     const auto look = [&](size_t count) {
-        for (size_t i = 0; i < count; ++i) found |= (static_cast<unsigned char>(p[i]) < ' ') & !isXmlSpace(p[i]);
+        for (size_t i = 0; i < count; ++i)
+            found |= (static_cast<unsigned char>(p[i]) < ' ') & (p[i] != '\t') & (p[i] != '\n') & (p[i] != '\r');
     };
     for (; size >= kBlock && !found; p += kBlock, size -= kBlock) look(kBlock);
     look(size);

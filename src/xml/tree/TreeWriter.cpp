@@ -52,8 +52,10 @@ class Appender {
     }
     void put(char c) { *m_to++ = c; }
     uint64_t size() const { return m_out.getSize() + static_cast<uint64_t>(m_to - m_begin); }
-    void putBlanks(size_t count) {
-        memset(m_to, ' ', count);
+    void putBlanks(size_t count) {  // mostly few, which take no call
+        constexpr size_t kFew = 16;
+        memset(m_to, ' ', kFew);
+        if (count > kFew) memset(m_to + kFew, ' ', count - kFew);
         m_to += count;
     }
     // With six times the room.
