@@ -1,14 +1,14 @@
 #include "json/PredefinedJson.h"
 
-#include "core/base/CritSecExitor.h"
 #include "core/base/Lasting.h"
+#include "core/base/ProcessLock.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/strings/StringBuffer.h"
 
 namespace {
 
 struct Templates {
-    ZelvaneCritSec m_lock;
+    ProcessLock m_lock;
     _zvHashMap* m_texts = nullptr;
     bool m_finalized = false;
 
@@ -23,20 +23,20 @@ struct Templates {
 
 bool PredefinedJson::getPredefinedJson(const char* name, StringBuffer& out) {
     Templates& all = lasting<Templates>();
-    CritSecExitor lock(&all.m_lock);
+    const std::lock_guard<std::mutex> lock(all.m_lock);
     out.clear();
     return all.texts() && all.texts()->hashLookupString(name, out);
 }
 
 bool PredefinedJson::addPredefinedJson(const char* name, const StringBuffer& text) {
     Templates& all = lasting<Templates>();
-    CritSecExitor lock(&all.m_lock);
+    const std::lock_guard<std::mutex> lock(all.m_lock);
     return all.texts() && all.texts()->hashInsertString(name, text.getString());
 }
 
 void PredefinedJson::cleanupMemory() {
     Templates& all = lasting<Templates>();
-    CritSecExitor lock(&all.m_lock);
+    const std::lock_guard<std::mutex> lock(all.m_lock);
     // Before the first use there is nothing to clean up, and the table can still be created.
     if (!all.m_texts) return;
     all.m_finalized = true;

@@ -43,7 +43,7 @@ class Psdk {
 
     // ---- Processes and threads
     static unsigned int getProcessId();
-    static unsigned int numForks();  // between the first call and this process
+    static unsigned int numForks();  // that led to this process, since the library was loaded
     // A thread that nobody joins. Always started here, so that Windows doesn't unload the library under it.
     static bool startThread(void* (*run)(void*), void* argument);
 

@@ -12,6 +12,7 @@
 #include <ctime>
 #include <mutex>
 
+#include "core/base/ProcessLock.h"
 #include "core/base/SystemLock.h"
 #include "core/log/LogBase.h"
 #include "core/platform/LibraryHold.h"
@@ -147,12 +148,17 @@ bool Psdk::getRandomBytes(void* out, unsigned int n, bool mayWait) {
 
 unsigned int Psdk::getProcessId() { return static_cast<unsigned int>(getpid()); }
 
-unsigned int Psdk::numForks() {
-    static std::atomic<unsigned int> forks{0};
-    static const int registered = pthread_atfork(nullptr, nullptr, [] { forks++; });
-    static_cast<void>(registered);
-    return forks.load(std::memory_order_relaxed);
-}
+static std::atomic<unsigned int> forks{0};
+
+// At load time: nobody can have missed a fork.
+[[maybe_unused]] static const int forksAreNoticed = pthread_atfork(
+    ProcessLock::takeAll, [] { ProcessLock::releaseAll(false); },
+    [] {
+        forks++;
+        ProcessLock::releaseAll(true);
+    });
+
+unsigned int Psdk::numForks() { return forks.load(std::memory_order_relaxed); }
 
 bool Psdk::startThread(void* (*run)(void*), void* argument) {
     LibraryHold::take();

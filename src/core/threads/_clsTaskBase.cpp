@@ -2,9 +2,9 @@
 
 #include <chrono>
 #include <condition_variable>
-#include <mutex>
 
 #include "core/base/Lasting.h"
+#include "core/base/ProcessLock.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/threads/_zvThreadPool.h"
@@ -70,10 +70,15 @@ const _clsTaskBase* _clsTaskBase::current() { return currentTask; }
 // ---- The end ----
 
 // Tasks are many and short, and few are waited for: a handful of these serves them all.
-struct _clsTaskBase::WaitingRoom {
-    std::mutex mutex;
+struct _clsTaskBase::WaitingRoom : ProcessLock {
     std::condition_variable ended;
     std::atomic<int> numWaiting{0};
+
+  private:
+    void forgetParent() override {
+        new (&ended) std::condition_variable;  // the old one would wait for the waiters to leave
+        numWaiting = 0;
+    }
 };
 
 _clsTaskBase::WaitingRoom& _clsTaskBase::waitingRoom() const {
@@ -90,7 +95,7 @@ void _clsTaskBase::end(int status) {
     m_status.store(status);
     WaitingRoom& room = waitingRoom();
     if (room.numWaiting == 0) return;
-    { std::lock_guard<std::mutex> lock(room.mutex); }
+    { std::lock_guard<std::mutex> lock(room); }
     room.ended.notify_all();
 }
 
@@ -106,7 +111,7 @@ bool _clsTaskBase::awaitEnd(unsigned int maxWaitMs) const {
         return status != kQueued && status != kRunning;
     };
     WaitingRoom& room = waitingRoom();
-    std::unique_lock<std::mutex> lock(room.mutex);
+    std::unique_lock<std::mutex> lock(room);
     ++room.numWaiting;
     if (maxWaitMs == 0) room.ended.wait(lock, hasEnded);
     const bool ended = room.ended.wait_for(lock, std::chrono::milliseconds(maxWaitMs), hasEnded);

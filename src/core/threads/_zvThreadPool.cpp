@@ -8,6 +8,7 @@
 #include <new>
 
 #include "core/base/Lasting.h"
+#include "core/base/ProcessLock.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/XString.h"
@@ -80,7 +81,6 @@ namespace {
 
 // The one pool.
 _zvThreadPool* thePool = nullptr;  // one reference
-std::mutex& poolMutex() { return lasting<std::mutex, _zvThreadPool>(); }
 
 thread_local const _zvThreadPool* poolOfWorker = nullptr;
 
@@ -95,19 +95,17 @@ void cancelTasks(const std::deque<_clsTaskBase*>& tasks) {
 
 _zvThreadPool::~_zvThreadPool() { delete m_state; }
 
-// Threads don't survive a fork, so that the new process makes a pool of its own. With the pool's lock.
-void _zvThreadPool::forgetParentsPool() {
-    static unsigned int forks = Psdk::numForks();
-    if (forks == Psdk::numForks()) return;
-    forks = Psdk::numForks();
-    thePool = nullptr;
-    numWorkersLeft = 0;
-    s_finalizing = false;
-}
+// Threads don't survive a fork, so that the child makes a pool of its own.
+class _zvThreadPool::Lock : public ProcessLock {
+    void forgetParent() override {
+        thePool = nullptr;
+        numWorkersLeft = 0;
+        s_finalizing = false;
+    }
+};
 
 _zvThreadPool* _zvThreadPool::checkCreateThreadPool(LogBase& log) {
-    std::lock_guard<std::mutex> lock(poolMutex());
-    forgetParentsPool();
+    std::lock_guard<std::mutex> lock(lasting<Lock>());
     if (isFinalizing()) {
         log.LogError("The thread pool must be in the pristine state to be created.");
         return nullptr;
@@ -166,8 +164,7 @@ bool _zvThreadPool::queueNewTask(_clsTaskBase* task, LogBase* log) {
 
 // With a reference; null while there is none.
 _zvThreadPool* _zvThreadPool::getPool() {
-    std::lock_guard<std::mutex> lock(poolMutex());
-    forgetParentsPool();
+    std::lock_guard<std::mutex> lock(lasting<Lock>());
     if (thePool) thePool->incRefCount();
     return thePool;
 }
@@ -356,8 +353,7 @@ bool _zvThreadPool::finalizeThreadPool(bool letThreadsExit) {
     constexpr int kThreadExitMs = 100;
     _zvThreadPool* pool;
     {
-        std::lock_guard<std::mutex> lock(poolMutex());
-        forgetParentsPool();
+        std::lock_guard<std::mutex> lock(lasting<Lock>());
         pool = isFinalizing() ? nullptr : thePool;
         if (pool) {
             thePool = nullptr;

@@ -35,11 +35,11 @@ class _zvThreadPool : public RefCountedObject {
 
   private:
     struct State;
+    class Lock;
 
     explicit _zvThreadPool(State* state) : m_state(state) {}
     ~_zvThreadPool() override;
 
-    static void forgetParentsPool();
     static _zvThreadPool* getPool();
     void followMaximum();
     bool startWorker(int number);

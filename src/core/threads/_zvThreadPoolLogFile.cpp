@@ -1,10 +1,10 @@
 #include "core/threads/_zvThreadPoolLogFile.h"
 
 #include <cstdio>
-#include <mutex>
 #include <string>
 
 #include "core/base/Lasting.h"
+#include "core/base/ProcessLock.h"
 #include "core/log/ErrnoKeeper.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
@@ -17,7 +17,7 @@ namespace {
 std::atomic<bool> on{false};
 
 struct Target {
-    std::mutex mutex;
+    ProcessLock mutex;
     XString path;
 };
 Target& target() { return lasting<Target>(); }

@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "core/base/_clsOwner.h"
+#include "core/base/Lasting.h"
+#include "core/base/ProcessLock.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
@@ -215,16 +216,19 @@ bool getPlace(const char* cookieDir, const _zvHashMap* map, const char* domain, 
 
 // Objects that share a directory take turns, also for reading: Windows replaces no file that is being read. The file
 // has the same name however they write the directory.
-std::unique_lock<std::recursive_mutex> lockFile(const char* domain) {
-    static std::recursive_mutex locks[16];
+std::unique_lock<std::mutex> lockFile(const char* domain) {
+    struct Locks {
+        ProcessLock all[16];
+    };
     StringBuffer name;
     CookieMgr::GetCookieFilename(domain, name);
-    return std::unique_lock(locks[std::hash<std::string_view>()(name.getString()) % std::size(locks)]);
+    auto& locks = lasting<Locks>().all;
+    return std::unique_lock<std::mutex>(locks[std::hash<std::string_view>()(name.getString()) % std::size(locks)]);
 }
 
+// These three with the file's lock.
 bool readDocument(const char* cookieDir, _zvHashMap* map, const char* domain, DataBuffer& out, LogBase& log) {
     out.m_secure = true;
-    const auto lock = lockFile(domain);
     StringBuffer place;
     if (!getPlace(cookieDir, map, domain, place, log)) return false;
     if (CookieMgr::isMemory(cookieDir, map)) {
@@ -244,10 +248,30 @@ bool readDocument(const char* cookieDir, _zvHashMap* map, const char* domain, Da
     return false;
 }
 
+bool GetDomainCookiesXml(const char* cookieDir, _zvHashMap* map, const char* domain, ClsXml& xml, LogBase& log) {
+    LogContextExitor context(log, "GetDomainCookiesXml");
+    log.LogData("CookieDir", cookieDir);
+    log.LogData("Domain", domain);
+    DataBuffer document;
+    return readDocument(cookieDir, map, domain, document, log) && xml.loadDb(document, log);
+}
+
 bool ensureDirectory(const char* path, LogBase& log) {
     LogNull quiet;
     bool created;
     return DirAutoCreate::checkCreateFinalUtf8(path, created, quiet) || DirAutoCreate::ensureDirUtf8(path, log);
+}
+
+bool writeDocument(const char* cookieDir, _zvHashMap* map, const char* domain, const StringBuffer& text, LogBase& log) {
+    StringBuffer place;
+    if (!getPlace(cookieDir, map, domain, place, log)) return false;
+    if (CookieMgr::isMemory(cookieDir, map)) return map->hashInsertString(place.getString(), text.getString());
+    if (ensureDirectory(cookieDir, log) &&
+        FileSys::writePrivateFile(XString(place.getString()), text.getString(), text.getSize(), &log))
+        return true;
+    log.LogError("Failed to save cookie jar XML");
+    log.LogDataSb("CookieFilename", place);
+    return false;
 }
 
 }  // namespace
@@ -274,27 +298,10 @@ bool CookieMgr::GetFullCookieFilename(const char* cookieDir, const char* domain,
     return GetCookieFilename(domain, name) && out.append(name);
 }
 
-bool CookieMgr::GetDomainCookiesXml(const char* cookieDir, _zvHashMap* map, const char* domain, ClsXml& xml,
-                                    LogBase& log) {
-    LogContextExitor context(log, "GetDomainCookiesXml");
-    log.LogData("CookieDir", cookieDir);
-    log.LogData("Domain", domain);
-    DataBuffer document;
-    return readDocument(cookieDir, map, domain, document, log) && xml.loadDb(document, log);
-}
-
 bool CookieMgr::storeDocument(const char* cookieDir, _zvHashMap* map, const char* domain, const StringBuffer& text,
                               LogBase& log) {
     const auto lock = lockFile(domain);
-    StringBuffer place;
-    if (!getPlace(cookieDir, map, domain, place, log)) return false;
-    if (isMemory(cookieDir, map)) return map->hashInsertString(place.getString(), text.getString());
-    if (ensureDirectory(cookieDir, log) &&
-        FileSys::writePrivateFile(XString(place.getString()), text.getString(), text.getSize(), &log))
-        return true;
-    log.LogError("Failed to save cookie jar XML");
-    log.LogDataSb("CookieFilename", place);
-    return false;
+    return writeDocument(cookieDir, map, domain, text, log);
 }
 
 _zvCookieJar* CookieMgr::LoadCookieJar(const char* cookieDir, _zvHashMap* map, const char* domain, const char* path,
@@ -302,6 +309,7 @@ _zvCookieJar* CookieMgr::LoadCookieJar(const char* cookieDir, _zvHashMap* map, c
     LogContextExitor context(log, "loadCookieJar");
     log.LogData("Path", path);
     ClsXml xml;
+    const auto lock = lockFile(domain);
     return GetDomainCookiesXml(cookieDir, map, domain, xml, log) ? readJar(xml, log) : nullptr;
 }
 
@@ -309,6 +317,7 @@ const _zvCookieJar* CookieMgr::currentJar(const char* cookieDir, _zvHashMap* map
                                           LastCookieJar& last, LogBase& log) {
     LogContextExitor context(log, "loadCookieJar");
     DataBuffer document;
+    const auto lock = lockFile(domain);
     if (!readDocument(cookieDir, map, domain, document, log)) return nullptr;
     if (!document.equals(last.document)) {
         ClsXml xml;
@@ -351,5 +360,5 @@ bool CookieMgr::saveCookies(const char* cookieDir, _zvHashMap* map, const char* 
     xml.getXml(false, before);
     Index index(xml);
     for (int i = 0; i < kept.getSize(); ++i) index.save(*static_cast<_zvCookie*>(kept.elementAt(i)), log);
-    return xml.getXml(false, after) && (after.equals(before) || storeDocument(cookieDir, map, domain, after, log));
+    return xml.getXml(false, after) && (after.equals(before) || writeDocument(cookieDir, map, domain, after, log));
 }

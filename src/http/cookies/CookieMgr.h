@@ -28,9 +28,6 @@ class CookieMgr {
     static bool GetCookieFilename(const char* domain, StringBuffer& out);
     static bool GetFullCookieFilename(const char* cookieDir, const char* domain, StringBuffer& out);
 
-    // False when there is no document.
-    static bool GetDomainCookiesXml(const char* cookieDir, _zvHashMap* map, const char* domain, ClsXml& xml,
-                                    LogBase& log);
     // Replaces the domain's document by the text.
     static bool storeDocument(const char* cookieDir, _zvHashMap* map, const char* domain, const StringBuffer& text,
                               LogBase& log);

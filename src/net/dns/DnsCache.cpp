@@ -3,8 +3,8 @@
 #include <initializer_list>
 #include <new>
 
-#include "core/base/CritSecExitor.h"
 #include "core/base/Lasting.h"
+#include "core/base/ProcessLock.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringBuffer.h"
@@ -23,7 +23,7 @@ struct DnsCacheRecord : NonRefCountedObj {
 };
 
 struct Generations {
-    ZelvaneCritSec m_lock;
+    ProcessLock m_lock;
     _zvHashMap* m_new = nullptr;
     _zvHashMap* m_old = nullptr;
     int m_newCount = 0;  // insertions, not hosts
@@ -34,6 +34,10 @@ struct Generations {
         m_old = m_new;
         m_new = nullptr;
         m_newCount = 0;
+    }
+    void clear() {
+        roll();
+        roll();
     }
 };
 
@@ -54,7 +58,7 @@ bool hasExpired(const DnsCacheRecord& record) {
 void DnsCache::dnsCacheInsert(const StringBuffer& host, const char* ipAddress) {
     if (!m_dnsCachingEnabled) return;
     Generations& all = generations();
-    CritSecExitor lock(&all.m_lock);
+    const std::lock_guard<std::mutex> lock(all.m_lock);
     if (all.m_finalized) return;
     if (host.getSize() == 0 || all.m_newCount >= kMaxInsertions) all.roll();
     if (!all.m_new) all.m_new = _zvHashMap::createNewObject(kNumBuckets);
@@ -73,7 +77,7 @@ bool DnsCache::dnsCacheLookup(const StringBuffer& host, StringBuffer& ipAddress)
     ipAddress.clear();
     if (!m_dnsCachingEnabled) return false;
     Generations& all = generations();
-    CritSecExitor lock(&all.m_lock);
+    const std::lock_guard<std::mutex> lock(all.m_lock);
     for (_zvHashMap* generation : {all.m_new, all.m_old}) {
         auto* record = generation ? static_cast<DnsCacheRecord*>(generation->hashLookupSb(host)) : nullptr;
         if (!record) continue;
@@ -87,21 +91,20 @@ bool DnsCache::dnsCacheLookup(const StringBuffer& host, StringBuffer& ipAddress)
 
 void DnsCache::dnsCacheClear() {
     Generations& all = generations();
-    CritSecExitor lock(&all.m_lock);
-    all.roll();
-    all.roll();
+    const std::lock_guard<std::mutex> lock(all.m_lock);
+    all.clear();
 }
 
 bool DnsCache::isDnsCachingReady() {
     Generations& all = generations();
-    CritSecExitor lock(&all.m_lock);
+    const std::lock_guard<std::mutex> lock(all.m_lock);
     return !all.m_finalized;
 }
 
 void DnsCache::cleanupMemory() {
     if (!used) return;
     Generations& all = generations();
-    CritSecExitor lock(&all.m_lock);
+    const std::lock_guard<std::mutex> lock(all.m_lock);
     all.m_finalized = true;
-    dnsCacheClear();
+    all.clear();
 }

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <iterator>
-#include <mutex>
 #include <new>
 
+#include "core/base/Lasting.h"
 #include "core/base/MethodCall.h"
+#include "core/base/ProcessLock.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "crypto/ByteOrder.h"
@@ -276,13 +277,12 @@ bool ClsPrng::RandomPassword(int length, bool mustHaveDigit, bool upperAndLowerc
 bool ClsPrng::FirebasePushId(XString& out) {
     static constexpr char kAlphabet[] = "-0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ_abcdefghijklmnopqrstuvwxyz";
     constexpr int kTimeDigits = 8, kRandomDigits = 12, kLastDigit = 63;
-    static std::mutex mutex;
     static int64_t lastTime = -1;
     static int digits[kRandomDigits];
 
     MethodCall call(*this, "FirebasePushId");
     StringBuffer& id = emptiedText(out);
-    const std::lock_guard<std::mutex> lock(mutex);
+    const std::lock_guard<std::mutex> lock(lasting<ProcessLock, ClsPrng>());
     const int64_t now = Psdk::getCurrentTimestamp();
     if (now == lastTime) {
         for (int i = kRandomDigits; i-- > 0 && ++digits[i] > kLastDigit;) digits[i] = 0;

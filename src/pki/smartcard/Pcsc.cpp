@@ -2,8 +2,9 @@
 
 #include <atomic>
 #include <initializer_list>
-#include <mutex>
 
+#include "core/base/Lasting.h"
+#include "core/base/ProcessLock.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/platform/SharedLibrary.h"
@@ -17,7 +18,6 @@ const ReturnCode kReturnCodes[] = {
 #include "pki/smartcard/ReturnCodes.inc"
 };
 
-std::mutex loadLock;
 Functions functions;
 std::atomic<bool> isLoaded{false};
 
@@ -57,7 +57,7 @@ void bindOne(const SharedLibrary& library, Entry& function) {
 }  // namespace
 
 bool load(const char* path, LogBase& log) {
-    const std::lock_guard<std::mutex> lock(loadLock);
+    const std::lock_guard<std::mutex> lock(lasting<ProcessLock, Functions>());
     if (isLoaded) return true;
     SharedLibrary library;
     if (!openLibrary(library, path, log)) return failWith(log, "Failed to load SCard PCSC DLL/shared lib.");

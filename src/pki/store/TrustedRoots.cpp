@@ -3,9 +3,9 @@
 #include <new>
 #include <utility>
 
-#include "core/base/CritSecExitor.h"
 #include "core/base/Lasting.h"
 #include "core/base/ObjectOwner.h"
+#include "core/base/ProcessLock.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArray.h"
 #include "core/files/zvFileInfo.h"
@@ -27,7 +27,7 @@ struct Roots : NonRefCountedObj {
     ExtPtrArray ders;
 };
 
-class RootSet : public ZelvaneCritSec {
+class RootSet {
   public:
     enum Answer { kListed, kNotListed, kEmpty, kGone };
 
@@ -42,13 +42,14 @@ class RootSet : public ZelvaneCritSec {
     static bool add(const UnparsedCert& cert, _zvHashMap& roots);
     bool take(ObjectOwner& roots);
 
+    mutable ProcessLock m_lock;
     _zvHashMap* m_roots = nullptr;  // null until it is filled
     bool m_gone = false;
     long long m_triedSize = -1, m_triedTime = -1;  // of a file that couldn't be read
 };
 
 RootSet::Answer RootSet::lookUp(const char* subjectDN, int n, DataBuffer& der) const {
-    CritSecExitor lock(this);
+    const std::lock_guard<std::mutex> lock(m_lock);
     der.clear();
     if (m_gone) return kGone;
     if (!m_roots || !m_roots->getNumEntries()) return kEmpty;
@@ -88,9 +89,8 @@ bool RootSet::add(const UnparsedCert& cert, _zvHashMap& roots) {
     return false;
 }
 
-// All at once, so that nobody meets a set that is empty, and trusts everything, on the way.
+// All at once, so that nobody meets a set that is empty, and trusts everything, on the way. With the lock.
 bool RootSet::take(ObjectOwner& roots) {
-    CritSecExitor lock(this);
     if (m_gone) return false;
     roots.m_object = std::exchange(m_roots, static_cast<_zvHashMap*>(roots.m_object));
     ++TrustedRoots::m_numChanges;
@@ -105,11 +105,12 @@ bool RootSet::replace(const ExtPtrArray& roots) {
         const auto* cert = static_cast<const UnparsedCert*>(roots.elementAt(i));
         if (cert && !add(*cert, *copies)) return false;
     }
+    const std::lock_guard<std::mutex> lock(m_lock);
     return take(owner);
 }
 
 void RootSet::loadOnce(const char* path) {
-    CritSecExitor lock(this);
+    const std::lock_guard<std::mutex> lock(m_lock);
     zvFileInfo file;
     if (m_roots || m_gone || !file.loadFileInfoUtf8(path, nullptr)) return;
     if (file.m_size == m_triedSize && file.m_lastModified.toUnixTime64() == m_triedTime) return;
@@ -132,7 +133,7 @@ void RootSet::loadOnce(const char* path) {
 }
 
 void RootSet::cleanUp() {
-    CritSecExitor lock(this);
+    const std::lock_guard<std::mutex> lock(m_lock);
     ZelvaneObject::deleteObject(std::exchange(m_roots, nullptr));
     m_gone = true;
 }

@@ -1,9 +1,10 @@
 #include "xml/tree/TreeInfo.h"
 
 #include <atomic>
-#include <mutex>
 #include <new>
 
+#include "core/base/Lasting.h"
+#include "core/base/ProcessLock.h"
 #include "core/platform/Psdk.h"
 #include "xml/tree/LevelWalk.h"
 #include "xml/tree/TreeChunk.h"
@@ -12,14 +13,16 @@
 
 // ---- Life ----
 
-static std::mutex s_freeLock;
 static TreeInfo* s_free = nullptr;
+class FreeLock : public ProcessLock {
+    void forgetParent() override { s_free = nullptr; }  // another thread may have had a document's lock
+};
 static std::atomic<int> s_nextTreeId{100};
 
 TreeInfo* TreeInfo::create() {
     TreeInfo* info = nullptr;
     {
-        std::lock_guard<std::mutex> lock(s_freeLock);
+        std::lock_guard<std::mutex> lock(lasting<FreeLock>());
         info = s_free;
         if (info) s_free = info->m_nextFree;
     }
@@ -62,13 +65,13 @@ void TreeInfo::destroy() {
     m_handleCount = 0;
     m_textSize = 0;
 
-    std::lock_guard<std::mutex> lock(s_freeLock);
+    std::lock_guard<std::mutex> lock(lasting<FreeLock>());
     m_nextFree = s_free;
     s_free = this;
 }
 
 void TreeInfo::cleanupMemory() {
-    std::lock_guard<std::mutex> lock(s_freeLock);
+    std::lock_guard<std::mutex> lock(lasting<FreeLock>());
     while (TreeInfo* info = s_free) {
         s_free = info->m_nextFree;
         delete info;
