@@ -1,5 +1,6 @@
 #include "jose/JoseText.h"
 
+#include "core/base/Lasting.h"
 #include "core/codings/Base64.h"
 #include "core/codings/BinaryEncoding.h"
 #include "core/log/LogNull.h"
@@ -49,13 +50,15 @@ bool appendObjectMember(const char* name, ClsJsonObject& object, StringBuffer& o
     return appendMemberName(name, out) && object.emitToSb(out, log);
 }
 
-static Base64Values makeValues(bool withStandardDigits) {
-    Base64Values values = kBase64StandardValues;
-    values.of[int{'-'}] = values.of[int{'+'}];
-    values.of[int{'_'}] = values.of[int{'/'}];
-    if (!withStandardDigits) values.of[int{'+'}] = values.of[int{'/'}] = kBase64Skip;
-    return values;
-}
+struct BothAlphabets : Base64Values {
+    BothAlphabets() : Base64Values(kBase64StandardValues) {
+        of[int{'-'}] = of[int{'+'}];
+        of[int{'_'}] = of[int{'/'}];
+    }
+};
+struct UrlAlphabet : BothAlphabets {
+    UrlAlphabet() { of[int{'+'}] = of[int{'/'}] = kBase64Skip; }
+};
 
 static bool decodeWith(const Base64Values& values, std::string_view encoded, DataBuffer& out) {
     out.clear();
@@ -66,19 +69,16 @@ static bool decodeWith(const Base64Values& values, std::string_view encoded, Dat
     return true;
 }
 
-bool decodeAny(std::string_view encoded, DataBuffer& out) {
-    static const Base64Values kBothAlphabets = makeValues(true);
-    return decodeWith(kBothAlphabets, encoded, out);
-}
+bool decodeAny(std::string_view encoded, DataBuffer& out) { return decodeWith(lasting<BothAlphabets>(), encoded, out); }
 
 bool decode(std::string_view encoded, DataBuffer& out) {
-    static const Base64Values kUrlAlphabet = makeValues(false);
+    const Base64Values& alphabet = lasting<UrlAlphabet>();
     static constexpr unsigned char kUnusedBits[] = {0, 0x3F, 0x0F, 0x03};  // of the last digit, by the size modulo 4
     encoded = encoded.substr(0, encoded.find_last_not_of('=') + 1);
-    if (!decodeWith(kUrlAlphabet, encoded, out)) return false;
+    if (!decodeWith(alphabet, encoded, out)) return false;
     const size_t rest = encoded.size() % 4;
     if (rest != 1 && out.getSize() == uint64_t{encoded.size()} * 3 / 4 &&
-        !(rest && kUrlAlphabet.of[static_cast<unsigned char>(encoded.back())] & kUnusedBits[rest]))
+        !(rest && alphabet.of[static_cast<unsigned char>(encoded.back())] & kUnusedBits[rest]))
         return true;
     out.clear();
     return false;

@@ -4,6 +4,8 @@
 #include <array>
 #include <cstring>
 
+#include "core/base/Lasting.h"
+
 namespace {
 
 using Codes = InflateCodes;
@@ -163,8 +165,9 @@ class TableBuilder {
     unsigned int m_code = 0;
 };
 
+template <bool deflate64>
 struct FixedCodes {
-    explicit FixedCodes(bool deflate64) {
+    FixedCodes() {
         uint8_t litLen[Codes::kMaxLitLenCodes];
         for (unsigned int i = 0; i < sizeof litLen; ++i) litLen[i] = i < 144 ? 8 : i < 256 ? 9 : i < 280 ? 7 : 8;
         uint8_t dist[Codes::kMaxDistCodes];
@@ -192,10 +195,5 @@ bool InflateCodes::buildPrecode(const uint8_t* lengths, uint32_t* table) {
 }
 
 const InflateCodes& InflateCodes::fixed(bool deflate64) {
-    if (deflate64) {
-        static const FixedCodes extended(true);
-        return extended.codes;
-    }
-    static const FixedCodes plain(false);
-    return plain.codes;
+    return deflate64 ? lasting<FixedCodes<true>>().codes : lasting<FixedCodes<false>>().codes;
 }

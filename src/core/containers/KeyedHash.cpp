@@ -3,6 +3,7 @@
 #include <cstring>
 #include <ctime>
 
+#include "core/base/Lasting.h"
 #include "core/platform/Psdk.h"
 
 // SipHash with one round a word and three at the end, by Aumasson and Bernstein.
@@ -41,7 +42,7 @@ struct State {
 }  // namespace
 
 uint64_t zvKeyedHash(const void* data, size_t n) {
-    static const Key key;
+    const Key& key = lasting<Key>();
     State state{key.k0 ^ 0x736f6d6570736575, key.k1 ^ 0x646f72616e646f6d, key.k0 ^ 0x6c7967656e657261,
                 key.k1 ^ 0x7465646279746573};
     const char* p = static_cast<const char*>(data);

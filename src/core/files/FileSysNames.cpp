@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "core/base/Lasting.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
@@ -43,12 +44,10 @@ void FileSys::getFinalFilenamePartLinuxSb(const char* path, StringBuffer& out) {
 
 void FileSys::GetTemporaryPath(XString& out) {
     // Read once, so that a process never has its files in two places.
-    static const StringBuffer* const path = [] {
-        auto* dir = new StringBuffer;
-        SystemFiles::appendTemporaryDirectory(*dir);
-        return dir;
-    }();
-    out.setFromSbUtf8(*path);
+    struct Path : StringBuffer {
+        Path() { SystemFiles::appendTemporaryDirectory(*this); }
+    };
+    out.setFromSbUtf8(lasting<Path>());
 }
 
 void FileSys::AppendRandomStr(StringBuffer& sb) {

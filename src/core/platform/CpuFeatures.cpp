@@ -2,6 +2,8 @@
 
 #include <atomic>
 
+#include "core/base/Lasting.h"
+
 static CpuFeatures detect() {
     CpuFeatures f;
 #if defined(__x86_64__)
@@ -34,17 +36,19 @@ static CpuFeatures detect() {
     return f;
 }
 
-static CpuFeatures withoutAvx512(CpuFeatures f) {
-    f.avx512 = f.vbmi = f.ifma = false;
-    return f;
-}
+struct Found {
+    const CpuFeatures all = detect();
+    CpuFeatures withoutAvx512 = all;
+    Found() { withoutAvx512.avx512 = withoutAvx512.vbmi = withoutAvx512.ifma = false; }
+};
 
 static std::atomic<bool> portable{false}, older{false};
 
 const CpuFeatures& CpuFeatures::get() {
-    static const CpuFeatures found = detect(), foundWithoutAvx512 = withoutAvx512(found), none;
+    static const CpuFeatures none;
     if (portable.load(std::memory_order_relaxed)) return none;
-    return older.load(std::memory_order_relaxed) ? foundWithoutAvx512 : found;
+    const Found& found = lasting<Found>();
+    return older.load(std::memory_order_relaxed) ? found.withoutAvx512 : found.all;
 }
 
 void CpuFeatures::forcePortable(bool on) { portable.store(on, std::memory_order_relaxed); }

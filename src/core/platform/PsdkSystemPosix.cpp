@@ -12,6 +12,7 @@
 #include <ctime>
 #include <mutex>
 
+#include "core/base/Lasting.h"
 #include "core/base/ProcessLock.h"
 #include "core/base/SystemLock.h"
 #include "core/log/LogBase.h"
@@ -33,8 +34,10 @@ long long Psdk::getCurrentTimestamp() { return clockMs(CLOCK_REALTIME); }
 
 unsigned int Psdk::getTickCount() {
     // Starts at the wall clock's value but never follows its jumps.
-    static const long long offset = clockMs(CLOCK_REALTIME) - clockMs(CLOCK_MONOTONIC);
-    return static_cast<unsigned int>(clockMs(CLOCK_MONOTONIC) + offset);
+    struct Offset {
+        const long long ms = clockMs(CLOCK_REALTIME) - clockMs(CLOCK_MONOTONIC);
+    };
+    return static_cast<unsigned int>(clockMs(CLOCK_MONOTONIC) + lasting<Offset>().ms);
 }
 
 void Psdk::sleepMs(int ms) {

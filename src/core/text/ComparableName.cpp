@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <string>
-#include <unordered_map>
 
+#include "core/base/Lasting.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/NameBytes.h"
 #include "core/text/tables/AccentedLetters.h"
@@ -12,15 +12,20 @@ struct Parts {
     char16_t base, accent;
 };
 
-const std::unordered_map<char16_t, Parts>& partsOfLetters() {
-    static const std::unordered_map<char16_t, Parts> all = [] {
-        std::unordered_map<char16_t, Parts> found;
+struct AccentedParts {
+    static constexpr int kEnd = 0x3100;  // no letter behind it has an accent
+    Parts of[kEnd] = {};
+    AccentedParts() {
         for (int i = 0; i < numAccentedLetters; ++i)
             for (const char16_t* pair = accentedLetters[i].pairs; *pair; pair += 2)
-                found[pair[0]] = {pair[1], accentedLetters[i].accent};
-        return found;
-    }();
-    return all;
+                of[pair[0]] = {pair[1], accentedLetters[i].accent};
+    }
+};
+
+// Null for a letter without an accent.
+const Parts* partsOf(char16_t letter) {
+    const Parts* const parts = letter < AccentedParts::kEnd ? &lasting<AccentedParts>().of[letter] : nullptr;
+    return parts && parts->base ? parts : nullptr;
 }
 
 void append(uint32_t character, StringBuffer& out) {
@@ -39,17 +44,17 @@ void appendParts(char16_t letter, StringBuffer& out) {
         if (syllable % kNumTails) append(kBeforeFirstTail + syllable % kNumTails, out);
         return;
     }
-    const auto found = partsOfLetters().find(letter);
-    if (found == partsOfLetters().end()) return append(letter, out);
-    appendParts(found->second.base, out);
-    append(found->second.accent, out);
+    const Parts* const parts = partsOf(letter);
+    if (!parts) return append(letter, out);
+    appendParts(parts->base, out);
+    append(parts->accent, out);
 }
 
 void appendParts(char16_t letter, std::u32string& out) {
-    const auto found = partsOfLetters().find(letter);
-    if (found == partsOfLetters().end()) return out.push_back(letter);
-    appendParts(found->second.base, out);
-    out.push_back(found->second.accent);
+    const Parts* const parts = partsOf(letter);
+    if (!parts) return out.push_back(letter);
+    appendParts(parts->base, out);
+    out.push_back(parts->accent);
 }
 
 bool isAccent(char32_t c) {

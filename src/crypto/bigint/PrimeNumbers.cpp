@@ -1,8 +1,10 @@
 #include "crypto/bigint/PrimeNumbers.h"
 
+#include <array>
 #include <cstring>
 #include <vector>
 
+#include "core/base/Lasting.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogBase.h"
 #include "core/progress/ProgressMonitor.h"
@@ -13,20 +15,19 @@
 // ---- Small primes ----
 
 // The odd primes below 2^16. They decide alone about numbers below 2^32.
-static const std::vector<unsigned short>& smallPrimes() {
-    static const std::vector<unsigned short> primes = [] {
+struct SmallPrimes : std::array<unsigned short, 6541> {
+    SmallPrimes() {
         constexpr unsigned int kEnd = 1 << 16;
         std::vector<bool> composite(kEnd);
-        std::vector<unsigned short> found;
+        auto next = begin();
         for (unsigned int i = 3; i < kEnd; i += 2) {
             if (composite[i]) continue;
-            found.push_back(static_cast<unsigned short>(i));
+            *next++ = static_cast<unsigned short>(i);
             for (unsigned int j = i; j < kEnd / i + 1 && i * j < kEnd; j += 2) composite[i * j] = true;
         }
-        return found;
-    }();
-    return primes;
-}
+    }
+};
+static const SmallPrimes& smallPrimes() { return lasting<SmallPrimes>(); }
 static constexpr int kDecidedBits = 32;
 
 static bool isSmallPrime(unsigned int v) {

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/base/Lasting.h"
 #include "crypto/ByteOrder.h"
 #include "publickey/curve25519/Field25519.h"
 #include "publickey/ec/EcDigits.h"
@@ -100,10 +101,7 @@ void encode(const Field25519& f, uint8_t* out, const Ed25519Point& p) {
 
 }  // namespace
 
-const Ed25519Group& Ed25519Group::get() {
-    static const Ed25519Group group;
-    return group;
-}
+const Ed25519Group& Ed25519Group::get() { return lasting<Ed25519Group>(); }
 
 Ed25519Group::Ed25519Group() {
     // 2^252 + 27742317777372353535851937790883648493

@@ -11,6 +11,7 @@ class Ed25519Group {
   public:
     // There is one, made on first use, for all threads.
     static const Ed25519Group& get();
+    Ed25519Group();
 
     // The order L of the base point; scalars are plain numbers modulo it.
     EcField order;
@@ -26,7 +27,6 @@ class Ed25519Group {
     bool differenceIs(const uint8_t* expected, const uint64_t* s, const uint64_t* k, const uint8_t* a) const;
 
   private:
-    Ed25519Group();
     void sumByTable(Ed25519Point& r, const uint64_t* k) const;
     bool decode(Ed25519Point& r, const uint8_t* in) const;
 

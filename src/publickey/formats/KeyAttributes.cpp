@@ -1,13 +1,13 @@
 // The attributes of a key container. Those of the bag belong to PKCS #12, a floor above.
 
+#include "core/base/Lasting.h"
 #include "core/log/LogContextExitor.h"
 #include "pki/pkcs/SafeBagAttributes.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/formats/PemAttributeLines.h"
 
 const SafeBagAttributes& _zvPublicKey::getBagAttrs() const {
-    static const SafeBagAttributes none;
-    return m_bagAttrs ? *m_bagAttrs : none;
+    return m_bagAttrs ? *m_bagAttrs : lasting<SafeBagAttributes>();
 }
 
 SafeBagAttributes* _zvPublicKey::editBagAttrs() {

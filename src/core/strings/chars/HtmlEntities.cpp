@@ -4,6 +4,8 @@
 #include <cstring>
 #include <iterator>
 
+#include "core/base/Lasting.h"
+
 namespace {
 
 struct Entity {
@@ -139,8 +141,7 @@ const char* htmlEntityName(unsigned char byte) {
             }
         }
     };
-    static const Names names;
-    return names.byByte[byte];
+    return lasting<Names>().byByte[byte];
 }
 
 bool isWrittenEntity(const char* p) {
