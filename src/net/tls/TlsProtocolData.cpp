@@ -124,6 +124,7 @@ TlsProtocol::Step TlsProtocol::readOn(DataBuffer& out, bool mayRenegotiate, TlsC
     if (m_records.peekMessage(message)) return processLateMessage(message, mayRenegotiate, call);
     switch (m_records.readRecord(call, &out)) {
         case TlsRecordLayer::Arrival::kFailure:
+            if (call.fatalAlert != TlsAlert::kNone) call.explainAlert();
             return Step::kFailed;
         case TlsRecordLayer::Arrival::kData:
             return Step::kData;

@@ -16,6 +16,8 @@ class TlsClientHandshake : public TlsHandshake {
     bool run();
 
   private:
+    void explainAlert() const override;
+
     // ---- The hellos, and what all versions share ----
     bool initClientHello();
     bool offersTls13() const;

@@ -24,6 +24,12 @@ TlsCall TlsCall::patient() const {
     return {isShort ? kLeastMs : idleTimeoutMs, params, log};
 }
 
+void TlsCall::explainAlert(const char* whatHappened) const {
+    StringBuffer cause(whatHappened);
+    cause.append(alertMeaning ? alertMeaning : "it gives no known reason");
+    log.LogDataSb("cause", cause);
+}
+
 void TlsRecordLayer::reset() {
     CritSecExitor reading(&m_readLock), writing(&m_writeLock);
     m_version = kTls10;
@@ -108,25 +114,20 @@ static void logHeader(const unsigned char* header, unsigned int length, LogBase&
     log.LogInfo(text);
 }
 
-static constexpr char kPerhapsNoTls[] = " Its port may have no TLS, or only after a command.";
-
 // Some servers also say in plain text why they give up.
-static void logPlainText(const unsigned char* start, unsigned int size, bool hadTls, bool isServer, LogBase& log) {
+static void logPlainText(const unsigned char* start, unsigned int size, TlsCall& call, bool hadTls) {
     auto isText = [](unsigned char c) { return (c >= ' ' && c <= '~') || c == '\r' || c == '\n'; };
     if (!std::all_of(start, start + kTlsHeaderSize, isText)) return;
     // A server's answer begins with a number or a sign. Requests begin with a word, and may hold secrets.
     constexpr unsigned int kMost = 200;
     size = std::isalpha(start[0]) ? kTlsHeaderSize : std::min(size, kMost);
     const unsigned char* const end = std::find_if_not(start, start + size, isText);
-    StringBuffer text, cause;
+    StringBuffer text, cause("The peer has left TLS and sent plain text: ");
     text.appendN(reinterpret_cast<const char*>(start), static_cast<unsigned int>(end - start));
     text.trim2();
-    if (hadTls)
-        cause.append2("The peer has left TLS and sent plain text: ", text.getString());
-    else
-        cause.append2("The peer sent plain text and no TLS.", isServer ? kPerhapsNoTls : "");
-    log.LogDataSb("cause", cause);
-    log.LogDataSb("receivedText", text);
+    call.gotPlainText = !hadTls;
+    if (hadTls && cause.append(text)) call.log.LogDataSb("cause", cause);
+    call.log.LogDataSb("receivedText", text);
 }
 
 TlsRecordLayer::Arrival TlsRecordLayer::refuse(TlsAlert alert, const char* error, const TlsCall& call) {
@@ -142,14 +143,6 @@ bool TlsRecordLayer::noteReadFailure(const char* error, const TlsCall& call) {
         if (reason.getSize() > 0) call.log.LogError(reason.getString());
         call.log.LogError(error);
         call.log.LogDataUint32("idleTimeoutMs", call.idleTimeoutMs);
-        if (!m_readParams && reason.getSize() > 0) {
-            StringBuffer cause(reason);
-            cause.shorten(1);
-            cause.append(" during the TLS handshake.");
-            const bool awaitsServerHello = m_versionRefusal && m_version == kTls10;
-            if (awaitsServerHello && !call.params.m_connectionClosed) cause.append(kPerhapsNoTls);
-            call.log.LogDataSb("cause", cause);
-        }
     }
     if (call.params.m_connectionClosed && (m_endpoint.numReadAhead() || hasHandshakeBytes())) {
         refuse(TlsAlert::kNone, "The connection was closed in the middle of a TLS record.", call);
@@ -169,8 +162,7 @@ bool TlsRecordLayer::receiveRecord(TlsCall& call, TlsBytes& record) {
     const auto type = static_cast<TlsContent>(header[0]);
     if (type < TlsContent::kChangeCipherSpec || type > TlsContent::kApplicationData) {
         call.log.LogError("Invalid TLS record type.");
-        logPlainText(header, std::max(m_endpoint.numReadAhead(), kTlsHeaderSize), m_readParams != nullptr,
-                     m_versionRefusal != nullptr, call.log);
+        logPlainText(header, std::max(m_endpoint.numReadAhead(), kTlsHeaderSize), call, m_readParams != nullptr);
         return sendFatalAlert(TlsAlert::kUnexpectedMessage, call);
     }
     const unsigned int length = header[3] << 8 | header[4];
@@ -236,33 +228,15 @@ TlsRecordLayer::Arrival TlsRecordLayer::dispatch(TlsContent type, TlsBytes conte
     return m_dropChangeCipherSpec ? bringsNothing(call) : Arrival::kChangeCipherSpec;
 }
 
-void TlsRecordLayer::logFatalAlert(TlsAlert alert, const char* meaning, LogBase& log) const {
-    const bool isOfCertificate =
-        (alert >= TlsAlert::kNoCertificate && alert <= TlsAlert::kUnknownCa && alert != TlsAlert::kIllegalParameter) ||
-        alert == TlsAlert::kCertificateRequired;
-    if (alert == TlsAlert::kProtocolVersion && m_versionRefusal) {
-        log.LogData("cause", m_versionRefusal);
-    } else if (m_clientCert == ClientCert::kMissing && (isOfCertificate || alert == TlsAlert::kHandshakeFailure)) {
-        log.LogData("cause", "The server wants a client certificate, and none is set.");
-    } else if (m_versionRefusal && m_clientCert == ClientCert::kNotAskedFor && alert == TlsAlert::kHandshakeFailure) {
-        log.LogData("cause", "The server accepts none of the TLS versions and cipher suites that it was offered.");
-    } else {
-        StringBuffer cause(m_clientCert == ClientCert::kPresented && isOfCertificate
-                               ? "The server refuses the client certificate: "
-                               : "The other side has broken off TLS: ");
-        cause.append(meaning ? meaning : "it gives no known reason");
-        log.LogDataSb("cause", cause);
-    }
-}
-
 TlsRecordLayer::Arrival TlsRecordLayer::processAlert(TlsBytes content, TlsCall& call) {
     if (content.size != 2) return refuse(TlsAlert::kDecodeError, "Invalid TLS alert.", call);
     const auto alert = static_cast<TlsAlert>(content.data[1]);
-    const char* meaning = logAlert(content.data[0], content.data[1], call.log);
+    const char* const meaning = logAlert(content.data[0], content.data[1], call.log);
     const bool isFatal = m_version == kTls13 ? alert != TlsAlert::kCloseNotify && alert != TlsAlert::kUserCanceled
                                              : content.data[0] == kFatal;
     if (isFatal) {
-        logFatalAlert(alert, meaning, call.log);
+        call.fatalAlert = alert;
+        call.alertMeaning = meaning;
         return refuse(TlsAlert::kNone, "Closing connection in response to fatal SSL/TLS alert.", call);
     }
     if (alert == TlsAlert::kCloseNotify) {

@@ -12,11 +12,18 @@ class TlsEndpoint;
 struct TlsCall {
     // Steps of the protocol itself aren't given up sooner than in three seconds.
     TlsCall patient() const;
+    // Tells what the peer's fatal alert means, behind what has happened by it.
+    void explainAlert(const char* whatHappened = "The other side has broken off TLS: ") const;
 
     unsigned int idleTimeoutMs;
     SocketParams& params;
     LogBase& log;
     unsigned int numFruitless = 0;  // records and messages in a row that brought nothing
+
+    // What has ended it, if one of these has; for its caller to explain.
+    TlsAlert fatalAlert = TlsAlert::kNone;  // the peer's
+    const char* alertMeaning = nullptr;     // null where that isn't known
+    bool gotPlainText = false;              // and never any TLS
 };
 
 // A whole handshake message. Its bytes stay in place until the next record is read.
@@ -78,14 +85,6 @@ class TlsRecordLayer {
     bool installOutgoingSecret(const Tls13Secret& secret, const TlsCall& call);
     bool processKeyUpdate(TlsBytes body, const TlsCall& call);
     void setVersion(unsigned int version) { m_version = version; }
-    // For what a client's log says of alerts: why the server refuses the version, a literal, and whether it wanted a
-    // certificate and got one.
-    enum class ClientCert { kNotAskedFor, kMissing, kPresented };
-    void explainAlerts(const char* versionRefusal) {
-        m_versionRefusal = versionRefusal;
-        m_clientCert = ClientCert::kNotAskedFor;
-    }
-    void setClientCert(ClientCert cert) { m_clientCert = cert; }
     void setDropChangeCipherSpec(bool drop) { m_dropChangeCipherSpec = drop; }
     void setMostContent(unsigned int size) { m_mostContent = size; }  // of the protected records that we send
     void releaseBuffers();
@@ -100,7 +99,6 @@ class TlsRecordLayer {
     bool noteReadFailure(const char* error, const TlsCall& call);
     Arrival dispatch(TlsContent type, TlsBytes content, TlsCall& call);
     Arrival processAlert(TlsBytes content, TlsCall& call);
-    void logFatalAlert(TlsAlert alert, const char* meaning, LogBase& log) const;
     Arrival bringsNothing(TlsCall& call) { return countFruitless(call) ? Arrival::kNothing : Arrival::kFailure; }
 
     bool checkWritable(const TlsCall& call) const;
@@ -121,8 +119,6 @@ class TlsRecordLayer {
     DataBuffer m_messages;  // the content of handshake records
     unsigned int m_messagesTaken = 0;
     bool m_dropChangeCipherSpec = false;
-    const char* m_versionRefusal = nullptr;
-    ClientCert m_clientCert = ClientCert::kNotAskedFor;
 
     // The writer's.
     std::unique_ptr<TlsSecurityParams> m_writeParams;
