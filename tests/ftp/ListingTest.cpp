@@ -112,6 +112,14 @@ const struct Sample {
      "-rw-r--r-- 1 a b 5 2023\xEB\x85\x84  1\xEC\x9B\x94  2\xEC\x9D\xBC d\n",
      "a|f|5|2023-01-02|-rw-r--r--|a|b\nb|f|2019|2024-02-02 14:05|-rw-r--r--|1000|1000\n"
      "c|f|5|2024-01-02 14:05|-rw-r--r--|a|b\nd|f|5|2023-01-02|-rw-r--r--|a|b\n"},
+    {0, "-rw-r--r-- 1 a b 5 2023 jún    2 a\n-rw-r--r-- 1 a b 5 2023 j\xE4n 2 b\n-rw-r--r-- 1 a b 5 2023 máj 2 c\n",
+     "a|f|5|2023-06-02|-rw-r--r--|a|b\nb|f|5|2023-01-02|-rw-r--r--|a|b\nc|f|5|2023-05-02|-rw-r--r--|a|b\n"},
+    // In Chinese and Czech, no blank stands between day and month.
+    {0,
+     "-rw-r--r-- 1 a b 5 2023年12月20日 2024-01-02 a\n-rw-r--r-- 1 a b 5 2023年 1月 2日 b\n"
+     "-rw-r--r-- 1 a b 5 12月20日 14:05 c\n-rw-r--r-- 1 a b 5  2.\u00A0led  2023 2024-01-02 d\n",
+     "2024-01-02 a|f|5|2023-12-20|-rw-r--r--|a|b\nb|f|5|2023-01-02|-rw-r--r--|a|b\n"
+     "c|f|5|2023-12-20 14:05|-rw-r--r--|a|b\n2024-01-02 d|f|5|2023-01-02|-rw-r--r--|a|b\n"},
     // Only what is behind every year is no part of the names.
     {0, "-rw-r--r-- 1 a b 5 2001-03-20  a\n-rw-r--r-- 1 a b 5 03-16 14:05  b\n",
      "a|f|5|2001-03-20|-rw-r--r--|a|b\n b|f|5|2024-03-16 14:05|-rw-r--r--|a|b\n"},

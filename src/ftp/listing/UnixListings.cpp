@@ -15,18 +15,34 @@ bool isAscii(char c) { return !(c & '\x80'); }
 
 // Of a number as the Far East marks what it counts, "3月" in whichever charset, or as Europe does, "3.".
 bool isMarkedNumber(Text text, size_t digits) {
-    return text.size() > digits && isDigit(text[digits - 1]) && (!isAscii(text[digits]) || text.substr(digits) == ".");
+    if (text.size() <= digits || !isDigit(text[digits - 1])) return false;
+    const Text mark = text.substr(digits);
+    return !isAscii(mark[0]) || (mark[0] == '.' && (mark.size() == 1 || !isAscii(mark[1])));
 }
 
-// In English, German, Dutch, Danish, Norwegian, Swedish, French, Spanish, Portuguese and Italian; 0 for other words.
-// Letters outside ASCII are a '?', since they depend on the charset.
+// In dates, nothing may stand between two fields but a mark or a no-break space: "12月20日", "2. led".
+Fields dateFieldsOf(Text line) {
+    Fields fields = fieldsOf(line);
+    for (size_t i = 0; i < fields.size(); ++i) {
+        const Text field = fields[i];
+        size_t end = 2;
+        while (end < field.size() && (isAscii(field[end - 1]) || !isAscii(field[end]))) ++end;
+        if (!isDigit(field[0]) || end >= field.size()) continue;
+        fields[i] = field.substr(0, end);
+        fields.insert(fields.begin() + static_cast<std::ptrdiff_t>(i) + 1, field.substr(end));
+    }
+    return fields;
+}
+
+// In English, German, Dutch, Danish, Norwegian, Swedish, French, Spanish, Portuguese, Italian and Hungarian; 0 for
+// other words. Letters outside ASCII are a '?', since they depend on the charset.
 int monthOf(Text word) {
     static constexpr Text kMonths[] = {
         "jan j?n ene gen",
         "feb fev f?v",
         "mar mrt m?r",
-        "apr avr abr",
-        "may mai maj mag mei",
+        "apr avr abr ?pr",
+        "may mai maj mag mei m?j",
         "jun giu",
         "jul jui lug",
         "aug ago ao?",
@@ -42,6 +58,8 @@ int monthOf(Text word) {
             start += static_cast<char>(word[i] | 0x20);
         else if (start.empty() || start.back() != '?')
             start += '?';
+        // But for the one that makes a June of a January, in UTF-8 as in Latin-1.
+        if (!isAscii(word[i]) && (word[i] & 0x1F) == ('\xFA' & 0x1F)) start.back() = 'u';
     }
     start = start == "juin" ? "jun" : start.substr(0, kSize);
     for (int month = 1; month <= 12; ++month)
@@ -72,7 +90,7 @@ bool isDateOf(Text text, char separator) {
 // One line, and the date in it.
 class UnixLine {
   public:
-    explicit UnixLine(Text line) : m_line(line), m_fields(fieldsOf(line)) {}
+    explicit UnixLine(Text line) : m_line(line), m_fields(dateFieldsOf(line)) {}
 
     // The first one behind a number, which is the size: the name may have another. False when there is none.
     bool findDate(const Parse& parse) {
