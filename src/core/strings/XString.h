@@ -260,8 +260,8 @@ class alignas(16) XString : public ZelvaneObject {
     void unobfus();
 
     // ---- Files and dates ----------------------------------------------------------------------------------------
-    // A charset name that ends in "-verify" refuses bytes that aren't valid in it. Only UTF-16 and UTF-32 are found
-    // under other names, too.
+    // A charset name that ends in "-verify" refuses bytes that aren't valid in it. A byte-order mark in the file goes
+    // before a name under which some of the bytes would be lost.
     bool readFile(const char* pathUtf8, const char* charsetName, LogBase* log);
     bool loadFileUtf8(const char* pathUtf8, const char* charsetName, LogBase* log);
     bool writeToFile(const XString& path, const XString& charsetName, LogBase* log) const;

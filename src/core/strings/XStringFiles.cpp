@@ -34,16 +34,18 @@ bool areValid(const DataBuffer& bytes, const char* charsetName, LogBase& log) {
     return false;
 }
 
-// The charset is the one that is named, so that a file that is saved under the same name keeps its bytes. Only UTF-16
-// and UTF-32 go before a name, since a text has no zero bytes; of a charset with such another byte-order mark does.
+// The charset is the one that is named, so that a file that is saved under the same name keeps its bytes. What is
+// UTF-16, UTF-32 or, by its mark, UTF-8 goes before a name under which some of the bytes would be lost.
 int codePageOf(const DataBuffer& bytes, const char* charsetName) {
     _zvCharset charset;
     charset.setByName(charsetName);
     const int named = charset.getCodePage() ? charset.getCodePage() : Psdk::getAnsiCodePage();
     if (named == kUtf8) return named;  // under which all others are looked for anyway
     const int shown = bytes.detectObviousCodePage();
-    const bool isSure =
-        codeUnitSize(named) == 1 ? shown != kUtf8 : _zvUtf::markAt(bytes.getData2(), bytes.getSize()) != nullptr;
+    const bool isWide = codeUnitSize(named) > 1;
+    LogNull quiet;
+    if (shown == kUtf8 && !isWide && areValid(bytes, charsetName, quiet)) return named;
+    const bool isSure = !isWide || _zvUtf::markAt(bytes.getData2(), bytes.getSize());
     return shown > 0 && isSure ? shown : named;
 }
 

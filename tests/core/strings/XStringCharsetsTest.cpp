@@ -237,6 +237,9 @@ TEST(XStringFiles, LoseNoLetter) {
     EXPECT_TRUE(XString("ü😀").saveToFile(path.c_str(), "utf-8"));
     EXPECT_TRUE(back.readFile(path.c_str(), "windows-1252", nullptr));
     EXPECT_EQ("\xEF\xBB\xBFü😀", written(back, "windows-1252"));
+    EXPECT_TRUE(XString("ü😀").saveToFile(path.c_str(), "utf-8"));
+    EXPECT_TRUE(back.readFile(path.c_str(), "shift_jis", nullptr));  // which lacks some of the bytes
+    EXPECT_STREQ("ü😀", back.getUtf8());
 }
 
 TEST(XStringFiles, LeavesAnUnchangedFileAlone) {
