@@ -90,16 +90,6 @@ TEST_P(EcCurves, MultiplesOfTheBasePoint) {
         curve->multiply(byFormulas, scalar, curve->base);
         EXPECT_TRUE(curve->field.equal(byFormulas.x, byTable.x) && curve->field.equal(byFormulas.y, byTable.y));
 
-        EcNumber row[EcCurve::kRow], next, one = {1};
-        curve->rowOfBase(row, scalar);
-        memcpy(next, scalar, sizeof next);
-        for (EcNumber& rowX : row) {
-            curve->multiplyBase(back, next);
-            curve->field.leave(x, back.x);
-            EXPECT_TRUE(curve->field.equal(x, rowX));
-            curve->order.add(next, next, one);
-        }
-
         curve->order.fromBytes(x, xy.data());
         if (curve->order.isReduced(x)) {
             EXPECT_TRUE(curve->sumHasX(scalar, zero, byTable, x));
@@ -139,10 +129,6 @@ TEST_P(EcCurves, AwkwardScalars) {
             if (!c->order.isReduced(x)) continue;
             ASSERT_TRUE(c->sumHasX(k.limbs, zero, c->base, x));
         }
-        // A row that meets infinity has no x.
-        EcNumber row[EcCurve::kRow];
-        c->rowOfBase(row, negative(c->order, small(2)).limbs);
-        for (const EcNumber& x : row) EXPECT_TRUE(c->field.isZero(x));
         // k·G + k·G = 2k·G, and k·G − k·G has no x.
         EcPoint four;
         EcNumber x;

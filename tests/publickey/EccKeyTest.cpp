@@ -154,7 +154,7 @@ TEST_F(P256, SignatureForms) {
     EXPECT_EQ(verdict(kR + kS), "invalid");
 }
 
-// Whoever writes DER counts on numbers that need no octet before them; and no nonce comes twice.
+// No nonce comes twice.
 TEST_F(P256, SignaturesOfManyNonces) {
     TestPrng prng(1);
     std::string last;
@@ -165,10 +165,6 @@ TEST_F(P256, SignaturesOfManyNonces) {
         EXPECT_EQ(verdict(hex(sig)), "valid");
         EXPECT_NE(hex(sig).substr(0, 64), last);
         last = hex(sig).substr(0, 64);
-        for (unsigned int at : {0u, 32u}) {
-            while (sig.byteAt(at) == 0) at++;
-            EXPECT_LT(sig.byteAt(at), 128);
-        }
         ASSERT_TRUE(_zvEccKey::eccWrapSigAsn_forTls(sig, 0, der, m_log));
         EXPECT_EQ(verdict(hex(der)), "valid");
     }

@@ -39,9 +39,7 @@ TEST(Secrets, DISABLED_UnderValgrind) {
         for (int i = 0; const EcCurve* curve = EcCurve::at(i); ++i) {
             EcNumber k = {12345, 6, 7};
             EcPoint product;
-            EcNumber row[EcCurve::kRow];
             EXPECT_EQ(shownBy(k, kEcLimbs, [&] { curve->multiplyBase(product, k); }), 0u) << curve->parameters->name;
-            EXPECT_EQ(shownBy(k, kEcLimbs, [&] { curve->rowOfBase(row, k); }), 0u) << curve->parameters->name;
             EXPECT_EQ(shownBy(k, kEcLimbs, [&] { curve->multiply(product, k, curve->base); }), 0u)
                 << curve->parameters->name;
         }

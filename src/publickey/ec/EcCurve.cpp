@@ -204,14 +204,6 @@ void EcCurve::multiplyBase(EcPoint& r, const uint64_t* k) const {
         m_points->multiply(*this, r, k, base);
 }
 
-void EcCurve::rowOfBase(EcNumber* x, const uint64_t* k) const {
-    if (const uint64_t* table = baseTable()) return m_points->rowOfBase(*this, x, k, table);
-    EcPoint first;
-    m_points->multiply(*this, first, k, base);
-    memset(x, 0, kRow * sizeof *x);
-    field.leave(x[0], first.x);
-}
-
 bool EcCurve::sumHasX(const uint64_t* u, const uint64_t* v, const EcPoint& p, const uint64_t* r) const {
     return m_points->sumHasX(*this, u, v, p, r);
 }

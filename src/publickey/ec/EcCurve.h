@@ -26,8 +26,8 @@ struct EcPoint {
 // A curve ready for use. There is one of each for the whole process and all its threads.
 //
 // Every point is one of the curve's prime number of points and not the one at infinity: pointFromBytes refuses all
-// others. Scalars are plain numbers from 1 to n − 1. `multiply`, `multiplyBase` and `rowOfBase` are for secret ones:
-// their steps and their memory accesses are the same for every scalar.
+// others. Scalars are plain numbers from 1 to n − 1. `multiply` and `multiplyBase` are for secret ones: their steps and
+// their memory accesses are the same for every scalar.
 class EcCurve {
   public:
     static const EcCurve* byName(const char* name);  // in any case, between any white space; null when unknown
@@ -51,10 +51,6 @@ class EcCurve {
 
     void multiply(EcPoint& r, const uint64_t* k, const EcPoint& p) const;
     void multiplyBase(EcPoint& r, const uint64_t* k) const;
-    // The x, as plain numbers, of k·G, (k + 1)·G … for hardly more than the price of one. All are 0 when one of these
-    // points is at infinity or follows G, which only a k within kRow of 0 or n can meet.
-    static constexpr int kRow = 6;
-    void rowOfBase(EcNumber* x, const uint64_t* k) const;
     // 1 to n − 1?
     bool isScalar(const uint64_t* k) const { return order.isReduced(k) && !order.isZero(k); }
     // Whether u·G + v·P has an x that is r modulo n. For public numbers only, as its time depends on them; u and v may

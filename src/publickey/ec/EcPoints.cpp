@@ -235,11 +235,11 @@ void multiply(const EcCurve& c, EcPoint& r, const uint64_t* k, const EcPoint& p)
 
 // The table holds for digit i the odd multiples of 2^(width·i)·G, so no doubling is needed.
 template <int N>
-void sumOfBase(const EcCurve& c, Jacobian& sum, const uint64_t* k, const uint64_t* table) {
+void multiplyBase(const EcCurve& c, EcPoint& r, const uint64_t* k, const uint64_t* table) {
     constexpr int kBaseWidth = EcCurve::baseWidth(N), kEntries = 1 << (kBaseWidth - 1);
     struct {
         uint64_t entry[2 * N];
-        Jacobian twice;
+        Jacobian sum, twice;
     } w;
     EcOddDigits digits(c.order, k, kBaseWidth);
     const int top = EcOddDigits::count(c.order, kBaseWidth) - 1;
@@ -249,38 +249,16 @@ void sumOfBase(const EcCurve& c, Jacobian& sum, const uint64_t* k, const uint64_
         ecLookUp<2 * N, kEntries>(w.entry, table + i * kEntries * 2 * N, index);
         negateWhere<N>(c.field, w.entry + N, negative);
         if (i == 0) {
-            fromAffine<N>(c.field, sum, w.entry, w.entry + N);
+            fromAffine<N>(c.field, w.sum, w.entry, w.entry + N);
             continue;
         }
-        if (i == top) doublePoint<N>(c, w.twice, sum);
-        uint64_t same = addAffine<N>(c, sum, sum, w.entry, w.entry + N);
-        if (i == top) replacePoint<N>(sum, w.twice, same);
+        if (i == top) doublePoint<N>(c, w.twice, w.sum);
+        uint64_t same = addAffine<N>(c, w.sum, w.sum, w.entry, w.entry + N);
+        if (i == top) replacePoint<N>(w.sum, w.twice, same);
     }
-    negateWhere<N>(c.field, sum.y, digits.negated());
+    toAffine<N>(c, r, w.sum);
+    negateWhere<N>(c.field, r.y, digits.negated());
     wipeMemory(&w, sizeof w);
-}
-
-template <int N>
-void multiplyBase(const EcCurve& c, EcPoint& r, const uint64_t* k, const uint64_t* table) {
-    Jacobian sum;
-    sumOfBase<N>(c, sum, k, table);
-    toAffine<N>(c, r, sum);
-    wipeMemory(&sum, sizeof sum);
-}
-
-template <int N>
-void rowOfBase(const EcCurve& c, EcNumber* x, const uint64_t* k, const uint64_t* table) {
-    const EcField& f = c.field;
-    Jacobian row[EcCurve::kRow];
-    sumOfBase<N>(c, row[0], k, table);
-    for (int i = 1; i < EcCurve::kRow; i++) addAffine<N>(c, row[i], row[i - 1], c.base.x, c.base.y);
-    invertAll<N, EcCurve::kRow>(f, row);
-    for (int i = 0; i < EcCurve::kRow; i++) {
-        f.sqr(row[i].z, row[i].z);
-        f.mul(row[i].x, row[i].x, row[i].z);
-        f.leave(x[i], row[i].x);
-    }
-    wipeMemory(row, sizeof row);
 }
 
 template <int N>
@@ -351,7 +329,7 @@ bool sumHasX(const EcCurve& c, const uint64_t* u, const uint64_t* v, const EcPoi
 
 template <int N>
 constexpr EcPointOperations operations() {
-    return {multiply<N>, multiplyBase<N>, rowOfBase<N>, fillTable<N>, sumHasX<N>};
+    return {multiply<N>, multiplyBase<N>, fillTable<N>, sumHasX<N>};
 }
 
 }  // namespace
