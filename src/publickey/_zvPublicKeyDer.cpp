@@ -7,7 +7,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
-#include "core/log/LogBase.h"
+#include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "publickey/_zvPublicKey.h"
@@ -122,7 +122,7 @@ bool _zvPublicKey::readPkcs8(const Asn1& sequence, LogBase& log) {
     DataBuffer content;
     content.m_secure = true;
     unsigned int consumed;
-    if (!sequence.getAsnChildContent(2, content)) return false;
+    if (!sequence.getAsnChildContent(2, content) || content.empty()) return false;
     const Asn1Owner key(Asn1::DecodeToAsn(content.getData2(), content.getSize(), consumed, log));
     if (!key) return false;
     if (oidIs(id, kRsaOid)) return isIntegerAt(*key, 0) && readRsaPrivate(*key, log);
@@ -199,9 +199,10 @@ bool _zvPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
         return false;
     }
     unsigned int consumed;
-    const Asn1Owner root(Asn1::DecodeToAsn(der.getData2(), der.getSize(), consumed, log));
+    LogNull quiet;
+    const Asn1Owner root(Asn1::DecodeToAsn(der.getData2(), der.getSize(), consumed, quiet));
     if (root && loadAnyAsn(*root, log)) return true;
-    log.LogError("Invalid DER key.");
+    log.LogError("The data are no key in a known format, or have been cut off.");
     Der::logDerAsXml(der, log);
     return false;
 }

@@ -26,7 +26,6 @@
 #include "pki/x509/X509Signature.h"
 #include "pki/x509/ZelvaneX509.h"
 #include "publickey/_zvPublicKey.h"
-#include "publickey/formats/KeyFileKind.h"
 #include "publickey/rsa/rsa_key.h"
 
 namespace {
@@ -406,8 +405,7 @@ bool ClsCsr::LoadCsrPem(const XString& text) {
     const BerSlice whole(request);
     if (!isRead || !whole.is(BerSlice::kSequence) || !whole.isWellFormed() || !whole.isLast() ||
         !subjectOf(request).appendTo(subject)) {
-        m_log.LogError("The PEM has no certificate request, or a damaged one.");
-        return failAsOtherKeyFile(KeyFileKind::kRequest, text, m_log);
+        return failWith(m_log, "The PEM has no certificate request, or a damaged one.");
     }
 
     m_request.swapData(request);

@@ -10,7 +10,6 @@
 #include "pki/cms/Pkcs7_EncryptedData.h"
 #include "pki/cms/Pkcs7_EnvelopedData.h"
 #include "pki/cms/Pkcs7_SignedData.h"
-#include "publickey/formats/KeyFileKind.h"
 
 // In the order of Pkcs7::Type.
 static constexpr struct {
@@ -47,11 +46,7 @@ static void explainFailure(const DataBuffer& der, const BerSlice& root, LogBase&
                         : der.containsSubstring("-BEGIN PKCS7-") || der.containsSubstring("-BEGIN CMS-")
                             ? "This is text in PEM format, where the message must be given in DER, its binary form."
                             : nullptr;
-    if (cause) {
-        log.LogData("cause", cause);
-    } else {
-        failAsOtherKeyFile(KeyFileKind::kMessage, der, log);
-    }
+    if (cause) log.LogData("cause", cause);
 }
 
 Pkcs7::Type Pkcs7::readContentInfo(const BerSlice& contentInfo, BerSlice& content, LogBase& log) {

@@ -8,7 +8,6 @@
 #include "pki/store/SystemCerts.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
-#include "publickey/formats/KeyFileKind.h"
 #include "publickey/formats/PemAttributeLines.h"
 
 // ---- Adding ----
@@ -33,25 +32,22 @@ bool ClsPem::addCertDer(const unsigned char* der, unsigned int n, const char* ba
 
 bool ClsPem::addP7bCerts(const DataBuffer& der, ProgressMonitor* monitor, LogBase& log) {
     LogContextExitor context(log, "loadP7b");
-    auto fail = [&](const char* message) {
-        log.LogError(message);
-        return failAsOtherKeyFile(KeyFileKind::kMessage, der, log);
-    };
     const BerSlice contentInfo(der);
-    if (!contentInfo.first().is(BerSlice::kOid)) return fail("The data are no PKCS #7 message (p7b).");
+    if (!contentInfo.first().is(BerSlice::kOid)) return failWith(log, "The data are no PKCS #7 message (p7b).");
     const BerSlice signedData = contentInfo.find(BerSlice::constructedTag(0)).find(BerSlice::kSequence);
     const BerSlice certs = signedData.find(BerSlice::constructedTag(0));
     // Revocation lists alone are a bundle too.
     if (!certs && !signedData.find(BerSlice::constructedTag(1)))
-        return fail("The PKCS #7 message has no certificates.");
+        return failWith(log, "The PKCS #7 message has no certificates.");
     if (log.m_verboseLogging) log.LogDataLong("numPkcs7Certs", certs.numParts());
     BerSlice cert = certs.first();
     for (; cert; cert = cert.next()) {
         if (log.m_verboseLogging) log.LogInfo("Loading PKCS7 (p7b) certificate...");
-        if (!addCertDer(cert.data(), cert.size(), nullptr, log)) return fail("Failed to create cert from DER.");
+        if (!addCertDer(cert.data(), cert.size(), nullptr, log))
+            return failWith(log, "Failed to create cert from DER.");
         if (isAborted(monitor, log)) return false;
     }
-    return !cert.isDamaged() || fail("Failed to create cert from DER.");
+    return !cert.isDamaged() || failWith(log, "Failed to create cert from DER.");
 }
 
 bool ClsPem::addCert(Certificate* cert, LogBase& log) {

@@ -10,7 +10,6 @@
 #include "pki/keys/ClsPem.h"
 #include "pki/pkcs/SafeBagAttributes.h"
 #include "publickey/_zvPublicKey.h"
-#include "publickey/formats/KeyFileKind.h"
 #include "publickey/formats/PemBody.h"
 #include "publickey/formats/SshKeyFormats.h"
 
@@ -218,7 +217,6 @@ bool ClsPem::LoadPem(const XString& text, const XString& password, ProgressEvent
     MethodCall call(*this, "LoadPem");
     ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
     const bool ok = loadPem(secret(text).getUtf8(), secret(password), monitor.getPm(), m_log);
-    if (!ok) failAsOtherKeyFile(KeyFileKind::kPem, text, m_log);
     return call.ends(ok);
 }
 
@@ -234,7 +232,6 @@ bool ClsPem::LoadPemFile(const XString& path, const XString& password, ProgressE
     }
     ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
     const bool ok = loadPem(text.getString(), password, monitor.getPm(), m_log);
-    if (!ok) failAsOtherKeyFile(KeyFileKind::kPem, text.getString(), text.getSize(), m_log);
     return call.endsFile(path, ok);
 }
 

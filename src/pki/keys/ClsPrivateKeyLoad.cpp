@@ -2,13 +2,13 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
 #include "objects/ClsBinData.h"
 #include "pki/keys/ClsPem.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "publickey/curve25519/_zvEd25519Key.h"
 #include "publickey/curve25519/_zvSignEd25519.h"
-#include "publickey/formats/KeyFileKind.h"
 #include "publickey/formats/SshKeyFormats.h"
 
 // ---- Telling the form ----
@@ -41,16 +41,13 @@ bool ClsPrivateKey::loadAnything(const DataBuffer& bytes, const XString& passwor
     StringBuffer text, comment;
     text.setSecureBuf(true);
     if (!text.append(secret(bytes))) return false;
-    auto explain = [&] { return failAsOtherKeyFile(KeyFileKind::kPrivateKey, bytes, log); };
     auto loadPutty = [&] { return SshKeyFormats::loadPutty(text.getString(), password, m_key, comment, log); };
 
     if (text.containsSubstring(SshKeyFormats::kPuttyMarker)) return loadPutty();
     if (containsAnyOf(text, {"-----BEGIN", "---- BEGIN"})) {
         ClsPem pem;
-        if (!pem.loadPem(text.getString(), password, nullptr, log)) return explain();
-        if (pem.getFirstValidPrivateKey(m_key)) return true;
-        log.LogError("Failed to find a valid private key.");
-        return explain();
+        return pem.loadPem(text.getString(), password, nullptr, log) &&
+               (pem.getFirstValidPrivateKey(m_key) || failWith(log, "The PEM has no private key."));
     }
     if (containsAnyOf(text, {"RSAKeyValue", "ECCKeyValue", "DSAKeyValue", "Ed25519KeyValue"}))
         return m_key.loadAnyXml(text, log);
@@ -58,9 +55,8 @@ bool ClsPrivateKey::loadAnything(const DataBuffer& bytes, const XString& passwor
     if (containsAnyOf(text, {SshKeyFormats::kPuttyMarker, "Public-Lines"})) return loadPutty();
     if ((mode == kPvk || text.beginsWith("\x1E\xF1\xB5\xB0")) && loadPvk(bytes, password, log)) return true;
     // Any 32 characters, such as the name of a missing file, would pass for a key that can be guessed.
-    if (loadDerOrBase64(bytes, password, mode != kPem && mode != kXml && mode != kJwk && mode != kPvk, m_key, log))
-        return true;
-    return explain();
+    return loadDerOrBase64(bytes, password, mode != kPem && mode != kXml && mode != kJwk && mode != kPvk, m_key, log) ||
+           failWith(log, "The data have no private key in a known format.");
 }
 
 // ---- For the rest of the library ----

@@ -5,7 +5,6 @@
 #include "core/base/MethodCall.h"
 #include "objects/ClsBinData.h"
 #include "publickey/curve25519/_zvEd25519Key.h"
-#include "publickey/formats/KeyFileKind.h"
 
 static constexpr int kClassId = 17;
 
@@ -60,7 +59,7 @@ bool ClsPublicKey::loadDer(const char* method, const DataBuffer& der) {
     MethodCall call(*this, method);
     if (m_key.loadAnyDer(der, m_log)) return true;
     if (der.containsSubstring("-BEGIN ")) m_log.LogData("cause", "This is PEM, and no DER. LoadBd takes both.");
-    return failAsOtherKeyFile(KeyFileKind::kPublicKey, der, m_log);
+    return false;
 }
 
 static bool appendAsBase64(const XString& hex, StringBuffer& out) {

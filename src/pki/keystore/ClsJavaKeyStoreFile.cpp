@@ -12,7 +12,6 @@
 #include "pki/keystore/ClsJavaKeyStore.h"
 #include "pki/keystore/JavaData.h"
 #include "pki/keystore/JksEntry.h"
-#include "publickey/formats/KeyFileKind.h"
 
 namespace {
 
@@ -124,8 +123,7 @@ bool ClsJavaKeyStore::loadJksBinary(const XString& password, const DataBuffer& f
 bool ClsJavaKeyStore::readHeader(const DataBuffer& file, unsigned int& pos, unsigned int& count, LogBase& log) {
     unsigned int magic, version;
     if (!file.parseUint32(pos, false, magic) || (magic != kJksMagic && magic != kJceksMagic)) {
-        failWith(log, "The data are no Java key store.");
-        return failAsOtherKeyFile(KeyFileKind::kJavaKeyStore, file, log);
+        return failWith(log, "The data are no Java key store.");
     }
     if (!file.parseUint32(pos, false, version)) return failWith(log, "Failed to parse JKS version.");
     if (version != 1 && version != 2) return failWith(log, "Invalid JKS version.");

@@ -25,7 +25,6 @@
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
 #include "pki/x509/ZelvaneX509.h"
-#include "publickey/formats/KeyFileKind.h"
 
 using Password = Pkcs7_EncryptedData::Password;
 
@@ -185,22 +184,14 @@ bool Pkcs12::pkcs12FromDb(const DataBuffer& pfx, const char* password, LogBase& 
     LogContextExitor context(log, "pkcs12FromDb");
     clearPkcs12();
     const BerSlice root = BerSlice(pfx).as(BerSlice::kSequence);
-    if (!root.isWellFormed() || !root.first()) {
-        failWith(log, "The data aren't a PFX (PKCS #12), or have been cut off.");
-        if (pfx.containsSubstring("-BEGIN CERTIFICATE-") && pfx.containsSubstring("PRIVATE KEY-")) {
-            log.LogData("cause", "This is text in PEM format and no PFX, which is binary. LoadPem loads it.");
-        } else {
-            failAsOtherKeyFile(KeyFileKind::kPfx, pfx, log);
-        }
-        return false;
-    }
+    if (!root.isWellFormed() || !root.first())
+        return failWith(log, "The data aren't a PFX (PKCS #12), or have been cut off.");
     Reader reader(*this, log);
     if (root.first().is(BerSlice::kSequence)) {
         log.LogInfo("This is a DER certificate, not PKCS12.");
         return reader.addCertificate(root);
     }
     if (!reader.loadPkcs12Inner(root, password)) {
-        failAsOtherKeyFile(KeyFileKind::kPfx, pfx, log);
         clearPkcs12();  // saved again, a part would replace the whole
         return false;
     }

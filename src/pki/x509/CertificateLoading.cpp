@@ -4,7 +4,6 @@
 #include "pki/x509/Certificate.h"
 #include "pki/x509/ZelvaneX509.h"
 #include "pki/x509/ZelvaneX509Holder.h"
-#include "publickey/formats/KeyFileKind.h"
 
 static const char kBeginCertificate[] = "-----BEGIN CERTIFICATE-----", kBeginPkcs7[] = "-----BEGIN PKCS7-----";
 
@@ -73,11 +72,6 @@ Certificate* Certificate::createFromPemCertificate(const char* text, unsigned in
     Text block = Text(text, n).from(kBeginCertificate);
     if (!block) {
         log.LogError("Did not find -----BEGIN CERTIFICATE-----");
-        failAsOtherKeyFile(KeyFileKind::kCertificate, text, n, log);
-        return nullptr;
-    }
-    if (block.skip(zvStrLen(kBeginCertificate)).beginsWith("\\n")) {
-        failAsOtherKeyFile(KeyFileKind::kCertificate, text, n, log);
         return nullptr;
     }
     DataBuffer decoded;
@@ -105,7 +99,6 @@ Certificate* Certificate::createFromBase64_2(const char* text, unsigned int n, S
     decoded.m_secure = true;
     if (!ContentCoding::decodeBase64ToDb(text, n, decoded) || decoded.empty()) {
         log.LogError("The text is no certificate.");
-        failAsOtherKeyFile(KeyFileKind::kCertificate, text, n, log);
         return nullptr;
     }
     return createFromBinary2(decoded.getData2(), decoded.getSize(), repository, log);

@@ -14,7 +14,6 @@
 #include "crypto/hash/_zvHash.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/x509/X509Oids.h"
-#include "publickey/formats/KeyFileKind.h"
 
 // Certificate ::= SEQUENCE {
 //     SEQUENCE { [0] version, serial, algorithm, issuer, validity, subject, key, [1], [2], [3] extensions },
@@ -70,11 +69,9 @@ bool ZelvaneX509::loadX509DerAlt(const unsigned char* data, unsigned int n, Syst
     previous.swapData(m_der);
     m_fields = Fields();
     const BerSlice root(data, n);
-    const bool ok = !root.isWellFormed() ? failWith(log, "The data is no certificate, or has been cut off.")
-                    : root.first().is(BerSlice::kOid) ? takeFirstOfList(root, repository, log)
-                                                      : take(root, log);
-    if (!ok) failAsOtherKeyFile(KeyFileKind::kCertificate, data, n, log);
-    return ok;
+    return !root.isWellFormed()              ? failWith(log, "The data is no certificate, or has been cut off.")
+           : root.first().is(BerSlice::kOid) ? takeFirstOfList(root, repository, log)
+                                             : take(root, log);
 }
 
 bool ZelvaneX509::loadX509Der(const DataBuffer& der, LogBase& log) {

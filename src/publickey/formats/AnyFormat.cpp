@@ -1,11 +1,10 @@
 // Keys in a form that nobody has named. It is told by words that occur in it, in an order that callers rely on.
 
 #include "core/codings/ContentCoding.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "pki/keys/ClsPem.h"
 #include "publickey/_zvPublicKey.h"
-#include "publickey/formats/KeyFileKind.h"
 #include "publickey/formats/SshKeyFormats.h"
 
 static bool isXml(const StringBuffer& text) {
@@ -41,10 +40,9 @@ static bool loadDer(const DataBuffer& der, const XString* password, _zvPublicKey
     return password ? key.loadAnyDerPw(der, *password, log) : key.loadAnyDer(der, log);
 }
 
-static bool failAsNoKey(bool wantPrivate, const void* data, unsigned int n, LogBase& log) {
-    log.LogError(wantPrivate ? "The data has no private key in a known format."
-                             : "The data has no key in a known format.");
-    return failAsOtherKeyFile(wantPrivate ? KeyFileKind::kPrivateKey : KeyFileKind::kPublicKey, data, n, log);
+static bool failAsNoKey(bool wantPrivate, LogBase& log) {
+    return failWith(
+        log, wantPrivate ? "The data has no private key in a known format." : "The data has no key in a known format.");
 }
 
 static bool loadPemText(bool wantPrivate, const StringBuffer& text, const XString* password, _zvPublicKey& key,
@@ -56,12 +54,10 @@ static bool loadPemText(bool wantPrivate, const StringBuffer& text, const XStrin
     const XString none;
     ClsPem pem;
     if (!pem.loadPem(text.getString(), password ? *password : none, nullptr, log)) {
-        log.LogError("Failed to load PEM");
-        return failAsOtherKeyFile(wantPrivate ? KeyFileKind::kPrivateKey : KeyFileKind::kPublicKey, text.getString(),
-                                  text.getSize(), log);
+        return failWith(log, "Failed to load PEM");
     }
     if (wantPrivate ? pem.getFirstValidPrivateKey(key) : pem.getFirstValidPublicKey(key, log)) return true;
-    return failAsNoKey(wantPrivate, text.getString(), text.getSize(), log);
+    return failAsNoKey(wantPrivate, log);
 }
 
 bool _zvPublicKey::loadPem(bool wantPrivate, const XString& text, LogBase& log) {
@@ -86,7 +82,7 @@ static bool loadText(bool wantPrivate, const StringBuffer& text, const XString* 
         log.LogDataUint32("szDer", der.getSize());
         return key.loadEccPublicRaw(der, log);
     }
-    return loadDer(der, password, key, log) || failAsNoKey(wantPrivate, text.getString(), text.getSize(), log);
+    return loadDer(der, password, key, log) || failAsNoKey(wantPrivate, log);
 }
 
 bool _zvPublicKey::loadAnyString(bool wantPrivate, const XString& text, LogBase& log) {
@@ -115,5 +111,5 @@ bool _zvPublicKey::loadAnyOptionalPw(bool wantPrivate, const DataBuffer& bytes, 
     if (bytes.is7bit(0) && ContentCoding::decodeBase64ToDb(bytes.getData2(), bytes.getSize(), decoded) &&
         decoded.getSize() && loadDer(decoded, password, *this, log))
         return true;
-    return loadDer(bytes, password, *this, log) || failAsNoKey(wantPrivate, bytes.getData2(), bytes.getSize(), log);
+    return loadDer(bytes, password, *this, log) || failAsNoKey(wantPrivate, log);
 }

@@ -13,7 +13,6 @@
 #include "publickey/curve25519/_zvSignEd25519.h"
 #include "publickey/dsa/_zvDsa.h"
 #include "publickey/ec/_zvEccKey.h"
-#include "publickey/formats/KeyFileKind.h"
 #include "publickey/formats/SshKeyFormats.h"
 #include "publickey/rsa/Rsa2.h"
 
@@ -83,12 +82,11 @@ bool ClsSshKey::loadOpenSshPrivateKey(const XString& text) {
         const bool isRead = m_key.loadPem2(true, m_password, text, m_log);
         if (isRead && m_key.isPrivateKey()) return true;
         if (isRead || !text.containsSubstringUtf8("PRIVATE KEY")) m_log.LogError("The text holds no private key.");
-        return failAsOtherKeyFile(KeyFileKind::kPrivateKey, text, m_log);
+        return false;
     }
     SecretBytes bytes;
-    return (ContentCoding::decodeBase64ToDb(encoded.getString(), encoded.getSize(), bytes) &&
-            SshKeyFormats::loadOpenSshKeyV1(bytes, m_password, m_key, m_comment, m_log)) ||
-           failAsOtherKeyFile(KeyFileKind::kPrivateKey, text, m_log);
+    return ContentCoding::decodeBase64ToDb(encoded.getString(), encoded.getSize(), bytes) &&
+           SshKeyFormats::loadOpenSshKeyV1(bytes, m_password, m_key, m_comment, m_log);
 }
 
 bool ClsSshKey::FromOpenSshPrivateKey(const XString& text) {
@@ -98,14 +96,12 @@ bool ClsSshKey::FromOpenSshPrivateKey(const XString& text) {
 
 bool ClsSshKey::FromPuttyPrivateKey(const XString& text) {
     MethodCall call(*this, "FromPuttyPrivateKey");
-    return call.ends(SshKeyFormats::loadPutty(secret(text).getUtf8(), m_password, m_key, m_comment, m_log) ||
-                     failAsOtherKeyFile(KeyFileKind::kPrivateKey, text, m_log));
+    return call.ends(SshKeyFormats::loadPutty(secret(text).getUtf8(), m_password, m_key, m_comment, m_log));
 }
 
 bool ClsSshKey::FromOpenSshPublicKey(const XString& text) {
     MethodCall call(*this, "FromOpenSshPublicKey");
-    return call.ends(SshKeyFormats::loadOpenSshLine(text.getUtf8(), m_key, m_comment, m_log) ||
-                     failAsOtherKeyFile(KeyFileKind::kPublicKey, text, m_log));
+    return call.ends(SshKeyFormats::loadOpenSshLine(text.getUtf8(), m_key, m_comment, m_log));
 }
 
 bool ClsSshKey::FromRfc4716PublicKey(const XString& text) {

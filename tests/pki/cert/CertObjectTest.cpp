@@ -364,41 +364,17 @@ TEST(CertPeer, PfxGoesBothWays) {
     EXPECT_FALSE(cert.ExportToPfxData(password, false, out));
 }
 
-TEST(CertPeer, ARefusedFileIsCalledWhatItIs) {
-    TestCa& ca = authority();
-    const std::string key = ca.ecLeaf().keyFile;
-    const struct {
-        std::string content, cause;
-    } cases[] = {
-        {ca.ecLeaf().keyPem(), "This is a private key, and no certificate."},
-        {ca.ecLeaf().pfx("x"), "This is a PFX (PKCS #12), and no certificate."},
-        {openssl("pkey -pubout -in " + key), "This is a public key, and no certificate."},
-        {openssl("req -new -subj /CN=a -key " + key), "This is a certificate request, and no certificate."},
-        {openssl("req -new -subj /CN=a -outform der -key " + key), "This is a certificate request, and no"},
-        {"ssh-ed25519 AAAA jo@example", "This is a public key, and no certificate."},
-        {ca.ecLeaf().der().substr(0, 300), "The data have been cut off"},
-        {ca.ecLeaf().pem().substr(0, 300), "The data have been cut off"},
-        {"-----BEGIN CERTIFICATE-----\\nMIIB", "The line ends are written as \"\\n\""},
-        {"\xFF\xFE-\0-\0"s, "The text is in UTF-16"},
-        {"<html>404", "The data look like an HTML page"},
-        {"hello\n", "This is no certificate in a known format."},
-        {"", "There are no data."},
-    };
-    TempDir dir;
+TEST(CertPeer, ARefusedFileSaysWhatWasWanted) {
+    const TestCert& leaf = authority().ecLeaf();
     ClsCert cert;
-    for (const auto& c : cases) {
-        EXPECT_FALSE(cert.LoadFromFile(Text(dir.write("file", c.content))));
-        const std::string cause = "cause: " + dir.path("file") + ": " + c.cause;
-        EXPECT_NE(lastErrorText(cert).find(cause), std::string::npos) << cause << "\n" << lastErrorText(cert);
-    }
-    // In a settings file a key may stand behind the certificate, in another way.
-    EXPECT_TRUE(cert.LoadPem(Text(ca.ecLeaf().pem() + "key: \"-----BEGIN PRIVATE KEY-----\\nMII\"")));
-    ClsPrivateKey loaded;
-    EXPECT_FALSE(loaded.LoadPem(Text(ca.ecLeaf().pem())));
-    EXPECT_NE(lastErrorText(loaded).find("cause: This is a certificate, and no private key."), std::string::npos);
+    ClsPrivateKey key;
     ClsPfx pfx;
-    EXPECT_FALSE(pfx.LoadPfxBytes(Bytes(ca.ecLeaf().pem()), XString("x")));
-    EXPECT_NE(lastErrorText(pfx).find("cause: This is a certificate, and no PFX"), std::string::npos);
+    EXPECT_FALSE(cert.LoadPem(Text(leaf.keyPem())));
+    EXPECT_FALSE(key.LoadPem(Text(leaf.pem())));
+    EXPECT_FALSE(pfx.LoadPfxBytes(Bytes(leaf.pem()), XString("x")));
+    EXPECT_NE(lastErrorText(cert).find("CERTIFICATE"), std::string::npos);
+    EXPECT_NE(lastErrorText(key).find("no private key"), std::string::npos);
+    EXPECT_NE(lastErrorText(pfx).find("aren't a PFX"), std::string::npos);
 }
 
 // ---- Stores and vaults ----
