@@ -33,6 +33,9 @@ class LogBase {
     virtual bool SaveXML(bool /*unused*/, const char* /*path*/) { return true; }
 
     virtual bool LogError(const char* /*text*/) { return true; }
+    // The first error, or the first data entry "cause", tells why a call has failed. Who does without what has failed,
+    // or tries another way, says so, since what fails after that is the cause then.
+    virtual void goOn() {}
     virtual bool LogInfo(const char* /*text*/) { return true; }
     virtual bool LogSuccess() { return LogInfo("Success."); }
     // The XML text goes into the log unescaped.

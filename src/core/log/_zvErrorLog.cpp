@@ -1,5 +1,6 @@
 #include "core/log/_zvErrorLog.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -42,6 +43,7 @@ void _zvErrorLog::ClearLog(const char* rootName) {
     m_current = 0;
     m_depth = 0;
     m_numDropped = 0;
+    m_wentOnAt = 0;
     addEntry(kContext, rootName, nullptr);
 }
 
@@ -113,62 +115,43 @@ unsigned int _zvErrorLog::CloseContext(bool computeElapsed) {
     if (m_current != 0 && context->numEntries == 0) {
         --at(m_current)->numEntries;
         m_size = closed;
+        m_wentOnAt = std::min(m_wentOnAt, m_size);
     }
     return elapsed;
 }
 
 // ---- The cause ----
 
-bool _zvErrorLog::isWithin(size_t context, size_t outer) const {
-    while (context > outer) context = at(context)->parent;
-    return context == outer;
+const _zvErrorLog::Entry* _zvErrorLog::causeFrom(size_t offset) const {
+    const Entry* error = nullptr;
+    for (size_t i = offset; i < m_size; i += at(i)->size) {
+        const Entry& entry = *at(i);
+        if (entry.kind == kData && !strcmp(entry.name(), kCause)) return &entry;
+        if (!error && entry.kind == kText && !strcmp(entry.name(), kError) && strcmp(entry.value(), "Failed.") != 0)
+            error = &entry;
+    }
+    return error;
 }
 
-// Who fails says why, and his callers add what they can't do without it. A caller that begins another step has got over
-// the failure, or tidies up: that one counts only when the call failed and nothing else tells.
 _zvErrorLog::Cause _zvErrorLog::cause() const {
-    const auto isText = [](const Entry* entry, const char* text) {
-        return entry && entry->kind == kText && !strcmp(entry->value(), text);
-    };
-    const Entry *cause = nullptr, *addition = nullptr;  // the latter stands further out
-    const Entry *overcome = nullptr, *last = nullptr, *warning = nullptr, *skipped = nullptr;
-    const char *path = nullptr, *overcomePath = nullptr;
+    const Entry *last = nullptr, *warning = nullptr, *skipped = nullptr;
     for (size_t i = m_current; i < m_size; i += at(i)->size) {
-        const Entry& entry = *at(i);
-        const bool isNamed = entry.kind == kData && !strcmp(entry.name(), kCause);
-        const bool isError = entry.kind == kText && !strcmp(entry.name(), kError) && !isText(&entry, "Failed.");
-        const bool isInside = cause && isWithin(entry.parent, cause->parent);
-        if (entry.kind == kContext && cause && !isInside) {
-            overcome = cause;
-            overcomePath = path;
-            cause = addition && isWithin(entry.parent, addition->parent) ? addition : nullptr;
-            addition = nullptr;
-            path = nullptr;
-        }
-        last = &entry;
-        if (entry.kind == kData && !strcmp(entry.name(), kWarning)) warning = &entry;
-        if (entry.kind == kData && !strncmp(entry.name(), kSkipped, sizeof kSkipped - 1)) skipped = &entry;
-        if (cause && !path && entry.kind == kData && !strcmp(entry.name(), kFailedPath)) path = entry.value();
-        if (!isNamed && !isError) continue;
-        const bool isNearer = !cause || (isInside && entry.parent != cause->parent);
-        if (isNearer || (isNamed && cause->kind != kData)) {
-            cause = &entry;
-            addition = nullptr;
-            path = nullptr;
-        } else if (!isInside && (!addition || (isNamed && addition->kind != kData))) {
-            addition = &entry;
-        }
+        last = at(i);
+        if (last->kind != kData) continue;
+        if (!strcmp(last->name(), kWarning)) warning = last;
+        if (!strncmp(last->name(), kSkipped, sizeof kSkipped - 1)) skipped = last;
     }
-    if (!cause && isText(last, "Failed.")) {
-        cause = overcome;
-        path = overcomePath;
-    }
-    if (isText(last, "Success.")) {
+    if (last->kind == kText && !strcmp(last->value(), "Success.")) {
         if (warning || !skipped) return {kWarning, warning ? warning->value() : nullptr, nullptr};
         return {kWarning, "This was left out, with all else that the log names as skipped.", skipped->value()};
     }
+    const Entry* cause = causeFrom(std::max(m_wentOnAt, m_current));
+    if (!cause || cause == last) cause = causeFrom(m_current);
     if (!cause || (cause == last && last->parent == m_current)) return {};
-    return {kCause, cause->value(), path};
+    const Entry* path = cause;
+    while (path && (path->kind != kData || strcmp(path->name(), kFailedPath) != 0))
+        path = path == last ? nullptr : reinterpret_cast<const Entry*>(reinterpret_cast<const char*>(path) + path->size);
+    return {kCause, cause->value(), path ? path->value() : nullptr};
 }
 
 // ---- The three forms ----

@@ -29,12 +29,15 @@ class _zvErrorLog : public ZelvaneObject {
     // elapsed milliseconds, or 0.
     unsigned int CloseContext(bool computeElapsed);
 
+    // What has failed so far is no cause any more, unless nothing else fails.
+    void goOn() { m_wentOnAt = m_size; }
+
     void LogError(const char* text) { addEntry(kText, kError, text); }
     void LogInfo(const char* text) { addEntry(kText, "info", text); }
     void LogXml(const char* xml) { addEntry(kXml, nullptr, xml); }
     void LogData(const char* name, const char* value) { addEntry(kData, name, value); }
 
-    // Why the call couldn't go on: its data entry "cause", or else the first error of the step that failed. Behind it
+    // Why the call couldn't go on: the first data entry "cause", or else the first error, since the last goOn. Behind it
     // "failedPath" may tell with which of many files. No text when nothing tells, and when that is the last line
     // anyway. After "Success." the last data entry "warning", of what the call could do without, or else the last one
     // whose name begins with "skipped". Only the open context counts, since a log may hold several calls. Valid until
@@ -68,7 +71,7 @@ class _zvErrorLog : public ZelvaneObject {
     Entry* at(size_t offset) const { return reinterpret_cast<Entry*>(m_block + offset); }
     Entry* addEntry(Kind kind, const char* name, const char* value);
     bool reserve(size_t size);
-    bool isWithin(size_t context, size_t outer) const;
+    const Entry* causeFrom(size_t offset) const;
     void render(Renderer& renderer) const;
 
     static constexpr size_t kMaxKept = 64 * 1024;
@@ -78,6 +81,7 @@ class _zvErrorLog : public ZelvaneObject {
     char* m_block = nullptr;  // owned
     size_t m_size = 0;
     size_t m_capacity = 0;
+    size_t m_wentOnAt = 0;          // m_size at the last goOn
     size_t m_current = 0;           // the innermost open context; the root stands at 0
     unsigned int m_depth = 0;       // of the innermost open context
     unsigned int m_numDropped = 0;  // open contexts that had no room: what closes them must not close others

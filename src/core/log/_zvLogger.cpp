@@ -103,6 +103,12 @@ bool _zvLogger::addText(TextEntry add, const char* text) {
 }
 
 bool _zvLogger::LogError(const char* text) { return addText(&_zvErrorLog::LogError, text); }
+
+void _zvLogger::goOn() {
+    CritSecExitor lock(this);
+    if (m_tree && !m_method.load(std::memory_order_relaxed)) m_tree->goOn();
+}
+
 bool _zvLogger::LogInfo(const char* text) { return addText(&_zvErrorLog::LogInfo, text); }
 bool _zvLogger::LogXml(const char* xml) { return addText(&_zvErrorLog::LogXml, xml); }
 

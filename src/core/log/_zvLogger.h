@@ -23,6 +23,7 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     bool SaveXML(bool unused, const char* path) override;
 
     bool LogError(const char* text) override;
+    void goOn() override;
     bool LogInfo(const char* text) override;
     bool LogXml(const char* xml) override;
     bool ClearLog() override;

@@ -87,6 +87,7 @@ void _zvFtp2::logSession(const char* text) {
 
 bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const FtpIo& io) {
     LogContextExitor context(io.log, "sendCommand", io.showsSteps());
+    io.log.goOn();
     StringBuffer line, given, bytes, shown;
     for (StringBuffer* const text : {&line, &given, &bytes}) text->setSecureBuf(true);
     line.append(command);

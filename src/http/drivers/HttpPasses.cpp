@@ -30,6 +30,7 @@ bool HttpPasses::run(const HttpOrigin& home) {
     m_call.result.clearHttpResult();
     if (!takeConnection(false)) return false;
     for (int pass = 0; pass < kMostPasses; ++pass) {
+        m_call.log.goOn();
         const bool exchanged = exchangeOrRetry();
         const Next next = judge(exchanged);
         if (next == kAgain) continue;
@@ -55,6 +56,7 @@ bool HttpPasses::exchangeOrRetry() {
     if (!ok && connection.lostBeforeResponse && !connection.openedNow && m_rules.retryContext) {
         LogContextExitor context(m_call.log, m_rules.retryContext);
         HttpConnectionRc::warnOfRepeat(verb(), m_call.log);
+        m_call.log.goOn();
         ok = exchange(connection, m_login == kHandshakeBegun);
     }
     connection.lastUsedMs = Psdk::getTickCount();

@@ -139,6 +139,7 @@ bool MhtmlConversion::convertSubDocument(const MhtmlContext& parent, const Mhtml
 // Only an abort and a lack of memory are failures.
 bool MhtmlConversion::addResource(MhtmlContext& document, MhtmlResource& resource) {
     LogContextExitor context(m_log, "externalContent");
+    m_log.goOn();
     const unsigned int startTick = Psdk::getTickCount();
     m_log.LogDataUrl("contentLocation", resource.url.getString());
     m_log.LogDataSb("contentCID", resource.contentId);

@@ -76,6 +76,7 @@ bool Pop3::countStep(SocketParams& params, LogBase& log) {
 
 // `shown`, unless it is null, stands for a line that is secret.
 bool Pop3::sendLine(const StringBuffer& line, const char* shown, SocketParams& params, LogBase& log) {
+    log.goOn();
     if (m_connection.isNullSocketPtr()) return failWith(log, "no connection.");
     if (m_connection.hasUnreadBytes()) return lose("The POP3 server has sent more than it was asked for.", params, log);
     StringBuffer entry(shown ? shown : line.getString());

@@ -74,6 +74,7 @@ bool SmtpConnImpl::loseConnection(const SocketParams& params) {
 
 // `shown` is what transcript, log and events get, line by line.
 bool SmtpConnImpl::sendLines(const StringBuffer& lines, const StringBuffer& shown, SocketParams& params, LogBase& log) {
+    log.goOn();
     if (m_connection.isNullSocketPtr()) return failWith(log, "no connection.");
     params.initFlags();
     const bool sent = m_connection.sendCommand(lines, params, log);

@@ -238,6 +238,7 @@ bool ZelvaneSocket::bindToClientAddress(NetAddress::Family family, const _clsTcp
 
 bool ZelvaneSocket::connectToAddress(NetAddress address, int port, const _clsTcp& options, SocketParams& params,
                                      LogBase& log) {
+    log.goOn();
     params.initFlags();
     address.port = port;
     m_lastConnectedIp.clear();

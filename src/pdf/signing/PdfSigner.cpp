@@ -104,6 +104,7 @@ bool PdfSigner::updateInfo() {
     const PdfObject info = m_doc.getTrailerIndirectObject("/Info", m_log);
     if (!info || info->m_objType != PdfKind::kDictionary) {
         m_log.LogError(info ? "/Info is not a dictionary." : "No /Info found in trailer.");
+        m_log.goOn();
         return true;
     }
     const PdfOwnedObject copy = info->makePdfObjectCopy(m_doc, m_log);

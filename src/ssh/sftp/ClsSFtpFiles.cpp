@@ -136,6 +136,7 @@ ClsSFtp::Answer ClsSFtp::openFileInner(const OpenMode& mode, const XString& loca
 bool ClsSFtp::openRemoteSFtpFile(const XString& path, const char* access, const char* disposition,
                                  const XString& localPath, OpenedFile& file, SFtpIo io) {
     LogContextExitor context(io.log, "sftpOpenFile", !io.quiet);
+    io.log.goOn();
     const OpenMode mode(access, disposition, m_protocolVersion, io.log);
     const XString noFile;
     const XString& attrsFrom = m_openRetryFlag ? noFile : localPath;

@@ -120,8 +120,8 @@ TEST(Logger, OnlyContextsBelowTheRootMayBeEmpty) {
 }
 
 // A method's log reads the same, whether it was written as the method went (the first log has a debug file) or later.
-// A script's letters: ( and ) enter and leave a context, a small one is an error, a capital one names the cause, and !
-// and + are how methods end. A slash names the next path.
+// A script's letters: ( and ) enter and leave a context, a small one is an error, a capital one names the cause, a minus
+// goes on without what has failed, and ! and + are how methods end. A slash names the next path.
 TEST(Logger, EndsAFailureWithItsCause) {
     const struct {
         const char *script, *cause;
@@ -130,27 +130,18 @@ TEST(Logger, EndsAFailureWithItsCause) {
         {"a!", "a"},         //
         {"ab!", "a"},        // who fails says why, then what he can't do without it
         {"(a)b!", "a"},      //
-        {"((a)b)c", "a"},    //
-        {"(a)()b!", "b"},    // the first step is behind us
-        {"(a)(b)c!", "b"},   //
-        {"(a)b(c)!", "c"},   // tried in another way
-        {"(a)b()c!", "b"},   // tidying up
-        {"a(i)!", "i"},      //
-        {"a()b!", "a"},      //
-        {"(a)B!", "B"},      // several attempts, and then what they have in common
+        {"(a)-(b)c!", "b"},  // tried in another way
+        {"(a)-!", "a"},      // nothing else tells
         {"aB!", "B"},        //
         {"(A)B!", "A"},      //
-        {"(A)()b!", "b"},    //
+        {"A-b!", "b"},       //
         {"(a)+", ""},        //
         {"(a!)b!", "a"},     // a method inside another
-        {"(a)()!", "a"},     // nothing else tells
-        {"(a)()", ""},       //
         {"!", ""},           //
         {"a/b/!", "1: a"},   // with one file of several, the first
         {"1/!", "1: 1"},     // which a word of the text is no substitute for
         {"/(a)/!", "2: a"},  //
-        {"(a)/(b)!", "b"},   //
-        {"(a/)()!", "1: a"},
+        {"a/-(b)!", "b"},    //
     };
     for (const auto& test : kCases) {
         _zvLogger log;
@@ -166,6 +157,8 @@ TEST(Logger, EndsAFailureWithItsCause) {
                 log.LogData("failedPath", std::to_string(++path).c_str());
             else if (*p == '!')
                 log.LogError("Failed.");
+            else if (*p == '-')
+                log.goOn();
             else if (*p == '+')
                 log.LogSuccess();
             else if (isupper(*p))

@@ -153,6 +153,7 @@ bool _zvImap::sendBytes(std::string_view bytes, const ImapIo& io) {
 }
 
 bool _zvImap::sendLine(std::string_view text, std::string_view shown, const ImapIo& io) {
+    io.log.goOn();
     DataBuffer line;
     line.m_secure = true;
     if (!line.append(text.data(), static_cast<unsigned int>(text.size())) || !line.appendStr("\r\n"))
