@@ -148,10 +148,11 @@ _zvErrorLog::Cause _zvErrorLog::cause() const {
     const Entry* cause = causeFrom(std::max(m_wentOnAt, m_current));
     if (!cause || cause == last) cause = causeFrom(m_current);
     if (!cause || (cause == last && last->parent == m_current)) return {};
-    const Entry* path = cause;
-    while (path && (path->kind != kData || strcmp(path->name(), kFailedPath) != 0))
-        path = path == last ? nullptr : reinterpret_cast<const Entry*>(reinterpret_cast<const char*>(path) + path->size);
-    return {kCause, cause->value(), path ? path->value() : nullptr};
+    for (size_t i = reinterpret_cast<const char*>(cause) - m_block; i < m_size; i += at(i)->size) {
+        const Entry& entry = *at(i);
+        if (entry.kind == kData && !strcmp(entry.name(), kFailedPath)) return {kCause, cause->value(), entry.value()};
+    }
+    return {kCause, cause->value()};
 }
 
 // ---- The three forms ----

@@ -37,8 +37,8 @@ class _zvErrorLog : public ZelvaneObject {
     void LogXml(const char* xml) { addEntry(kXml, nullptr, xml); }
     void LogData(const char* name, const char* value) { addEntry(kData, name, value); }
 
-    // Why the call couldn't go on: the first data entry "cause", or else the first error, since the last goOn. Behind it
-    // "failedPath" may tell with which of many files. No text when nothing tells, and when that is the last line
+    // Why the call couldn't go on: the first data entry "cause", or else the first error, since the last goOn. Behind
+    // it "failedPath" may tell with which of many files. No text when nothing tells, and when that is the last line
     // anyway. After "Success." the last data entry "warning", of what the call could do without, or else the last one
     // whose name begins with "skipped". Only the open context counts, since a log may hold several calls. Valid until
     // the next entry.

@@ -69,7 +69,7 @@ TEST_F(Files, MovesToAnotherFileSystem) {
         GTEST_SKIP() << "one file system only";
     std::string a = temp.write("a", "content");
     std::string name = "zvmove" + std::to_string(getpid());
-    name.resize(250, 'x');  // with room for no ending
+    name.resize(kIsWindows ? 200 : 250, 'x');  // with room for no ending; a path there has 260
     const std::string target = "/dev/shm/" + name;
     ASSERT_TRUE(FileSys::moveFileUtf8(a.c_str(), target.c_str(), &log));
     EXPECT_EQ(TempDir::read(target), "content");
