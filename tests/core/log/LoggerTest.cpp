@@ -120,8 +120,8 @@ TEST(Logger, OnlyContextsBelowTheRootMayBeEmpty) {
 }
 
 // A method's log reads the same, whether it was written as the method went (the first log has a debug file) or later.
-// A script's letters: ( and ) enter and leave a context, a small one is an error, a capital one names the cause, a minus
-// goes on without what has failed, and ! and + are how methods end. A slash names the next path.
+// A script's letters: ( and ) enter and leave a context, a small one is an error, a capital one names the cause, a
+// minus goes on without what has failed, and ! and + are how methods end. A slash names the next path.
 TEST(Logger, EndsAFailureWithItsCause) {
     const struct {
         const char *script, *cause;
