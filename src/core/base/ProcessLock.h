@@ -3,7 +3,8 @@
 #include <mutex>
 
 // A lock that the whole process shares, made by lasting(). A fork waits until it has them all, so that the child finds
-// them free, and whole what they guard. Hold one briefly, and never while the application is called.
+// them free, and whole what they guard. Hold one briefly, and never while the application is called. A std::once_flag
+// needs none: the child begins anew what was under way.
 class ProcessLock : public std::mutex {
   public:
     ProcessLock();
