@@ -13,8 +13,8 @@ namespace {
 
 // A child has none of the threads that held a lock when it was forked.
 TEST(ForkPeer, TheChildsFirstRequestEndsWhileTheParentsThreadsVerify) {
-#ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "The thread sanitizer allows no threads after a fork.";
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+    GTEST_SKIP() << "The sanitizers have locks of their own, which stay taken.";
 #endif
     constexpr int kForks = 12;
     constexpr unsigned int kMostSeconds = 60;
