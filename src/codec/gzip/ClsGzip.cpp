@@ -245,7 +245,8 @@ bool ClsGzip::uncompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEv
     BufferToBuffer ends(in, out);
     _zvIoParams params(monitor.getPm());
     unsigned int mtime;
-    ends.m_output.ensureBuffer(in.getSize());
+    constexpr unsigned int kSmall = 16384;  // gets enough room at once
+    if (in.getSize() > kSmall) ends.m_output.ensureBuffer(in.getSize());
     if (!unGzip(ends.m_source, &ends.m_output, mtime, false, params, m_log)) return false;
     monitor.consumeRemaining(m_log);
     return true;
