@@ -248,11 +248,7 @@ bool ClsJwe::decryptRsaCEK(const Recipient& recipient, const StringBuffer& enc, 
         return Rsa2::decryptAndUnpad(encrypted.getData2(), encrypted.getSize(), nullptr, 0, hashId, hashId, padding,
                                      false, *key->getRsaKey_careful(), RsaExponent::kPrivate, true, out, log);
     };
-    if (padding == Rsa2::kOaep) {
-        if (decrypt(cek, m_log)) return true;
-        m_log.LogData("cause", "It was encrypted for another key, or has been changed.");
-        return false;
-    }
+    if (padding == Rsa2::kOaep) return decrypt(cek, m_log);
 
     // Whoever learns whether the padding was right can decrypt recorded tokens. So a random key stands in for a bad
     // one, and the content's tag fails as it does for any other wrong key.

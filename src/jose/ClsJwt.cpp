@@ -135,17 +135,8 @@ bool ClsJwt::loadJson(DataBuffer& text) {
 // `alg` is given for the header.
 bool ClsJwt::jsonToDb(const StringBuffer& text, StringBuffer* alg, StringBuffer& encoded) {
     LogContextExitor context(m_log, "jsonToDb");
-    if (isCutOffJson(text.getString())) return failWith(m_log, "The JSON ends inside an object, an array or a string.");
     DataBuffer bytes;
-    if (alg || m_autoCompact) {
-        if (!bytes.append(text)) return false;
-        if (!loadJson(bytes)) {
-            m_log.LogData("cause", alg ? "The header is neither the name of an algorithm, such as HS256, nor JSON such "
-                                         "as {\"alg\":\"HS256\"}."
-                                       : "The claims are no JSON object, such as {\"sub\":\"jo\"}.");
-            return false;
-        }
-    }
+    if ((alg || m_autoCompact) && !(bytes.append(text) && loadJson(bytes))) return false;
     bool isCorrected = false;
     if (alg) {
         if (m_log.m_verboseLogging) m_log.LogDataSb("joseHeader", text);
@@ -210,23 +201,15 @@ bool ClsJwt::CreateJwtPk(const XString& header, const XString& claims, const Cls
 bool ClsJwt::receive(const XString& token, Received& received) {
     const std::string_view text = trimmed(token.getUtf8Sb());
     std::string_view parts[3];
-    const bool isWhole = splitAtDots(text, parts, 3);
-
-    // Whoever has the signature has the credential, so that stays out of the log.
-    const size_t firstDot = text.find('.');
-    appendText(text.substr(0, firstDot == text.npos ? 0 : text.find('.', firstDot + 1)), received.signedText);
-    if (isWhole) {
-        StringBuffer shown(received.signedText);
-        shown.append("....");
-        m_log.LogDataSb("jwt", shown);
-    } else {
+    if (!splitAtDots(text, parts, 3)) {
         m_log.LogDataSize("invalidJwt", token.getSizeUtf8());  // some other token, perhaps
+        return failWith(m_log, "Failed to parse JWT: it has three parts, with dots between them.");
     }
-    if (!isWhole || received.signedText.isIncomplete() || !decode(parts[2], received.signature)) {
-        m_log.LogData("cause", isWhole ? "The signature isn't in base64url: the token has been changed."
-                                       : "The text is no JWT: that has three parts, with dots between them.");
-        return failWith(m_log, "Failed to parse JWT");
-    }
+    // Whoever has the signature has the credential, so that stays out of the log.
+    if (!appendText(text.substr(0, text.rfind('.')), received.signedText)) return false;
+    m_log.LogDataSb("jwt", received.signedText);
+    if (!decode(parts[2], received.signature))
+        return failWith(m_log, "Failed to parse JWT: the signature isn't in base64url, so it has been changed.");
     received.input = {parts[0], parts[1]};
 
     DataBuffer header;
@@ -235,10 +218,7 @@ bool ClsJwt::receive(const XString& token, Received& received) {
                         "The header isn't in base64url: the text is no JWT, or has more in front, as \"Bearer\".");
     if (loadJson(header) && readAlg(m_json.get(), received.alg) && received.alg.getSize())
         return demandsNothing(m_json.get(), m_log);
-    m_log.LogData("cause", "Failed to get alg from JOSE header: the text is no JWT.");
-    StringBuffer headerText;
-    if (decode(parts[0], header) && headerText.append(header)) m_log.LogDataSb("joseHeader", headerText);
-    return false;
+    return failWith(m_log, "Failed to get alg from JOSE header: the text is no JWT.");
 }
 
 bool ClsJwt::verifyMac(const Received& token, const XString& password) {
@@ -259,7 +239,6 @@ bool ClsJwt::verifyMac(const Received& token, const XString& password) {
     if (hex.isHexidecimal() && hex.hexStringToBinary(decoded) && token.input.hasMac(decoded, hashId, token.signature))
         return true;
     m_log.LogDataSb("signedString", token.signedText);
-    m_log.LogData("cause", "The signature doesn't fit: the token has been changed, or made with another secret.");
     return failWith(m_log, "JWT signature verification failed.");
 }
 

@@ -124,7 +124,6 @@ Verdict SigningInput::verify(const _zvPublicKey& key, const SignatureAlgorithm& 
                     : key.getEccKey_careful()->eccVerifyHash(sig, signature.getSize(), false, digest, n, valid, log, 0);
     if (ran && valid) return kValid;
     log.LogError(key.isRsa() ? "RSA signature does not match." : "ECC signature does not match.");
-    log.LogData("cause", "The signature doesn't fit: what was signed has been changed, or another key has signed it.");
     return kInvalid;
 }
 

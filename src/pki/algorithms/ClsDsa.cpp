@@ -141,27 +141,21 @@ bool ClsDsa::VerifyKey() {
 
 // ---- Loading ----
 
-// What was loaded stays, of whatever algorithm.
-bool ClsDsa::keepAnyKeyIf(bool loaded) {
-    if (loaded && !m_key.isDsa()) m_log.LogData("warning", "This is no DSA key: SignHash and Verify fail with it.");
-    return loaded;
-}
-
 bool ClsDsa::fromPem(const char* method, const XString& password, const XString& pem) {
     MethodCall call(*this, method);
-    return call.ends(keepAnyKeyIf(m_key.loadPem2(false, secret(password), secret(pem), m_log)));
+    return call.ends(m_key.loadPem2(false, secret(password), secret(pem), m_log));
 }
 
 bool ClsDsa::fromDer(const char* method, const DataBuffer& der) {
     MethodCall call(*this, method);
-    return call.ends(keepAnyKeyIf(m_key.loadAnyDer(secret(der), m_log)));
+    return call.ends(m_key.loadAnyDer(secret(der), m_log));
 }
 
 bool ClsDsa::fromDerFile(const char* method, const XString& path) {
     MethodCall call(*this, method);
     m_log.LogDataX("path", path);
     SecretBytes der;
-    return call.endsFile(path, der.loadFileUtf8(path.getUtf8(), &m_log) && keepAnyKeyIf(m_key.loadAnyDer(der, m_log)));
+    return call.endsFile(path, der.loadFileUtf8(path.getUtf8(), &m_log) && m_key.loadAnyDer(der, m_log));
 }
 
 bool ClsDsa::FromXml(const XString& xml) {

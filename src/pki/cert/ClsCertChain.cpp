@@ -211,10 +211,10 @@ bool ClsCertChain::verifyCertSignatures(bool checkExpiry, LogBase& log) const {
     if (!fault.what) return !path.empty() || failWith(log, "There are no certificates in the chain.");
     XString subject;
     fault.cert->getDN(true, true, subject, log);
-    StringBuffer cause("The certificate ");
     log.LogDataX("subjectDN", subject);
-    log.LogData("cause", cause.append2(fault.what, ".") ? cause.getString() : fault.what);
-    return false;
+    StringBuffer message("The certificate ");
+    message.append2(fault.what, ".");
+    return failWith(log, message.getString());
 }
 
 bool ClsCertChain::VerifyCertSignatures() {

@@ -1,4 +1,3 @@
-#include <string>
 #include <utility>
 
 #include "core/base/_clsOwner.h"
@@ -69,13 +68,8 @@ ClsCertChain* ClsCert::getCertChain(bool mustReachRoot, LogBase& log) {
     }
     ClsCertChain* const chain =
         ClsCertChain::constructCertChain(m_cert, *getSystemCertsPtr(), mustReachRoot, true, log);
-    if (chain && !chain->get_ReachesRoot()) {
-        XString issuer;
-        chain->getCert_doNotDelete(chain->get_NumCerts() - 1, log)->getIssuerDN_noTags(issuer, log);
-        log.LogData("warning", ("The chain isn't complete: the certificate of \"" + std::string(issuer.getUtf8()) +
-                                "\" isn't here. UseCertVault gives more.")
-                                   .c_str());
-    }
+    if (chain && !chain->get_ReachesRoot())
+        log.LogData("warning", "The chain isn't complete: an issuer's certificate isn't here. UseCertVault gives more.");
     return chain;
 }
 

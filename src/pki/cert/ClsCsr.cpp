@@ -13,7 +13,6 @@
 #include "core/base/_clsOwner.h"
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
-#include "core/text/_zvPunyCode.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
@@ -108,30 +107,6 @@ bool failSan(const StringBuffer& value, const char* what, LogBase& log) {
     return failWith(log, sentence.getString());
 }
 
-// With the ASCII form of its domain, if that is all that it lacks.
-bool failAsNotAscii(const StringBuffer& value, bool isForUri, LogBase& log) {
-    const char* const text = value.getString();
-    const char* const at = strrchr(text, '@');
-    const auto domain = static_cast<unsigned int>(at ? at + 1 - text : 0);
-    StringBuffer ascii;
-    ascii.appendN(text, domain);
-    _zvPunyCode::appendDomain(text + domain, value.getSize() - domain, ascii);
-    if (isForUri || !ascii.is7bit(0)) return failSan(value, "isn't ASCII.", log);
-    StringBuffer what("must be written \"");
-    what.append2(ascii.getString(), "\" there.");
-    return failSan(value, what.getString(), log);
-}
-
-// What is written as it was given, and yet passed over by most clients.
-void warnOfHostName(const char* text, LogBase& log) {
-    DataBuffer address;
-    const char* const star = strrchr(text, '*');
-    if (parseIpv4(text, address))
-        log.LogData("warning", "AddSan was given an IP address as \"dnsName\". Most look for it as \"ipAddress\".");
-    if (star && (star != text || (star[1] && star[1] != '.')))
-        log.LogData("warning", "AddSan was given a \"*\" that isn't the whole first part, as in \"*.example.com\".");
-}
-
 // Appends a GeneralName. The types are those of RFC 5280, or shorter, as `openssl` has them.
 bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, DataBuffer& out, LogBase& log) {
     const auto isOneOf = [&type](std::initializer_list<const char*> names) {
@@ -157,7 +132,8 @@ bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, Data
                                 "dnsName, ipAddress, rfc822Name, uniformResourceIdentifier, registeredId and "
                                 "directoryName");
         identifier = BerSlice::primitiveTag(isForUri ? kUri : isEmail ? kRfc822Name : kDnsName);
-        if (!value.is7bit(0)) return failAsNotAscii(value, isForUri, log);
+        if (!value.is7bit(0))
+            return failSan(value, "must be ASCII. A domain in other letters has such a form, with \"xn--\".", log);
         StringBuffer text(value);
         text.trim2();
         if (isHost && text.lastChar() == '.') text.shorten(1);
@@ -166,7 +142,6 @@ bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, Data
         if (isHost && !isDnsName(text.getString()))
             return failSan(
                 value, "is no host name. It is called once for each name, without a URL, port or user around it.", log);
-        if (isHost) warnOfHostName(text.getString(), log);
         if (!name.append(text)) return false;
     }
     return DerFrame(name).wrap(identifier).finish() && out.append(name);
@@ -247,25 +222,6 @@ void ClsCsr::put_Country(const XString& value) {
     putAsciiField(kCountry, code, "Printable");
 }
 
-// Of what makes `openssl` refuse to write a request, and many authorities a certificate.
-void ClsCsr::warnOfSubject() {
-    static constexpr struct {
-        const char *oid, *member;
-        unsigned int mostLetters;
-    } kFields[] = {{kCommonName, "CommonName", 64}, {kCompany, "Company", 64}, {kDivision, "CompanyDivision", 64},
-                   {kLocality, "Locality", 128},    {kState, "State", 128},    {kEmail, "EmailAddress", 128}};
-    if (!BerSlice(m_subject).first() && !m_sanTypes.getSize())
-        m_log.LogData("warning", "The request names nobody: neither CommonName nor AddSan was used.");
-    for (const auto& field : kFields) {
-        XString value;
-        if (!getField(field.oid, value) || value.getNumChars() <= field.mostLetters) continue;
-        StringBuffer warning(field.member);
-        warning.append_d(" has more than %d letters, which many authorities refuse.",
-                         static_cast<int>(field.mostLetters));
-        m_log.LogDataSb("warning", warning);
-    }
-}
-
 bool ClsCsr::SetSubjectField(const XString& oid, const XString& value, const XString& asn1Type) {
     MethodCall call(*this, "SetSubjectField");
     return setField(oid.getUtf8(), value, asn1Type.getUtf8()) ||
@@ -343,17 +299,11 @@ bool ClsCsr::generate(ClsPrivateKey& source) {
     if (usePss && !CsrSigner::takesHash(mgfHashId, m_log)) return false;
     const CsrSigner signer(key, hashId, usePss, mgfHashId);
 
-    if (m_refusedField)
-        return failWith(m_log,
-                        !strcmp(m_refusedField, kEmail)
-                            ? "EmailAddress must be ASCII. A domain in other letters has such a form, with \"xn--\"."
-                            : "Country must have two letters, such as \"DE\".");
+    if (m_refusedField && !strcmp(m_refusedField, kEmail))
+        return failWith(m_log, "EmailAddress must be ASCII. A domain in other letters has such a form, with \"xn--\".");
     XString country;
-    if (getField(kCountry, country) && !isCountryCode(country.getUtf8())) {
-        m_log.LogDataX("country", country);
+    if (m_refusedField || (getField(kCountry, country) && !isCountryCode(country.getUtf8())))
         return failWith(m_log, "Country must have two letters, such as \"DE\".");
-    }
-    warnOfSubject();
     DataBuffer attributes, request, signature;
     if (!writeAttributes(attributes) || (m_subject.empty() && !DerFrame(m_subject).wrap(BerSlice::kSequence).finish()))
         return false;

@@ -61,7 +61,6 @@ class ClsCsr : public ClsBase {
     bool getField(const char* oid, XString& out) const;
     bool setField(const char* oid, const XString& value, const char* typeName);
     void putAsciiField(const char* oid, const XString& value, const char* typeName);
-    void warnOfSubject();
     bool getExtensionNames(const char* oid, XString& out);
     bool writeAttributes(DataBuffer& out);
     bool generate(ClsPrivateKey& key);

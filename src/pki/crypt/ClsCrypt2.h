@@ -341,7 +341,6 @@ class ClsCrypt2 : public ClsBase,
     bool checkCipherAndMode(bool encrypt);
     bool checkNamesToEncrypt();
     bool checkSecretKey();
-    void warnOfLengths();
     void logEncryptParams(const DataBuffer& data);
     static constexpr unsigned int kMaxIvSize = 16;
     unsigned int ivSize() const;

@@ -44,41 +44,13 @@ bool ClsCrypt2::checkCipherAndMode(bool encrypt) {
 
 bool ClsCrypt2::checkSecretKey() {
     if (m_cryptAlgorithm == _zvCrypt::kNone) return true;
-    return !m_symSettings.m_secretKey.empty() ||
-           failWith(m_log, "No secret key has been set.  Need a secret key for symmetric encryption algorithms");
-}
-
-// The bytes of the key that a cipher takes, filled up or cut; 0 where it refuses other keys.
-static int keySizeOf(int cipher, int bits) {
-    switch (cipher) {
-        case _zvCrypt::kAes:
-            return bits > 192 ? 32 : bits > 128 ? 24 : 16;
-        case _zvCrypt::kDes:
-            return bits < 112 ? 8 : bits < 168 ? 16 : 24;
-        case _zvCrypt::kChaCha:
-        case _zvCrypt::kNone:
-            return 0;
-        default:
-            return bits / 8;
-    }
-}
-
-// Data have been encrypted so, and must stay readable.
-void ClsCrypt2::warnOfLengths() {
-    const auto warn = [this](const char* what, unsigned int given, int taken) {
-        if (given == 0 || taken <= 0 || static_cast<int>(given) == taken) return;
-        StringBuffer warning(what);
-        warning.append_d(" has %d bytes", static_cast<int>(given));
-        warning.append_d(" instead of %d, and was ", taken);
-        warning.append(static_cast<int>(given) < taken ? "filled up with zero bytes." : "cut.");
-        m_log.LogDataSb("warning", warning);
-    };
-    const int mode = m_symSettings.m_cipherMode;
-    const bool hasIv = ivSize() > 1 && mode != _zvSymSettings::kEcb && mode != _zvSymSettings::kGcm;
-    // What the property gives has 16 bytes for every cipher.
-    if (hasIv && m_ivGiven != kMaxIvSize) warn("The IV", m_ivGiven, static_cast<int>(ivSize()));
-    if (!m_keyIsFromPassword)
-        warn("The secret key", m_symSettings.m_secretKey.getSize(), keySizeOf(m_cryptAlgorithm, get_KeyLength()));
+    const unsigned int size = m_symSettings.m_secretKey.getSize();
+    if (size == 0)
+        return failWith(m_log, "No secret key has been set.  Need a secret key for symmetric encryption algorithms");
+    const bool hasAesSize = size >= 16 && size % 8 == 0 && static_cast<int>(size * 8) == get_KeyLength();
+    if (m_cryptAlgorithm == _zvCrypt::kAes && !hasAesSize)
+        m_log.LogData("warning", "The secret key was cut or filled up with zero bytes, since AES takes 16, 24 or 32.");
+    return true;
 }
 
 void ClsCrypt2::logEncryptParams(const DataBuffer& data) {
@@ -138,7 +110,6 @@ bool ClsCrypt2::cryptSymmetric(bool encrypt, Piece piece, const DataBuffer& in, 
     if (in.empty() && !hasEnding && !m_symSettings.isAeadMode()) return true;
     if (m_cryptAlgorithm == _zvCrypt::kNone) return out.append(in);
     if (!checkSecretKey()) return false;
-    if (piece.first) warnOfLengths();
 
     if (piece.first && piece.last) {
         _zvCrypt* cipher = _zvCrypt::createNewCrypt(m_cryptAlgorithm);

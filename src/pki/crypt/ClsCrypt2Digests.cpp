@@ -205,7 +205,6 @@ bool ClsCrypt2::hmacBytes(const DataBuffer& in, DataBuffer& out) {
         m_log.LogDataUint32("numBytesToHash", in.getSize());
     }
     if (!checkSettings(kMacKey) || !CryptDefs::isHash(m_hashAlgorithm, m_log)) return false;
-    if (m_macKey.empty()) m_log.LogData("warning", "The key is empty: anybody can make this MAC.");
     if (m_hashAlgorithm != _zvHash::idHaval)
         return Hmac::doHMAC(in.getData2(), in.getSize(), m_macKey.getData2(), m_macKey.getSize(), m_hashAlgorithm, out,
                             m_log);

@@ -171,7 +171,6 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
 
     // Decryption goes on without a key: files have been written under one of zeros.
     if (!checkCipherAndMode(encrypt) || (encrypt && !checkSecretKey())) return false;
-    warnOfLengths();
     _zvCrypt* cipher = _zvCrypt::createNewCrypt(m_cryptAlgorithm);
     ObjectOwner owner;
     owner.m_object = cipher;

@@ -251,7 +251,6 @@ bool ClsJavaKeyStore::copyEntries(const XString& password, AddKey addKey, AddCer
 }
 
 void ClsJavaKeyStore::logPassedOver(const JksEntry& entry, LogBase& log) {
-    log.LogError("Leaving out a key that this password does not open.");
     log.LogDataSb("alias", entry.m_alias);
     log.LogData("warning", "Private keys that this password doesn't open are left out.");
 }

@@ -120,7 +120,6 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
 
     template <typename AddKey, typename AddCert>
     bool copyEntries(const XString& password, AddKey addKey, AddCert addCert);
-    bool hasCertsOf(ClsPfx& pfx, LogBase& log) const;
     static void logPassedOver(const JksEntry& entry, LogBase& log);
     bool addJwk(ClsJsonObject& jwk, const XString& password, LogBase& log);
     bool addPrivateJwk(ClsJsonObject& jwk, const XString& alias, const XString& password, LogBase& log);

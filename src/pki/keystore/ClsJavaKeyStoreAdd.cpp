@@ -1,6 +1,4 @@
 #include <new>
-#include <string>
-#include <unordered_set>
 
 #include "core/base/_clsOwner.h"
 #include "core/base/MethodCall.h"
@@ -138,27 +136,6 @@ bool ClsJavaKeyStore::AddPrivateKey(ClsCert& cert, const XString& alias, const X
 
 // ---- From other containers ----
 
-// All of them, in its chains of certificates.
-bool ClsJavaKeyStore::hasCertsOf(ClsPfx& pfx, LogBase& log) const {
-    std::unordered_set<std::string> inChains;
-    const auto derOf = [](const Certificate& cert) {
-        const DataBuffer& der = cert.x509().der();
-        return std::string(reinterpret_cast<const char*>(der.getData2()), der.getSize());
-    };
-    for (int i = 0; i < m_privateKeys.getSize(); ++i) {
-        ExtPtrArray& chain = privateKeyAt(i)->m_chain;
-        for (int j = 0; j < chain.getSize(); ++j) {
-            if (const Certificate* cert = CertificateHolder::getNthCert(chain, j, log)) inChains.insert(derOf(*cert));
-        }
-    }
-    CritSecExitor pfxLock(&pfx);
-    for (int i = 0; i < pfx.get_NumCerts(); ++i) {
-        const Certificate* cert = pfx.getPkcs12_careful().getPkcs12Cert(i, log);
-        if (cert && !inChains.count(derOf(*cert))) return false;
-    }
-    return true;
-}
-
 bool ClsJavaKeyStore::addPfx(ClsPfx& pfx, const XString& alias, const XString& password, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "addPfx");
@@ -178,8 +155,6 @@ bool ClsJavaKeyStore::addPfx(ClsPfx& pfx, const XString& alias, const XString& p
             return false;
     }
     log.LogDataLong("numCertsWithPrivateKeys", numAdded);
-    if (!hasCertsOf(pfx, log))
-        log.LogData("warning", "Certificates that belong to no private key are left out: AddTrustedCert takes them.");
     return numAdded > 0 || pfx.get_NumPrivateKeys() == 0 ||
            failWith(log, "No private key of the PFX has a certificate.");
 }

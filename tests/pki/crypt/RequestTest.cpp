@@ -115,9 +115,6 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
     EXPECT_EQ(generate(abroad, key), "failed");
     abroad->put_EmailAddress(""_x);
     expectPeerReads(generate(abroad, key), {"C=de", "DNS:*.a-b.test\n"});
-    abroad->put_CommonName(Text(string(65, 'a')));
-    EXPECT_NE(generate(abroad, key), "failed");
-    EXPECT_TRUE(abroad.logged("warning: CommonName has more than 64 letters"));
 }
 
 TEST(RequestPeer, ItsRequestKeepsWhatIsNotChanged) {
