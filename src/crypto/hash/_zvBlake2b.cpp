@@ -32,7 +32,7 @@ static inline void mix(uint64_t& a, uint64_t& b, uint64_t& c, uint64_t& d, uint6
 }
 
 // The count is that of the message's bytes up to the end of this block.
-static void compressBlock(uint64_t* h, uint64_t count, uint64_t highCount, const unsigned char* block, bool last) {
+static void compressBlock(uint64_t* h, uint64_t count, const unsigned char* block, bool last) {
     uint64_t m[16], v[16];
     for (int i = 0; i < 16; ++i) m[i] = loadLe64(block + 8 * i);
     for (int i = 0; i < 8; ++i) {
@@ -40,7 +40,6 @@ static void compressBlock(uint64_t* h, uint64_t count, uint64_t highCount, const
         v[8 + i] = kInitial[i];
     }
     v[12] ^= count;
-    v[13] ^= highCount;
     if (last) v[14] = ~v[14];
 
 #pragma GCC unroll 12
@@ -62,14 +61,6 @@ static constexpr uint64_t firstWord(unsigned int outlen, unsigned int keylen) {
     return kInitial[0] ^ 0x01010000 ^ keylen << 8 ^ outlen;
 }
 
-void _zvBlake2b::compress(const unsigned char* block, unsigned int newBytes, bool last) {
-    m_count[0] += newBytes;
-    if (m_count[0] < newBytes) ++m_count[1];
-    compressBlock(m_h, m_count[0], m_count[1], block, last);
-}
-
-// ---- Without a key, as one of the hashes ----
-
 namespace {
 
 constexpr unsigned int kBlock = 128;
@@ -79,15 +70,17 @@ constexpr unsigned int kBlock = 128;
 constexpr int kCount = 8, kWaiting = 9;
 
 void releaseWaiting(HashWords& words, bool last) {
-    compressBlock(words.w64, words.w64[kCount], 0, reinterpret_cast<unsigned char*>(words.w64 + kWaiting), last);
+    compressBlock(words.w64, words.w64[kCount], reinterpret_cast<unsigned char*>(words.w64 + kWaiting), last);
 }
 
 void compressBlocks(HashWords& words, const unsigned char* blocks, size_t count) {
-    for (; count; --count, blocks += kBlock) {
-        if (words.w64[kCount]) releaseWaiting(words, false);
-        memcpy(words.w64 + kWaiting, blocks, kBlock);
+    if (words.w64[kCount]) releaseWaiting(words, false);
+    for (; count > 1; --count, blocks += kBlock) {
         words.w64[kCount] += kBlock;
+        compressBlock(words.w64, words.w64[kCount], blocks, false);
     }
+    memcpy(words.w64 + kWaiting, blocks, kBlock);
+    words.w64[kCount] += kBlock;
 }
 
 void finish(HashState& state, unsigned char* digest) {
@@ -132,67 +125,38 @@ const HashAlgorithm kBlake2b_256 = algorithm(32, kInitial256);
 const HashAlgorithm kBlake2b_384 = algorithm(48, kInitial384);
 const HashAlgorithm kBlake2b_512 = algorithm(64, kInitial512);
 
-// ---- With a key ----
+// ---- With a key, and digests of any length ----
 
-_zvBlake2b::~_zvBlake2b() {
-    wipeMemory(m_block, sizeof m_block);
-    wipeMemory(m_h, sizeof m_h);
-    wipeStack();
-}
-
+_zvBlake2b::~_zvBlake2b() { wipeStack(); }
 _zvBlake2b* _zvBlake2b::createNewObject() { return new (std::nothrow) _zvBlake2b; }
-
 void _zvBlake2b::copyFrom(const _zvBlake2b& other) { *this = other; }
 
+// The key counts as the first block of the message.
 bool _zvBlake2b::initialize(unsigned int outlen, const void* key, unsigned int keylen) {
-    memset(m_block, 0, sizeof m_block);
-    memset(m_h, 0, sizeof m_h);
-    m_count[0] = m_count[1] = 0;
-    m_fill = m_outlen = 0;
+    m_outlen = 0;
     if (outlen == 0 || outlen > 64 || keylen > 64 || (keylen && !key)) return false;
-
     m_outlen = outlen;
-    memcpy(m_h, kInitial, sizeof m_h);
-    m_h[0] = firstWord(outlen, keylen);
+    m_state.restart();
+    m_state.words().w64[0] = firstWord(outlen, keylen);
     if (keylen) {
-        memcpy(m_block, key, keylen);
-        m_fill = kBlockSize;
+        unsigned char block[kBlock] = {};
+        memcpy(block, key, keylen);
+        m_state.add(block, kBlock);
+        wipeMemory(block, sizeof block);
     }
     return true;
 }
 
-void _zvBlake2b::update(const void* data, unsigned int length) {
-    const unsigned char* p = static_cast<const unsigned char*>(data);
-    if (!p || length == 0) return;
-    const unsigned int missing = kBlockSize - m_fill;
-    if (length > missing) {
-        memcpy(m_block + m_fill, p, missing);
-        compress(m_block, kBlockSize, false);
-        p += missing;
-        length -= missing;
-        m_fill = 0;
-        for (; length > kBlockSize; p += kBlockSize, length -= kBlockSize) compress(p, kBlockSize, false);
-    }
-    memcpy(m_block + m_fill, p, length);
-    m_fill += length;
-}
-
 void _zvBlake2b::final(unsigned char* out) {
-    if (!out) return;
-    memset(m_block + m_fill, 0, kBlockSize - m_fill);
-    compress(m_block, m_fill, true);
-    unsigned char digest[64];
-    for (int i = 0; i < 8; ++i) storeLe64(digest + 8 * i, m_h[i]);
-    memcpy(out, digest, m_outlen);
-    wipeMemory(digest, sizeof digest);
+    Digest digest;
+    m_state.finish(digest);
+    if (out) memcpy(out, digest.bytes, m_outlen);
 }
 
 bool _zvBlake2b::final_db(DataBuffer& out) {
-    unsigned char digest[64];
+    Digest digest;
     final(digest);
-    const bool appended = out.append(digest, m_outlen);
-    wipeMemory(digest, sizeof digest);
-    return appended;
+    return out.append(digest.bytes, m_outlen);
 }
 
 bool _zvBlake2b::blake2_db(const void* data, unsigned int length, const void* key, unsigned int keylen,

@@ -1,9 +1,8 @@
 #pragma once
 
-#include <cstdint>
+#include "crypto/hash/HashState.h"
 
 class DataBuffer;
-class LogBase;
 
 // BLAKE2b (RFC 7693): digests of 1 to 64 bytes, with a key of up to 64 bytes or none. Everything is wiped with the
 // object. One object serves one thread at a time.
@@ -16,7 +15,7 @@ class _zvBlake2b {
 
     // Starts a digest, at any time. False for lengths out of range; the object then gives no digest.
     bool initialize(unsigned int outlen, const void* key, unsigned int keylen);
-    void update(const void* data, unsigned int length);
+    void update(const void* data, unsigned int length) { m_state.add(data, length); }
     // Writes or appends outlen bytes. Then initialize comes next.
     void final(unsigned char* out);
     bool final_db(DataBuffer& out);
@@ -28,13 +27,6 @@ class _zvBlake2b {
                              unsigned int outlen, unsigned char* out);
 
   private:
-    static constexpr unsigned int kBlockSize = 128;
-
-    void compress(const unsigned char* block, unsigned int newBytes, bool last);
-
-    unsigned char m_block[kBlockSize] = {};
-    uint64_t m_h[8] = {};
-    uint64_t m_count[2] = {};   // bytes compressed, low word first
-    unsigned int m_fill = 0;    // a full block stays until it is known whether it is the last
+    HashState m_state{kBlake2b_512};
     unsigned int m_outlen = 0;  // 0 until a digest has been started
 };
