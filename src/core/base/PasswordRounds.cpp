@@ -8,8 +8,6 @@ static thread_local uint64_t numTaken = 0;
 std::atomic<bool> PasswordRounds::s_wereTaken{false};
 
 void PasswordRounds::forget() { numTaken = 0; }
-uint64_t PasswordRounds::taken() { return numTaken; }
-void PasswordRounds::wereInVain(uint64_t takenBefore) { numTaken += 2 * (numTaken - takenBefore); }
 
 bool PasswordRounds::take(uint64_t rounds, LogBase& log) {
     if (numTaken + rounds <= InputLimits::kPasswordRoundsOfCall) {

@@ -16,10 +16,6 @@ class PasswordRounds {
     // To be asked before the work. False, with the reason in the log, when it would be more than InputLimits allows.
     static bool take(uint64_t rounds, LogBase& log);
 
-    // Honest files have few keys that the password doesn't open. So what such a key took counts three times.
-    static uint64_t taken();
-    static void wereInVain(uint64_t takenBefore);
-
   private:
     static void forget();
 

@@ -94,7 +94,6 @@ class ClsDsa : public ClsBase {
     unsigned int groupBytes() const;
     dsa_key* beginKey();  // an empty one; null when memory is short
     bool keepKeyIf(bool made);
-    bool keepAnyKeyIf(bool loaded);
     bool verifyNewKey();
     bool generate(int numBits, unsigned int qBytes);
     bool generateFromParams(const DataBuffer& der);

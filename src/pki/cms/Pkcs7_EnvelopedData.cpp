@@ -151,13 +151,7 @@ bool Pkcs7_EnvelopedData::unEnvelope2(const StringBuffer& serialHex, const Strin
     LogContextExitor context(log, "unEnvelope2");
     const RecipientInfo* recipient = findMatchingRecipientInfo(serialHex, issuerCN, log);
     if (!recipient) log.LogInfo("Using the last RecipientInfo by default...");
-    if (open(recipient ? *recipient : recipientAt(getNumRecipients() - 1), privateKeyDer, 3, out, log)) return true;
-    bool areAllNamed = true;
-    for (int i = 0; i < getNumRecipients(); ++i)
-        areAllNamed = areAllNamed && !recipientAt(i).m_cert.subjectKeyId.getSize();
-    if (!recipient && areAllNamed)
-        log.LogData("cause", "It was encrypted for other certificates than the one that is set.");
-    return false;
+    return open(recipient ? *recipient : recipientAt(getNumRecipients() - 1), privateKeyDer, 3, out, log);
 }
 
 // ---- Opening ----
@@ -174,7 +168,7 @@ bool Pkcs7_EnvelopedData::open(const RecipientInfo& recipient, const DataBuffer&
     }
     _zvPublicKey key;
     if (!key.loadAnyDer(privateKeyDer, log) || !key.isRsa() || !key.isPrivateKey())
-        return failWith(log, "Failed to decrypt symmetric key.");
+        return failWith(log, "Failed to decrypt symmetric key: an RSA key is needed.");
 
     DataBuffer contentKey;
     contentKey.m_secure = true;

@@ -205,7 +205,7 @@ class Pkcs7_SignedData::Verifier {
     LogBase& m_log;
     const JsonReport m_report;
     ContentDigests m_digests;
-    const char* m_cause = nullptr;  // why the first signer has failed who did
+    bool m_hasFailed = false;
     bool m_costsTooMuch = false;
 };
 
@@ -217,6 +217,10 @@ bool Pkcs7_SignedData::Verifier::verify(_zvDataSource& data) {
 
     bool digestsMatch = true;
     for (int i = 0; i < m_message.numSigners(); ++i) digestsMatch &= digestMatches(*m_message.signerAt(i));
+    if (!digestsMatch)
+        fail(m_message.m_isDetached && m_digests.numBytes() == 0
+                 ? "The signature is a detached one, which needs the content that was signed."
+                 : "This isn't the content that was signed: it has been changed, or the signature belongs to another.");
     for (int i = 0; i < m_message.numSigners() && !m_costsTooMuch; ++i) verifySigner(i);
     if (m_costsTooMuch)
         return failWith(m_log, "There are more signatures, or larger keys, than any honest message has.");
@@ -224,23 +228,19 @@ bool Pkcs7_SignedData::Verifier::verify(_zvDataSource& data) {
     if (digestsMatch) m_log.LogInfo("All digests verified.");
     if (!digestsMatch) m_log.LogError("One more more digests did not match.");
     const int numFound = m_message.numSignerCerts();
-    if (m_message.numSigners() == 0) fail("Nobody has signed this message.");
-    if (numFound == 0)
+    if (m_message.numSigners() == 0)
+        fail("Nobody has signed this message.");
+    else if (numFound == 0)
         fail("The signer's certificate is missing: the message doesn't hold it, and it isn't known here.");
-    if (m_cause) m_log.LogError("Failed to verify signature.");
-    if (!digestsMatch)
-        m_cause =
-            m_message.m_isDetached && m_digests.numBytes() == 0
-                ? "The signature is a detached one, which needs the content that was signed."
-                : "This isn't the content that was signed: it has been changed, or the signature belongs to another.";
-    if (m_cause) m_log.LogData("cause", m_cause);
-    if (!m_cause && numFound < m_message.numSigners())
+    if (m_hasFailed) return failWith(m_log, "Failed to verify signature.");
+    if (numFound < m_message.numSigners())
         m_log.LogData("warning", "A signer wasn't checked: the message doesn't hold his certificate.");
-    return !m_cause;
+    return true;
 }
 
 void Pkcs7_SignedData::Verifier::fail(const char* cause) {
-    if (!m_cause) m_cause = cause;
+    m_hasFailed = true;
+    m_log.LogData("cause", cause);
 }
 
 void Pkcs7_SignedData::Verifier::choose(const SignatureHash& hash) {
@@ -268,7 +268,7 @@ bool Pkcs7_SignedData::Verifier::chooseDigests() {
         if (!hash) {
             m_log.LogInfo("Unrecognized sigInfo digest algorithm");
             m_log.LogDataSb("sigInfoDigestAlgOid", signer.m_digestAlgOid);
-            m_log.LogData("cause", kUnknownHash);
+            fail(kUnknownHash);
             return false;
         }
         choose(*hash);

@@ -292,7 +292,6 @@ bool Pkcs8::pkcs8_decrypt2(const Asn1& top, const XString& password, bool trunca
         if (log.m_verboseLogging) log.LogInfo("PKCS8 is not encrypted.");
         return key && key->loadAnyAsn(top, log);
     }
-    const uint64_t roundsBefore = PasswordRounds::taken();
     Decryption decryption(password, truncateLongPassword, out, exitPoint, log);
     const bool decrypted = decryption.run(top);
     if (decryption.prf) prfName.append(decryption.prf->name);
@@ -302,7 +301,6 @@ bool Pkcs8::pkcs8_decrypt2(const Asn1& top, const XString& password, bool trunca
         if (password.isEmpty()) log.LogData("cause", "The key is encrypted, and no password is given.");
         log.LogError("Password may be incorrect.");
     }
-    PasswordRounds::wereInVain(roundsBefore);
     out.secureClear();
     return false;
 }

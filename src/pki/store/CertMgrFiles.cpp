@@ -1,7 +1,5 @@
 // What a vault takes from PFX and PEM files.
 
-#include <cstring>
-
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/keys/ClsPem.h"
@@ -96,10 +94,5 @@ bool CertMgr::importPemFile2(const XString& pemOrPath, const char* password, Cer
         return true;
     if (isFile) log.LogDataX("failedPath", pemOrPath);
     if (isKnown) return false;
-    // A file's extension. Anything else may be a secret, and is not logged.
-    const char* dot = strrchr(pemOrPath.getUtf8(), '.');
-    if (!dot || strlen(dot) > strlen(".cert"))
-        return failWith(log, "This is neither PEM text nor a file that can be read.");
-    contents.loadFileUtf8(pemOrPath.getUtf8(), "utf-8", &log);  // which tells why
-    return false;
+    return failWith(log, "This is neither PEM text nor a file that can be read.");
 }

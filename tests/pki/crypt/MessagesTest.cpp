@@ -177,5 +177,5 @@ TEST(CryptMessagesPeer, EnvelopesOfFilesAndStreams) {
     EXPECT_EQ(asFile(crypt, false, sealed), string(9000, 'c'));
     crypt->SetDecryptCert2(*Cert(other), *Key(other));
     EXPECT_EQ(asFile(crypt, false, sealed), "failed");
-    EXPECT_TRUE(crypt.logged("cause: It was encrypted for other certificates than the one that is set."));
+    EXPECT_TRUE(crypt.logged("cause: Failed to decrypt symmetric key: an RSA key is needed."));
 }
