@@ -98,10 +98,14 @@ StringBuffer withEscapedLineEnds(const StringBuffer& json) {
     StringBuffer out;
     bool isInText = false, isEscaped = false;
     for (const char c : viewOf(json)) {
-        StringBuffer letter;
-        letter.appendChar(c);
-        if (isInText && !isEscaped && static_cast<unsigned char>(c) < ' ') letter.jsonEscape();
-        out.append(letter);
+        if (isInText && !isEscaped && static_cast<unsigned char>(c) < ' ') {
+            StringBuffer letter;
+            letter.appendChar(c);
+            letter.jsonEscape();
+            out.append(letter);
+            continue;
+        }
+        out.appendChar(c);
         if (c == '"' && !isEscaped) isInText = !isInText;
         isEscaped = c == '\\' && !isEscaped;
     }

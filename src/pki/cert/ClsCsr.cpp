@@ -1,8 +1,6 @@
 #include "pki/cert/ClsCsr.h"
 
-#include <algorithm>
 #include <cstring>
-#include <initializer_list>
 #include <new>
 
 #include "asn1/Asn1.h"
@@ -13,6 +11,7 @@
 #include "core/base/_clsOwner.h"
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
+#include "core/strings/Spelling.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"
@@ -33,8 +32,19 @@ constexpr char kExtensionRequest[] = "1.2.840.113549.1.9.14";
 constexpr char kRsaEncryption[] = "1.2.840.113549.1.1.1", kEcPublicKey[] = "1.2.840.10045.2.1";
 constexpr unsigned char kAttributes = BerSlice::constructedTag(0);
 
-// The kinds of a GeneralName.
+// The kinds of a GeneralName. The types of AddSan are those of RFC 5280, or shorter, as `openssl` has them.
 enum : unsigned char { kRfc822Name = 1, kDnsName = 2, kDirectoryName = 4, kUri = 6, kIpAddress = 7, kRegisteredId = 8 };
+constexpr Spelling::Word kNameTypes[] = {{"dnsName", kDnsName},
+                                         {"dns", kDnsName},
+                                         {"ipAddress", kIpAddress},
+                                         {"ip", kIpAddress},
+                                         {"rfc822Name", kRfc822Name},
+                                         {"email", kRfc822Name},
+                                         {"uniformResourceIdentifier", kUri},
+                                         {"uniformResourceIndicator", kUri},
+                                         {"uri", kUri},
+                                         {"registeredId", kRegisteredId},
+                                         {"directoryName", kDirectoryName}};
 
 // SEQUENCE { SEQUENCE { version, subject, key, [0] attributes }, algorithm, signature }
 BerSlice subjectOf(const DataBuffer& request) { return BerSlice(request).first().find(BerSlice::kSequence); }
@@ -101,49 +111,47 @@ bool isUri(const StringBuffer& text) {
     return colon && colon != text.getString() && colon[1] && !strpbrk(text.getString(), " \t\r\n<>\"");
 }
 
-bool failSan(const StringBuffer& value, const char* what, LogBase& log) {
-    StringBuffer sentence("AddSan was given \"");
-    sentence.append3(value.getString(), "\", which ", what);
-    return failWith(log, sentence.getString());
+// Null, or why the value is no name of that kind.
+const char* readName(int kind, const StringBuffer& value, DataBuffer& out, LogBase& log) {
+    StringBuffer text(value);
+    text.trim2();
+    switch (kind) {
+        case kIpAddress:
+            return parseIpv4(value.getString(), out) ? nullptr : "is no IPv4 address, such as 10.0.0.1.";
+        case kRegisteredId:
+            return oidTextToOctets(value.getString(), out) ? nullptr : "is no OID, such as 1.2.3.4.";
+        case kDirectoryName:
+            return DistinguishedName::stringToDer(value.getString(), out, log) && BerSlice(out).first()
+                       ? nullptr
+                       : "is no directory name, such as \"CN=Jo, C=DE\".";
+        case kUri:
+            if (!isUri(text)) return "is no URI, such as \"https://example.com/\".";
+            break;
+        case kRfc822Name:
+            if (!isMailAddress(text)) return "is no e-mail address.";
+            break;
+        case kDnsName:
+            if (text.lastChar() == '.') text.shorten(1);
+            if (!isDnsName(text.getString()))
+                return "is no host name in ASCII, or has a URL, a port or another name around it.";
+    }
+    return text.is7bit(0) && out.append(text) ? nullptr : "isn't ASCII.";
 }
 
-// Appends a GeneralName. The types are those of RFC 5280, or shorter, as `openssl` has them.
 bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, DataBuffer& out, LogBase& log) {
-    const auto isOneOf = [&type](std::initializer_list<const char*> names) {
-        return std::any_of(names.begin(), names.end(), [&type](const char* name) { return type.equals(name); });
-    };
+    const int kind = Spelling(type.getString()).find(kNameTypes, 0);
+    if (!kind)
+        return failWithName(
+            log, type.getString(), "type for AddSan",
+            "dnsName, ipAddress, rfc822Name, uniformResourceIdentifier, registeredId and directoryName");
     DataBuffer name;
-    unsigned char identifier;
-    if (isOneOf({"ipaddress", "ip"})) {
-        identifier = BerSlice::primitiveTag(kIpAddress);
-        if (!parseIpv4(value.getString(), name)) return failSan(value, "is no IPv4 address, such as 10.0.0.1.", log);
-    } else if (type.equals("registeredid")) {
-        identifier = BerSlice::primitiveTag(kRegisteredId);
-        if (!oidTextToOctets(value.getString(), name)) return failSan(value, "is no OID, such as 1.2.3.4.", log);
-    } else if (type.equals("directoryname")) {
-        identifier = BerSlice::constructedTag(kDirectoryName);
-        if (!DistinguishedName::stringToDer(value.getString(), name, log) || !BerSlice(name).first())
-            return failSan(value, "is no directory name, such as \"CN=Jo, C=DE\".", log);
-    } else {
-        const bool isForUri = isOneOf({"uniformresourceidentifier", "uniformresourceindicator", "uri"}),
-                   isEmail = isOneOf({"rfc822name", "email"}), isHost = isOneOf({"dnsname", "dns"});
-        if (!isForUri && !isEmail && !isHost)
-            return failWithName(log, type.getString(), "type for AddSan",
-                                "dnsName, ipAddress, rfc822Name, uniformResourceIdentifier, registeredId and "
-                                "directoryName");
-        identifier = BerSlice::primitiveTag(isForUri ? kUri : isEmail ? kRfc822Name : kDnsName);
-        if (!value.is7bit(0))
-            return failSan(value, "must be ASCII. A domain in other letters has such a form, with \"xn--\".", log);
-        StringBuffer text(value);
-        text.trim2();
-        if (isHost && text.lastChar() == '.') text.shorten(1);
-        if (isForUri && !isUri(text)) return failSan(value, "is no URI, such as \"https://example.com/\".", log);
-        if (isEmail && !isMailAddress(text)) return failSan(value, "is no e-mail address.", log);
-        if (isHost && !isDnsName(text.getString()))
-            return failSan(
-                value, "is no host name. It is called once for each name, without a URL, port or user around it.", log);
-        if (!name.append(text)) return false;
+    if (const char* const fault = readName(kind, value, name, log)) {
+        StringBuffer sentence("AddSan was given \"");
+        sentence.append3(value.getString(), "\", which ", fault);
+        return failWith(log, sentence.getString());
     }
+    const auto identifier = static_cast<unsigned char>(kind == kDirectoryName ? BerSlice::constructedTag(kind)
+                                                                              : BerSlice::primitiveTag(kind));
     return DerFrame(name).wrap(identifier).finish() && out.append(name);
 }
 

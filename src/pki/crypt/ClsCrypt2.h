@@ -360,6 +360,7 @@ class ClsCrypt2 : public ClsBase,
     bool generateSecretKey(const XString& password, DataBuffer& out);
     bool checkOpenSslEnc(DataBuffer& borrowed);
     bool decryptOpenSslEnd(Piece piece, const DataBuffer& in, DataBuffer& out);
+    bool checkPbesToEncrypt(int cipher, const _zvSymSettings& settings);
     _zvCrypt* newPbesCipher(const DataBuffer* ending, _zvSymSettings& settings);
     bool cryptPbes(bool encrypt, const DataBuffer& in, DataBuffer& out);
     bool wrapKey(const char* method, bool wrap, const XString& wrappingKey, const XString& key, const XString& encoding,

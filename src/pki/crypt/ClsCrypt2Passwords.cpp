@@ -121,6 +121,16 @@ bool ClsCrypt2::Pbkdf2(const XString& password, const XString& charsetName, cons
 
 // ---- PBES1 and PBES2 ----
 
+bool ClsCrypt2::checkPbesToEncrypt(int cipher, const _zvSymSettings& settings) {
+    if (!checkSettings(kSalt | kIv) || !CryptDefs::isHash(m_hashAlgorithm, m_log) ||
+        !CryptDefs::isCipher(m_pbesAlgorithm.getUtf8(), cipher, settings, m_log))
+        return false;
+    if (m_pbesPassword.isEmpty()) m_log.LogData("warning", "PbesPassword is empty: anybody can decrypt this.");
+    if (m_cryptAlgorithm == kPbes2) return isKeyLength(get_KeyLength(), m_log);
+    return cipher == _zvCrypt::kDes || cipher == _zvCrypt::kRc2 ||
+           failWith(m_log, "The PbesAlgorithm of \"pbes1\" is \"des\" or \"rc2\".");
+}
+
 // For decrypting, `ending` has the message's last blocks; for encrypting it is null.
 _zvCrypt* ClsCrypt2::newPbesCipher(const DataBuffer* ending, _zvSymSettings& settings) {
     const bool isPbes1 = m_cryptAlgorithm == kPbes1, encrypt = !ending;
@@ -141,17 +151,7 @@ _zvCrypt* ClsCrypt2::newPbesCipher(const DataBuffer* ending, _zvSymSettings& set
     // Earlier versions encrypted with AES under any other name.
     const int cipher = named < 0 ? int{_zvCrypt::kAes} : named;
     settings.m_keyLength = get_KeyLength();
-    if (encrypt && !(checkSettings(kSalt | kIv) && CryptDefs::isHash(m_hashAlgorithm, m_log) &&
-                     CryptDefs::isCipher(m_pbesAlgorithm.getUtf8(), cipher, settings, m_log)))
-        return nullptr;
-    if (encrypt && !isPbes1 && !isKeyLength(get_KeyLength(), m_log)) return nullptr;
-    if (encrypt && m_pbesPassword.isEmpty())
-        m_log.LogData("warning", "PbesPassword is empty: anybody can decrypt this.");
-
-    if (isPbes1 && encrypt && cipher != _zvCrypt::kDes && cipher != _zvCrypt::kRc2) {
-        m_log.LogError("The PbesAlgorithm of \"pbes1\" is \"des\" or \"rc2\".");
-        return nullptr;
-    }
+    if (encrypt && !checkPbesToEncrypt(cipher, settings)) return nullptr;
     std::unique_ptr<_zvCrypt> made(isPbes1
                                        ? Pkcs5::newPbes1Cipher(password, hashName.getString(), cipher, m_salt,
                                                                m_iterationCount, ending, settings, m_log)

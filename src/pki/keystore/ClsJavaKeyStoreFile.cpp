@@ -173,10 +173,7 @@ bool ClsJavaKeyStore::verifyDigest(const XString& password, const DataBuffer& fi
     Digest digest;
     const bool verified = keyedDigest(password, file, end, digest) &&
                           equalInConstantTime(digest.bytes, file.getData2() + end, kDigestSize);
-    if (!verified) {
-        log.LogData("cause", "The password is wrong, or the file was changed.");
-        log.LogError("keyed digest verification failed.");
-    }
+    if (!verified) log.LogError("keyed digest verification failed: the password is wrong, or the file was changed.");
     log.LogDataBool("keyedDigestVerified", verified);
     return verified;
 }

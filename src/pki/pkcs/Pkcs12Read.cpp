@@ -291,8 +291,7 @@ bool Pkcs12::Reader::verifyHmacIntegrity(const BerSlice& macData, const DataBuff
     }
     if (verified) m_log.LogInfo("Password and HMAC verified.");
     if (verified) return true;
-    m_log.LogData("cause", "The password is wrong, or the data was altered.");
-    return failWith(m_log, "Failed to verify PFX HMAC with password.");
+    return failWith(m_log, "Failed to verify PFX HMAC with password: it is wrong, or the data was altered.");
 }
 
 // What is computed here would be the right MAC for an altered file, so it is never logged.

@@ -47,13 +47,10 @@ bool ClsPkcs11::sendLogin(int userType, const void* pin, size_t n, LogBase& log)
     m_lastRv = m_module.login.call(m_hSession, static_cast<Ulong>(userType), pin, static_cast<Ulong>(n));
     m_pinRefused =
         m_lastRv == kPinIncorrect || m_lastRv == kPinInvalid || m_lastRv == kPinLenRange || m_lastRv == kPinLocked;
-    if (m_lastRv == kUserAlreadyLoggedIn) {  // a login holds for all sessions of the process
+    if (m_lastRv == kUserAlreadyLoggedIn)  // a login holds for all sessions of the process
         log.LogError("C_Login -- already logged in.");
-    } else if (!check(m_lastRv, "C_Login failed.", log)) {
-        if (m_pinRefused)
-            log.LogData("cause", m_lastRv == kPinLocked ? "The PIN is locked." : "The token has refused the PIN.");
+    else if (!check(m_lastRv, "C_Login failed.", log))
         return false;
-    }
     if (userType == kUser) m_userLoggedIn = true;
     if (userType == kSecurityOfficer) m_soLoggedIn = true;
     return true;

@@ -208,7 +208,7 @@ TEST_F(SlowPkcs11Peer, SigningWithAWrongPinCostsOneLogin) {
     cert->put_SmartCardPin(Text("wrong"));
     Bytes signature;
     EXPECT_FALSE(rsa->SignBytes(Bytes("data"), Text("sha256"), signature));
-    EXPECT_EQ(count(lastErrorText(*rsa), "C_Login failed."), 1) << lastErrorText(*rsa);
+    EXPECT_EQ(count(lastErrorText(*rsa), "pkcs11_error_code"), 1) << lastErrorText(*rsa);
     EXPECT_FALSE(has(lastErrorText(*rsa), "C_SignInit"));
 }
 
@@ -250,7 +250,7 @@ TEST_F(SlowPkcs11Peer, ACertificateObjectSearchesModulesAndStopsAtAWrongPin) {
     EXPECT_EQ(cert->loadFromPkcs11Lib2(paths, "privateKey", "", lines), ClsCert::kPinRefused);
     StringBuffer text;
     lines.getText(text);
-    EXPECT_EQ(count(text.getString(), "C_Login failed."), 1);
+    EXPECT_EQ(count(text.getString(), "pkcs11_error_code"), 1);
 
     cert->put_SmartCardPin(pin);
     EXPECT_EQ(cert->loadFromPkcs11Lib2(paths, "subjectCN", "nobody", log), ClsCert::kCertNotPresent);
