@@ -10,8 +10,6 @@ struct CmsOid {
     static constexpr char kDigestedData[] = "1.2.840.113549.1.7.5";
     static constexpr char kEncryptedData[] = "1.2.840.113549.1.7.6";
     static constexpr char kTstInfo[] = "1.2.840.113549.1.9.16.1.4";
-    static constexpr char kCompressedData[] = "1.2.840.113549.1.9.16.1.9";
-    static constexpr char kAuthEnvelopedData[] = "1.2.840.113549.1.9.16.1.23";
 
     // Attributes
     static constexpr char kContentType[] = "1.2.840.113549.1.9.3";

@@ -36,19 +36,6 @@ void Pkcs7::clear() {
 
 // ---- Loading ----
 
-static void explainFailure(const DataBuffer& der, const BerSlice& root, LogBase& log) {
-    StringBuffer oid;
-    root.as(BerSlice::kSequence).first().getOid(oid);
-    const char* cause = oid.equals(CmsOid::kAuthEnvelopedData)
-                            ? "Authenticated encryption, such as AES-GCM, isn't supported in PKCS #7 and S/MIME."
-                        : oid.equals(CmsOid::kCompressedData)
-                            ? "Compressed data aren't supported in PKCS #7 and S/MIME."
-                        : der.containsSubstring("-BEGIN PKCS7-") || der.containsSubstring("-BEGIN CMS-")
-                            ? "This is text in PEM format, where the message must be given in DER, its binary form."
-                            : nullptr;
-    if (cause) log.LogData("cause", cause);
-}
-
 Pkcs7::Type Pkcs7::readContentInfo(const BerSlice& contentInfo, BerSlice& content, LogBase& log) {
     StringBuffer oid;
     const BerSlice first = contentInfo.first();
@@ -65,6 +52,7 @@ Pkcs7::Type Pkcs7::readContentInfo(const BerSlice& contentInfo, BerSlice& conten
         if (oid.equals(kTypes[type].oid)) return static_cast<Type>(type);
     }
     log.LogDataSb("UnexpectedOid", oid);
+    log.LogError("Messages of this kind, such as compressed ones and those encrypted with AES-GCM, aren't supported.");
     return kNothing;
 }
 
@@ -74,21 +62,14 @@ bool Pkcs7::loadPkcs7Der(const DataBuffer& der, const char* password, int defaul
     clear();
     isGost = false;
     const BerSlice root(der);
-    if (!root) {
-        log.LogError("Failed to decode DER.");
-        explainFailure(der, root, log);
-        return false;
-    }
+    if (!root) return failWith(log, "Failed to decode DER.");
 
     BerSlice content = root;
     uint32_t version;
     const bool isBare = root.as(BerSlice::kSequence).first().getUint32(version) && version == 0;
     const Type assumed = defaultType >= kSignedData && defaultType <= kEncryptedData ? Type(defaultType) : kData;
     const Type type = isBare ? assumed : readContentInfo(root, content, log);
-    if (type == kNothing) {
-        explainFailure(der, root, log);
-        return false;
-    }
+    if (type == kNothing) return false;
     if (loadContent(type, content, password, isGost, repository, log)) {
         m_type = type;
         return true;

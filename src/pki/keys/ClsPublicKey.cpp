@@ -57,9 +57,7 @@ bool ClsPublicKey::LoadBd(const ClsBinData& data) {
 
 bool ClsPublicKey::loadDer(const char* method, const DataBuffer& der) {
     MethodCall call(*this, method);
-    if (m_key.loadAnyDer(der, m_log)) return true;
-    if (der.containsSubstring("-BEGIN ")) m_log.LogData("cause", "This is PEM, and no DER. LoadBd takes both.");
-    return false;
+    return m_key.loadAnyDer(der, m_log);
 }
 
 static bool appendAsBase64(const XString& hex, StringBuffer& out) {
