@@ -88,16 +88,18 @@ bool _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append,
     return decodeBinary(m_encodingMode, encoded, out, append, log);
 }
 
-// Whether these bytes are all that the digits mean. Foreign characters don't count.
+// Whether these bytes are all that the digits mean. Foreign characters don't count. Of a URL-safe text, "base64" passes
+// over "-" and "_", and what it leaves isn't cut off for that.
 static bool isWholeBase64(const StringBuffer& text, unsigned int numBytes, bool isUrlSafe) {
-    const auto isMeantBy = [numBytes](int64_t digits) { return digits % 4 != 1 && digits * 3 / 4 == numBytes; };
-    const auto isDigit = [isUrlSafe](char c) {
-        return isalnum(static_cast<unsigned char>(c)) || c == '+' || c == '/' || (isUrlSafe && (c == '-' || c == '_'));
-    };
     const char* const start = text.getString();
     const char* end = start + text.getSize();
     while (end > start && (end[-1] == '=' || static_cast<unsigned char>(end[-1]) <= ' ')) --end;
-    return isMeantBy(end - start) || isMeantBy(std::count_if(start, end, isDigit));
+    if ((end - start) % 4 != 1 && (end - start) * 3LL / 4 == numBytes) return true;
+    const auto isDigit = [](char c) { return isalnum(static_cast<unsigned char>(c)) || c == '+' || c == '/'; };
+    const auto isUrlDigit = [](char c) { return c == '-' || c == '_'; };
+    const int64_t digits = std::count_if(start, end, isDigit), all = digits + std::count_if(start, end, isUrlDigit);
+    const int64_t read = isUrlSafe ? all : digits;
+    return (read % 4 != 1 || all % 4 != 1) && read * 3 / 4 == numBytes;
 }
 
 bool _clsEncode::decodeExactly(const XString& text, DataBuffer& out, LogBase& log) {
