@@ -41,10 +41,9 @@ bool checkScheme(const UrlObject& url, LogBase& log) {
                            strncmp(url.m_url.getString() + scheme.getSize(), "://", 3) == 0;
     if (!hasScheme || scheme.equalsIgnoreCase("http") || scheme.equalsIgnoreCase("https")) return true;
     scheme.toLowerCase();
-    StringBuffer cause("The URL begins with neither http:// nor https://, but ");
-    cause.append2(scheme.getString(), "://");
-    log.LogDataSb("cause", cause);
-    return false;
+    StringBuffer message("The URL begins with neither http:// nor https://, but ");
+    message.append2(scheme.getString(), "://");
+    return failWith(log, message.getString());
 }
 
 bool checkHostName(const StringBuffer& host, LogBase& log) {

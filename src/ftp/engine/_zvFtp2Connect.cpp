@@ -117,9 +117,7 @@ bool _zvFtp2::readGreeting(FtpReply& greeting, const FtpIo& io) {
     io.log.LogDataSb("initialResponse", greeting.text);
     if (!ok) {
         if (!m_ssl) ZelvaneSocket::logNoGreeting(io.params, "Ssl", io.log);
-        if (greeting.text.beginsWith("SSH-")) {
-            io.log.LogData("cause", "This is an SSH server, not an FTP server.  SFTP may serve for its files.");
-        } else if (greeting.code == 0 && greeting.text.getSize() > 0) {
+        if (greeting.code == 0 && greeting.text.getSize() > 0) {
             StringBuffer cause("What answers is no FTP server.  It says: ");
             cause.append(greeting.text);
             io.log.LogDataSb("cause", cause);

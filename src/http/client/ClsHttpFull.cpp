@@ -423,8 +423,6 @@ ClsHttpResponse* ClsHttp::SynchronousRequest(const XString& domain, int port, bo
     if (request.originalUrl().getSize() > 0)
         m_log.LogDataUrl("originallySetFromUrl", request.originalUrl().getString());
     request.logRequest(m_log);
-    if (request.model().path.beginsWith("/http://") || request.model().path.beginsWith("/https://"))
-        m_log.LogData("warning", "The Path of the request is a whole URL, and the server was asked for that as a path.");
     if (host.containsChar(':')) m_log.LogInfo("Assuming an ipv6 address because the domain contains a ':' char.");
     if (m_log.m_verboseLogging) {
         m_log.LogDataLong("readTimeout", get_ReadTimeout());

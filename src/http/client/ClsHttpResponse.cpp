@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "codec/KnownFormat.h"
 #include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
@@ -181,12 +180,6 @@ bool ClsHttpResponse::getJson(DataBuffer& out) {
         XString text;
         if (!HttpConnectionRc::cvRespBodyToUf8_careful(out, m_result, text, m_log)) return false;
         out.takeString(text.getUtf8Sb_rw());
-    }
-    if (isHtmlPage(out.getData2(), out.getSize())) {
-        StringBuffer cause;
-        cause.append_d("The server has answered with status %d and an HTML page, not with JSON.",
-                       m_result.getStatusCode());
-        m_log.LogData("cause", cause.getString());
     }
     return isWholeJson(out, m_log);
 }

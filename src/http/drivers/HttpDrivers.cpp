@@ -33,7 +33,6 @@ void logErrorBody(const char* label, const DataBuffer& body, const HttpCall& cal
     if (status < 400) return;
     StringBuffer text;
     text.append(body);
-    call.result.takeReason(text);
     logErrorBody(label, status, text, call.log);
 }
 
@@ -243,7 +242,6 @@ bool HttpConnectionRc::downloadTo(const UrlObject& url, int64_t resumePoint, Htt
         call.log.LogError("The server has nothing to add: the local file is whole already, or a different one.");
     StringBuffer error;
     error.append(target.errorBody);
-    call.result.takeReason(error);
     if (error.getSize() > 0) call.log.LogDataSb("errResponseBody2", error);
     return ok || failWith(call.log, "a_httpDownload failed.");
 }

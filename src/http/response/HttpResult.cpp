@@ -14,7 +14,6 @@ void HttpResult::clearHttpResult() {
     wasCacheHit = complete = false;
     responseHeader.clearResponseHeader();
     reason.clear();
-    said.clear();
 }
 
 void HttpResult::clearHttpResultAll() {
@@ -33,49 +32,17 @@ void HttpResult::copyHttpResultFrom(const HttpResult& other) {
     wasCacheHit = other.wasCacheHit;
     complete = other.complete;
     reason = other.reason;
-    said = other.said;
-}
-
-// Storage services answer <Error><Code>AccessDenied</Code><Message>Why in words</Message>…</Error>. Others send a page,
-// whose title may say more than the status, or a little JSON.
-void HttpResult::takeReason(const StringBuffer& body) {
-    constexpr unsigned int kMostShown = 300;
-    said.clear();
-    if (getStatusCode() < 400) return;
-    StringBuffer code, message, status;
-    if (body.containsSubstring("<Error>") && body.getBetween("<Code>", "</Code>", code)) {
-        body.getBetween("<Message>", "</Message>", message);
-        said.append3(code.getString(), message.getSize() > 0 ? ": " : "", message.getString());
-    } else if (body.getBetween("<title>", "</title>", said)) {
-        status.append_d("%d ", getStatusCode());
-        said.trim2();
-        if (said.beginsWith(status.getString())) said.removeChunk(0, status.getSize());
-        responseHeader.getStatusText(status);
-        if (status.endsWith(said.getString())) said.clear();
-    } else if (body.beginsWith("{") && body.getSize() <= kMostShown) {
-        said.append(body);
-        said.trimInsideSpaces();
-    }
-    said.decodeAllXmlSpecialUtf8();
-    if (said.getSize() > kMostShown) said.chopAt(kMostShown);
 }
 
 void HttpResult::logRefusal(LogBase& log) const {
-    const int status = getStatusCode();
+    if (reason.getSize() > 0) return log.LogDataSb("cause", reason);
     StringBuffer cause, sent, verb, target;
-    if (reason.getSize() > 0 && (status == 401 || status == 407)) {
-        cause = reason;
-    } else {
-        // To a proxy that forwards requests goes the whole URL.
-        getLastRequestHeader(sent);
-        getStartLine(sent, verb, target);
-        cause.append2("The server",
-                      target.containsSubstring("://") && target.charAt(0) != '/' ? " or the HTTP proxy" : "");
-        cause.append_d(" has answered: %d ", status);
-        responseHeader.getStatusText(cause);
-        const StringBuffer& more = reason.getSize() > 0 ? reason : said;
-        if (more.getSize() > 0) cause.append2(", ", more.getString());
-    }
+    // To a proxy that forwards requests goes the whole URL.
+    getLastRequestHeader(sent);
+    getStartLine(sent, verb, target);
+    cause.append2("The server", target.containsSubstring("://") && target.charAt(0) != '/' ? " or the HTTP proxy" : "");
+    cause.append_d(" has answered: %d ", getStatusCode());
+    responseHeader.getStatusText(cause);
     log.LogDataTrimmed("cause", cause);
 }
 

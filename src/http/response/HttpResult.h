@@ -34,10 +34,7 @@ class HttpResult : public ZelvaneCritSec {
     // A final response was read and decoded whole, even if the call is false for its status. Not at the limit of
     // redirects.
     bool complete = false;
-    // Why a status of 400 or more came: a sentence of our own after 401 and 407, and what the body says in a few words.
-    // Either may be empty.
-    StringBuffer reason, said;
-    void takeReason(const StringBuffer& body);
+    StringBuffer reason;                  // why a login was refused, or empty
     void logRefusal(LogBase& log) const;  // as the cause of a failure
 
   private:

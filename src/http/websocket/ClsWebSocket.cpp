@@ -124,14 +124,9 @@ bool ClsWebSocket::ValidateServerHandshake() {
     EventCall call(*this, "ValidateServerHandshake");
     if (!m_rest) return call.end(failWith(call.log, "Call UseConnection first."));
     CritSecExitor restLock(m_rest);
-    const int status = m_rest->get_ResponseStatusCode();
-    call.log.LogDataLong("statusCode", status);
+    call.log.LogDataLong("statusCode", m_rest->get_ResponseStatusCode());
     Socket2* const connection = m_rest->releaseUpgradedConnection();
-    if (!connection) {
-        if (status != 0 && status != 101)
-            call.log.LogData("cause", "The server hasn't agreed to a WebSocket, which it does by status 101.");
-        return call.end(failWith(call.log, "The REST object has no connection that got status 101."));
-    }
+    if (!connection) return call.end(failWith(call.log, "The REST object has no connection that got status 101."));
     resetSession(call.log);
     m_socket = connection;
     if (!checkHandshake(*m_rest, call.log)) {

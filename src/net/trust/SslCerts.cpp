@@ -21,8 +21,7 @@ static SharedCertChain* buildFromPrimary(CertificateHolder* primary, SystemCerts
     ObjectOwner owner;
     owner.m_object = primary;
     if (primary) return buildFrom(primary->getCertPtr(log), repository, log);
-    log.LogError("No primary certificate found.");
-    log.LogData("cause", "There is no certificate with its private key: a client needs both.");
+    log.LogError("There is no certificate with its private key: a client needs both.");
     return nullptr;
 }
 

@@ -308,14 +308,10 @@ TEST(HttpClient, ARefusalIsExplained) {
         {"401 No", "WWW-Authenticate: Digest realm=\"a\", algorithm=\"SHA-256\"\r\n", "joe", "digest",
          "offers only logins that aren't possible here: Digest with SHA-256"},
         {"401 No", "WWW-Authenticate: Digest realm=\"a\", nonce=\"b\"\r\n", "joe", "", "has refused the login name"},
-        {"401 No", "", "", "", "has answered: 401 No, Denied: it's \"x\""},
-        {"403 No", "", "", "", "403 No, Denied: it's \"x\""},
+        {"401 No", "", "", "", "has answered: 401 No"},
     };
     for (const auto& c : cases) {
-        const ScriptedServer server(serving([&](const string&) {
-            return response(c.answer, c.fields,
-                            "<Error><Code>Denied</Code><Message>it&apos;s &quot;x&quot;</Message></Error>");
-        }));
+        const ScriptedServer server(serving([&](const string&) { return response(c.answer, c.fields, "no"); }));
         ClsHttp http;
         X text;
         http.put_Login(X(c.login));

@@ -191,11 +191,9 @@ const TlsSignatureScheme* TlsClientHandshake::chooseOwnScheme() {
 
 bool TlsClientHandshake::queueCertificateVerify() {
     LogContextExitor context(m_log, "sendCertificateVerify");
-    if (!m_credentials.loadKey(m_log)) {
-        m_log.LogData("cause", "The client certificate that is set has no private key.");
+    if (!m_credentials.loadKey(m_log))
         return fail(TlsAlert::kInternalError, Reason::kNoClientKey,
-                    "Failed to get certificate's private key for sending the CertificateVerify");
-    }
+                    "The client certificate that is set has no private key.");
     const TlsSignatureScheme* scheme = chooseOwnScheme();
     DataBuffer digest, signature;
     auto write = [&](TlsWriter& writer) { TlsSignature{scheme->code, signature}.write(writer, m_agreed.version); };
