@@ -178,11 +178,7 @@ bool ClsSFtp::openRemoteSFtpFile(const XString& path, const char* access, const 
         file.path.prependUtf8(file.path.beginsWithUtf8("/", false) ? "." : "./");
         io.log.LogDataX("retryFilepath", file.path);
         answer = openFileInner(mode, localPath, file, io);
-        if (answer == kRefused) {
-            m_channel.m_lastStatus = first;
-            m_requestPaths.setString(path.getUtf8Sb());
-            logRefusal("FXP_OPEN", io.log);  // again: that is the answer to the path that was given
-        }
+        if (answer == kRefused) m_channel.m_lastStatus = first;
     }
     return answer == kAnswered;
 }
