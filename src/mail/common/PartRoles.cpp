@@ -61,44 +61,56 @@ PartRole judgePart(const PartFacts& part, bool underMixed) {
     return {PartRole::kOther, "No, attachment is not indicated."};
 }
 
-static void judgeParts(const PartFacts& message, bool underMixed, const TakeRole& take) {
-    const Text type = message.type;
-    if (!isMultipart(type)) return take(message, judgePart(message, underMixed));
-    const auto isMixed = [](Text enclosure) {
-        return isMixedType(enclosure) || isOneOf(enclosure, {"multipart/encrypted", "multipart/voice-message"});
-    };
+static void judgeParts(const PartFacts& message, bool underMixed, const TakeRole& take);
+
+static void judgeRelated(const PartFacts& message, const TakeRole& take) {
+    for (const PartFacts& part : message.parts) {
+        const bool isBody = &part == &message.parts[0] || part.type == "text/html" ||
+                            (part.type == "text/plain" && part.name.empty());
+        if (isMultipart(part.type))
+            judgeParts(part, false, take);
+        else if (isStrictAttachment(part))
+            take(part, {PartRole::kAttachment, "Yes (multipart related/fax AND strict attachment)"});
+        else if (!isBody)
+            take(part, {PartRole::kRelatedItem, "No (related item)"});
+    }
+}
+
+static bool isMixed(Text type) {
+    return isMixedType(type) || isOneOf(type, {"multipart/encrypted", "multipart/voice-message"});
+}
+
+static void judgeMixed(const PartFacts& message, const TakeRole& take) {
     bool seenLetter = false, seenBody = false, isAfterPlainText = false;
     for (const PartFacts& part : message.parts) {
-        if (isOneOf(type, {"multipart/alternative", "multipart/signed"})) {
-            judgeParts(part, false, take);
-        } else if (isOneOf(type, {"multipart/related", "multipart/fax-message"})) {
-            if (isMultipart(part.type)) judgeParts(part, false, take);
-            const bool isBody = &part == &message.parts[0] || part.type == "text/html" ||
-                                (part.type == "text/plain" && part.name.empty());
-            if (isStrictAttachment(part))
-                take(part, {PartRole::kAttachment, "Yes (multipart related/fax AND strict attachment)"});
-            else if (!isBody && !isMultipart(part.type))
-                take(part, {PartRole::kRelatedItem, "No (related item)"});
-        } else if (isMixed(type) && !isMultipart(part.type)) {
-            // Behind the letter, a text with a name of its own is a file.
-            const bool isNamedText = beginsWith(part.type, "text/") && !part.name.empty();
-            const PartRole role = seenBody && part.type != "message/rfc822"
-                                      ? PartRole{PartRole::kAttachment, "Yes (follows multipart/mixed)"}
-                                  : seenLetter && isNamedText
-                                      ? PartRole{PartRole::kAttachment, "Yes (a text with a name)"}
-                                      : judgePart(part, true);
-            take(part, role);
-            const bool isText = role.kind != PartRole::kAttachment;
-            // Two forms of one letter, as in multipart/alternative.
-            seenBody = seenBody || (isText && part.type == "text/html" && isAfterPlainText);
-            isAfterPlainText = isText && !seenLetter && part.type == "text/plain";
-            seenLetter = seenLetter || isText;
-        } else if (isMixed(type)) {
+        if (isMultipart(part.type)) {
             const bool isBody = isOneOf(part.type, {"multipart/alternative", "multipart/related", "multipart/signed"});
             seenBody = seenBody || isBody;
             if (isBody || part.type == "multipart/fax-message" || isMixed(part.type)) judgeParts(part, true, take);
+            continue;
         }
+        // Behind the letter, a text with a name of its own is a file.
+        const bool isNamedText = beginsWith(part.type, "text/") && !part.name.empty();
+        const PartRole role = seenBody && part.type != "message/rfc822"
+                                  ? PartRole{PartRole::kAttachment, "Yes (follows multipart/mixed)"}
+                              : seenLetter && isNamedText ? PartRole{PartRole::kAttachment, "Yes (a text with a name)"}
+                                                          : judgePart(part, true);
+        take(part, role);
+        const bool isText = role.kind != PartRole::kAttachment;
+        // Two forms of one letter, as in multipart/alternative.
+        seenBody = seenBody || (isText && part.type == "text/html" && isAfterPlainText);
+        isAfterPlainText = isText && !seenLetter && part.type == "text/plain";
+        seenLetter = seenLetter || isText;
     }
+}
+
+static void judgeParts(const PartFacts& message, bool underMixed, const TakeRole& take) {
+    const Text type = message.type;
+    if (!isMultipart(type)) return take(message, judgePart(message, underMixed));
+    if (isOneOf(type, {"multipart/related", "multipart/fax-message"})) return judgeRelated(message, take);
+    if (isMixed(type)) return judgeMixed(message, take);
+    if (!isOneOf(type, {"multipart/alternative", "multipart/signed"})) return;
+    for (const PartFacts& part : message.parts) judgeParts(part, false, take);
 }
 
 void judgeParts(const PartFacts& message, const TakeRole& take) {
