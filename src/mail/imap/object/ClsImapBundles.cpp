@@ -39,7 +39,13 @@ class ClsImap::Batch {
     ImapMessageRef messageAt(int i) const {
         return {m_first ? m_first + i : static_cast<uint32_t>(m_ids.elementAt(i)), m_areUids};
     }
+    ImapMsgSummary structureOf(uint32_t id) const {  // empty when it isn't known
+        const auto known = m_structures.find(id);
+        return known != m_structures.end() ? *known->second : ImapMsgSummary();
+    }
     void fetchAtOnce(int begin, int end, const _zvImap::TakeMessage& take);
+    template <class Item, class Make>
+    Item fetchByItself(ImapMessageRef message, Make make);
     template <class Item, class Make, class Add>
     void forEach(bool stopsAtFailure, Make make, Add add);
 
@@ -72,10 +78,8 @@ bool ClsImap::Batch::wasCut(uint32_t refused) {
         last = std::max(last, summary.seqNum);
     const _zvImap& imap = m_imap.m_imap;
     if (last >= refused || (last == 0 && (imap.m_numEmailsInMailbox > 0 || !m_imap.m_mailboxSelected))) return false;
-    LogContextExitor context(m_call.log, "endOfMailbox");  // tells more than the server's refusal
     m_call.log.LogDataUint32("lastMessage", last);
     m_count = last < m_first ? 0 : static_cast<int>(last - m_first + 1);
-    if (m_count == 0) m_call.log.LogData("cause", "There is no such message: the mailbox ends before it.");
     return m_failed.append(static_cast<int>(m_first + m_count));
 }
 
@@ -166,6 +170,14 @@ void ClsImap::Batch::fetchAtOnce(int begin, int end, const _zvImap::TakeMessage&
     if (unseen.getSize() && imap.m_seemsConnected) m_imap.store(m_call, textOf(unseen), m_areUids, true, "\\Seen");
 }
 
+template <class Item, class Make>
+Item ClsImap::Batch::fetchByItself(ImapMessageRef message, Make make) {
+    ImapMsgSummary structure = structureOf(message.id), facts;
+    DataBuffer mime;
+    if (!m_call.heard(m_imap.m_imap.fetchComplete_u(message, structure, facts, mime, m_call.io))) return nullptr;
+    return make(message, structure, facts, mime);
+}
+
 // Most come by the hundred. What is missing then is asked for by itself, so that one that the server refuses costs no
 // other. Once the connection is gone, the rest is neither fetched nor failed.
 template <class Item, class Make, class Add>
@@ -174,9 +186,7 @@ void ClsImap::Batch::forEach(bool stopsAtFailure, Make make, Add add) {
     std::unordered_map<uint32_t, Item> come;
     const auto take = [&](const ImapMsgSummary& facts, DataBuffer& mime) {
         const ImapMessageRef message{m_areUids ? facts.uid : facts.seqNum, m_areUids};
-        const auto known = m_structures.find(message.id);
-        if (!facts.isAbout(message)) return;
-        come[message.id] = make(message, known != m_structures.end() ? *known->second : ImapMsgSummary(), facts, mime);
+        if (facts.isAbout(message)) come[message.id] = make(message, structureOf(message.id), facts, mime);
     };
     bool isOver = false;
     for (int i = 0; i < m_count; ++i) {
@@ -190,13 +200,7 @@ void ClsImap::Batch::forEach(bool stopsAtFailure, Make make, Add add) {
         const auto found = come.find(message.id);
         Item item = found != come.end() ? std::move(found->second) : nullptr;
         if (!item && isOver) continue;
-        if (!item && m_imap.m_imap.m_seemsConnected) {
-            const auto known = m_structures.find(message.id);
-            ImapMsgSummary unknown, facts, &structure = known != m_structures.end() ? *known->second : unknown;
-            DataBuffer mime;
-            if (m_call.heard(m_imap.m_imap.fetchComplete_u(message, structure, facts, mime, m_call.io)))
-                item = make(message, structure, facts, mime);
-        }
+        if (!item && m_imap.m_imap.m_seemsConnected) item = fetchByItself<Item>(message, make);
         const bool ok = item && add(std::move(item));
         if (!ok && wasCut(message.id)) break;
         (ok ? m_fetched : m_failed).append(static_cast<int>(message.id));
