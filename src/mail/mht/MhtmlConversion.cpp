@@ -247,7 +247,6 @@ bool MhtmlConversion::convertHtml1(MhtmlContext& page, StringBuffer& out) {
     htmlPart->setContentType(type, true, m_log);
     m_message.setSubType(type, m_log);
     const bool filled = fillHtmlPart(page, *htmlPart);
-    warnOfMissing();
     return emit(out) && converted && filled;
 }
 

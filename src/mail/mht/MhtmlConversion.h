@@ -89,8 +89,7 @@ class MhtmlConversion {
     bool getWebImage1(const StringBuffer& url, const MhtmlTrust& trust, Fetched& out);
     bool getFile(const char* reference, const StringBuffer& localDir, Fetched& out);
     bool getImage(const StringBuffer& url, const MhtmlTrust& trust, const StringBuffer& localDir, Fetched& out);
-    void noteMissing(const StringBuffer& url, const Fetched& fetched);
-    void warnOfMissing();
+    void warnOfMissing(const StringBuffer& url, const Fetched& fetched);
     void processIncludes(StringBuffer& html, const StringBuffer& localDir, int level);
 
     // ---- References: MhtmlReferences.cpp ----
@@ -134,8 +133,6 @@ class MhtmlConversion {
     MimeMessage2 m_message;
     std::unordered_map<std::string, MhtmlResource> m_resources;  // by URL or whole path
     int m_numFetches = 0;
-    int m_numMissing = 0;
-    StringBuffer m_firstMissing;
     int m_frameCounter = 0;
     bool m_aborted = false;
 };

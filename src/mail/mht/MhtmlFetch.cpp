@@ -239,23 +239,16 @@ bool MhtmlConversion::getImage(const StringBuffer& url, const MhtmlTrust& trust,
     return getFile(path.getString(), localDir, out);
 }
 
-void MhtmlConversion::noteMissing(const StringBuffer& url, const Fetched& fetched) {
-    if (m_numMissing++ > 0) return;
-    SecretNames::appendMaskedUrl(url.getString(), m_firstMissing);
-    const int status = fetched.result.getStatusCode();
-    if (status == 0) return;
-    m_firstMissing.append_d(" (%d ", status);
-    fetched.result.responseHeader.getStatusText(m_firstMissing);
-    m_firstMissing.trim2();
-    m_firstMissing.appendChar(')');
-}
-
-// The result is good without them, but whoever wants it whole has to know.
-void MhtmlConversion::warnOfMissing() {
-    if (m_numMissing == 0) return;
+// The result is good without it, but whoever wants all of the page has to know.
+void MhtmlConversion::warnOfMissing(const StringBuffer& url, const Fetched& fetched) {
     StringBuffer warning("Not all that the page names can be fetched. Missing: ");
-    warning.append(m_firstMissing);
-    if (m_numMissing > 1) warning.append_d(", and %d more", m_numMissing - 1);
+    SecretNames::appendMaskedUrl(url.getString(), warning);
+    if (const int status = fetched.result.getStatusCode()) {
+        warning.append_d(" (%d ", status);
+        fetched.result.responseHeader.getStatusText(warning);
+        warning.trim2();
+        warning.appendChar(')');
+    }
     m_log.LogDataSb("warning", warning);
 }
 

@@ -149,10 +149,9 @@ bool MhtmlConversion::addResource(MhtmlContext& document, MhtmlResource& resourc
         return true;
     }
     Fetched fetched;
-    const bool mayFetch = mayGoOn(resource.isFrame ? document.level + 1 : 0);
-    if (!mayFetch || !getImage(resource.url, resource.trust, document.localDir, fetched)) {
-        if (mayFetch) m_log.LogError("Failed to download or include external content.");
-        noteMissing(resource.url, fetched);
+    if (!mayGoOn(resource.isFrame ? document.level + 1 : 0) ||
+        !getImage(resource.url, resource.trust, document.localDir, fetched)) {
+        warnOfMissing(resource.url, fetched);
         return !m_aborted;
     }
     const StringBuffer type = examineContentData(fetched.bytes, resource, fetched.result);

@@ -108,7 +108,7 @@ StringBuffer MhtmlConversion::resolveInSheet(const Sheet& sheet, const StringBuf
 bool MhtmlConversion::fetchSheet(Sheet& sheet, StringBuffer& text) {
     Fetched fetched;
     if (!getImage(sheet.address, sheet.trust, sheet.document.localDir, fetched)) {
-        noteMissing(sheet.address, fetched);
+        warnOfMissing(sheet.address, fetched);
         return false;
     }
     sheet.trust = sheet.trust.following(sheet.address);

@@ -89,7 +89,7 @@ TEST(MhtPack, PicturesOfSourcesAndStyles) {
 
 TEST(MhtPack, SaysWhatIsMissing) {
     const std::map<string, string> pages = {
-        {"/page", "<img src=/gone?password=x><iframe src=/gone2></iframe>"},
+        {"/page", "<img src=/gone?password=x>"},
         {"/picture", response("200 OK", "Content-Type: text/html\r\n", kPng)},
         {"/zip", response("200 OK", "Content-Type: application/octet-stream\r\n", string("PK\0<a>", 6))}};
     ScriptedServer server(site(pages));
@@ -98,7 +98,7 @@ TEST(MhtPack, SaysWhatIsMissing) {
         bool ok;
         string lastLine;
     } cases[] = {
-        {"/page", true, "Missing: " + server.url("/gone?password=***") + " (404 No), and 1 more\n"},
+        {"/page", true, "Missing: " + server.url("/gone?password=***") + " (404 No)\n"},
         {"/none", false, "cause: The server has answered: 404 No\n"},
         {"/picture", false, "cause: This is no web page, but image/png.\n"},
         {"/zip", false, "cause: This is no web page, but application/octet-stream.\n"},
