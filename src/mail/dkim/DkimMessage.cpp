@@ -18,9 +18,7 @@ DkimMessage::DkimMessage(const DataBuffer& bytes) {
         m_header = all.substr(0, end ? end + 2 : 0);
         m_body = all.substr(m_header.size() + 2);
     } else {
-        const size_t unixEnd = find(start, "\n\n");
-        m_hasUnixEnd = !m_hasEnd && unixEnd != npos;
-        m_header = m_hasEnd ? all : start.substr(0, unixEnd);
+        m_header = m_hasEnd ? all : start.substr(0, find(start, "\n\n"));
         m_body = all.substr(all.size());
     }
     for (Text rest = m_header; !rest.empty();) {
@@ -46,7 +44,6 @@ const DkimMessage::Field* DkimMessage::nth(Text name, int index) const {
 
 bool DkimMessage::getBody(Text& body, LogBase& log) const {
     if (!m_hasEnd) log.LogError("Failed to find end of MIME header (double-CRLF)");
-    if (m_hasUnixEnd) log.LogData("cause", "The lines of the message end with LF. DKIM needs CR LF.");
     body = m_body;
     return m_hasEnd;
 }

@@ -36,7 +36,6 @@ class DkimMessage {
     Text m_header;
     Text m_body;
     bool m_hasEnd = false;
-    bool m_hasUnixEnd = false;
     std::vector<Field> m_fields;
 };
 

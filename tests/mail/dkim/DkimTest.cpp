@@ -136,9 +136,6 @@ TEST(Dkim, SignsAndReports) {
     ClsBinData bare;
     bare.m_data.appendStr("From: a@x\n\nbody");
     EXPECT_FALSE(dkim.DkimSign(bare));
-    XString log;
-    dkim.get_LastErrorText(log);
-    EXPECT_TRUE(log.containsSubstringUtf8("cause: The lines of the message end with LF."));
     EXPECT_EQ(stringOf(bare.m_data), "From: a@x\n\nbody");
 
     EXPECT_FALSE(dkim.LoadDkimPkFile(XString(TestCa::shared().ecLeaf().keyFile.c_str()), XString()));

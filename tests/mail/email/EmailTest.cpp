@@ -477,7 +477,6 @@ TEST(Email, WhatLacksSomethingIsLoadedWithAWarning) {
                       secret = "Content-Type: application/pkcs7-mime; smime-type=enveloped-data||data";
     const std::pair<std::string, const char*> cases[] = {{cut, ""},
                                                          {cut.substr(0, cut.size() - 10), "has no end"},
-                                                         {"|x", "has no header"},
                                                          {secret, "stays encrypted"}};
     for (const auto& [text, warning] : cases) {
         const std::string log = lastErrorText(*mail(text));

@@ -110,12 +110,8 @@ void Email2::removeAllSubparts() { editParts().removeAllObjects(); }
 Email2* Email2::detach(const Email2* node, int guess) {
     if (!node) return nullptr;
     if (getPart(guess) == node) return extractSubpartByIndex(guess);
-    // From both ends, since many are removed one after the other.
-    for (int front = 0, back = getNumParts() - 1; front <= back; front++, back--) {
-        if (getPart(front) == node) return extractSubpartByIndex(front);
-        if (getPart(back) == node) return extractSubpartByIndex(back);
-    }
     for (int i = 0; i < getNumParts(); i++) {
+        if (getPart(i) == node) return extractSubpartByIndex(i);
         if (Email2* found = getPart(i)->detach(node)) return found;
     }
     return nullptr;

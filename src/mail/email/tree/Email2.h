@@ -424,7 +424,6 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
 
     bool sign(const StringBuffer& content, bool detached, const Signing& how, _clsCades& cades, SystemCerts& certs,
               DataBuffer& out, LogBase& log);
-    void logUnnamedRecipients(LogBase& log) const;
     bool findRecipientCerts(SystemCerts& certs, ExtPtrArray& holders, LogBase& log) const;
     Email2* createCmsCarrier(DataBuffer& der, const char* partName, const TypeSettings& type) const;
 

@@ -75,7 +75,6 @@ PartFacts factsOf(const MimeMessage2& entity) {
 }
 
 bool loadFromMimeTextProcessing(MimeMessage2& root, LogBase& log) {
-    if (root.m_header.getNumFields() == 0) log.LogData("warning", "This has no header, and may be no e-mail.");
     for (const char* name : {"To", "Cc", "Bcc"}) root.collapseMultiple(name, log);
     const Text type = root.getContentType();
     if (root.isAttachment() && !root.isMultipart() && !contains(type, "pkcs7") && !contains(type, "edifact"))

@@ -4,7 +4,6 @@
 #include <unordered_set>
 
 #include "core/codings/_zvUrlEncode.h"
-#include "core/files/FileSys.h"
 #include "mail/email/tree/EmailTree.h"
 #include "objects/ClsStringArray.h"
 
@@ -205,13 +204,6 @@ Email2* Email2::createAttachmentFromDataUtf8(_zvEmailCommon& common, const char*
 
 Email2* Email2::createAttachmentFromFileX(_zvEmailCommon& common, const XString& path, const char* type, LogBase& log) {
     LogContextExitor context(log, "createEmailAttachmentFromFile");
-    if (!FileSys::fileExistsUtf8(path.getUtf8(), &log, nullptr)) {
-        log.LogError("file does not exist");
-        StringBuffer cause("The file does not exist: ");
-        cause.append(path.getUtf8());
-        log.LogDataSb("cause", cause);
-        return nullptr;
-    }
     OwnedEmail node(createAttachmentFromDataUtf8(common, path.getUtf8(), type, DataBuffer()));
     if (node && node->m_body.loadFileX(path, log)) return node.release();
     log.LogError("Failed to load file.");

@@ -7,7 +7,6 @@
 #include "pki/store/SystemCerts.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
-#include "pki/x509/ZelvaneX509.h"
 
 namespace {
 
@@ -132,32 +131,10 @@ bool Email2::findRecipientCerts(SystemCerts& certs, ExtPtrArray& holders, LogBas
     return holders.getSize() || failWith(log, "No recipients for encryption.");
 }
 
-// A certificate needn't name the address: one may serve a whole company.
-void Email2::logUnnamedRecipients(LogBase& log) const {
-    ExtPtrArraySb named, recipients;
-    named.m_ownsObjects = recipients.m_ownsObjects = true;
-    for (int i = 0; i < m_common.m_encryptCerts.getSize(); i++) {
-        const Certificate* cert = CertificateHolder::getNthCert(m_common.m_encryptCerts, i, log);
-        if (cert) cert->getX509Ptr()->getEmailAddresses(named, log);
-    }
-    getAllRecipientAddressesA(recipients, nullptr);
-    StringBuffer unnamed;
-    for (int i = 0; i < recipients.getSize(); i++) {
-        if (!named.containsString(recipients.strAt(i), true))
-            unnamed.append2(unnamed.getSize() ? ", " : "", recipients.strAt(i));
-    }
-    if (unnamed.getSize() == 0) return;
-    unnamed.prepend("No encryption certificate names these recipients, who may be unable to read the e-mail: ");
-    log.LogDataSb("warning", unnamed);
-}
-
 Email2* Email2::createPkcs7Mime(const Encrypting& how, const char* partName, SystemCerts& certs, LogBase& log) {
     LogContextExitor context(log, "createPkcs7Mime");
     const bool areGiven = m_common.m_encryptCerts.getSize() != 0;
-    if (areGiven) {
-        log.LogInfo("Using explicit certificates for encryption.");
-        logUnnamedRecipients(log);
-    }
+    if (areGiven) log.LogInfo("Using explicit certificates for encryption.");
     Holders found;
     StringBuffer content;
     if (!(areGiven || findRecipientCerts(certs, found, log)) || !assembleMimeBody2(content, kContentOnly, log))
