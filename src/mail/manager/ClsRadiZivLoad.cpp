@@ -1,5 +1,6 @@
 // Stored e-mails.
 #include <algorithm>
+#include <functional>
 
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
@@ -103,36 +104,72 @@ static void dropLastEmptyLine(StringBuffer& message) {
     if (endsWith(text, kEmptyLine) && find(text, kEmptyLine) + kEmptyLine.size() < text.size()) message.shorten(2);
 }
 
-// CR, LF, both and a zero byte all end a line. "From " behind an empty line begins a message where a field follows:
+namespace {
+
+// Cuts the lines of a mailbox file into messages. "From " behind an empty line begins one where a field follows:
 // sentences begin so, too.
+class MailboxSplitter {
+  public:
+    using Take = std::function<bool(StringBuffer& message)>;  // leaves it empty; false stops
+    explicit MailboxSplitter(Take take) : m_take(std::move(take)) {}
+
+    bool addToLine(Text piece) { return append(m_message, piece); }
+    bool endLine();
+    bool finish(LogBase& log);
+
+  private:
+    static constexpr unsigned int kNone = UINT32_MAX;
+    bool beginMessage(const StringBuffer& firstField);
+
+    const Take m_take;
+    StringBuffer m_message;
+    unsigned int m_lineStart = 0;
+    unsigned int m_divider = kNone;  // where the line before this one begins, if it may stand between two messages
+    bool m_afterEmptyLine = true;
+    bool m_isMailbox = false;
+};
+
+bool MailboxSplitter::beginMessage(const StringBuffer& firstField) {
+    m_message.rollback(m_divider);
+    dropLastEmptyLine(m_message);
+    m_divider = kNone;
+    m_isMailbox = true;
+    return m_take(m_message) && m_message.append(firstField);
+}
+
+bool MailboxSplitter::endLine() {
+    const Text line = textOf(m_message).substr(m_lineStart);
+    const bool isEmpty = line.empty();
+    if (m_divider != kNone && isField(line)) {
+        if (!beginMessage(stringOf(line))) return false;
+    } else {
+        m_divider = m_afterEmptyLine && beginsWith(line, "From ") ? m_lineStart : kNone;
+    }
+    m_afterEmptyLine = isEmpty;
+    m_message.append("\r\n");
+    m_lineStart = m_message.getSize();
+    return !m_message.isIncomplete();
+}
+
+bool MailboxSplitter::finish(LogBase& log) {
+    if (m_message.getSize() > m_lineStart && !endLine()) return false;
+    dropLastEmptyLine(m_message);
+    const Text text = trimmedLeft(textOf(m_message));
+    if (!m_isMailbox && !text.empty() && !beginsWith(text, "From ") && !isField(text))
+        return failWith(log, "The file is no mailbox: no line begins with \"From \", and its first line is no field.");
+    return m_take(m_message);
+}
+
+}  // namespace
+
+// CR, LF, both and a zero byte all end a line.
 bool ClsRadiZiv::loadMbx(const XString& path, ClsEmailBundle& bundle) {
-    constexpr unsigned int kBlockSize = 256 * 1024, kNone = UINT32_MAX;
+    constexpr unsigned int kBlockSize = 256 * 1024;
     ZelvaneHandle file;
     int error;
     DataBuffer block;
     if (!FileSys::OpenForRead3(file, path, error, &m_log) || !block.ensureBuffer(kBlockSize)) return false;
-    StringBuffer message;
-    unsigned int lineStart = 0, divider = kNone;
-    bool isMailbox = false, afterEmptyLine = true;
-    const auto endLine = [&] {
-        const Text line = textOf(message).substr(lineStart);
-        const bool isEmpty = line.empty();
-        if (divider != kNone && isField(line)) {
-            const StringBuffer field = stringOf(line);
-            message.rollback(divider);
-            dropLastEmptyLine(message);
-            if (!addMbxMessage(message, bundle)) return false;
-            message.append(field);
-            divider = kNone;
-            isMailbox = true;
-        } else {
-            divider = afterEmptyLine && beginsWith(line, "From ") ? lineStart : kNone;
-        }
-        afterEmptyLine = isEmpty;
-        message.append("\r\n");
-        lineStart = message.getSize();
-        return !message.isIncomplete();
-    };
+    MailboxSplitter splitter([&](StringBuffer& message) { return addMbxMessage(message, bundle); });
     bool eof = false, afterCr = false, isStart = true;
     for (unsigned int size; !eof; isStart = false) {
         if (!file.readBytesToBuf32(block.getData2(), kBlockSize, size, eof, &m_log)) return false;
@@ -142,18 +179,13 @@ bool ClsRadiZiv::loadMbx(const XString& path, ClsEmailBundle& bundle) {
         while (!rest.empty()) {
             const size_t end = std::min(rest.find_first_of("\r\n\0"sv), rest.size());
             const bool endsPair = afterCr && rest[0] == '\n', endsLine = end < rest.size();
-            if (!append(message, rest.substr(0, end)) || (endsLine && !endsPair && !endLine())) return false;
+            if (!splitter.addToLine(rest.substr(0, end)) || (endsLine && !endsPair && !splitter.endLine()))
+                return false;
             afterCr = endsLine && rest[end] == '\r';
             rest.remove_prefix(end + endsLine);
         }
     }
-    if (message.getSize() > lineStart && !endLine()) return false;
-    dropLastEmptyLine(message);
-    const Text text = trimmedLeft(textOf(message));
-    if (!isMailbox && !text.empty() && !beginsWith(text, "From ") && !isField(text))
-        return failWith(m_log,
-                        "The file is no mailbox: no line begins with \"From \", and its first line is no field.");
-    return addMbxMessage(message, bundle);
+    return splitter.finish(m_log);
 }
 
 ClsEmailBundle* ClsRadiZiv::LoadMbx(const XString& path) {

@@ -47,6 +47,7 @@ class Email2::Writer {
     bool writeParts(Email2& node);
     // Not inlined: the frames of the recursion stay small.
     [[gnu::noinline]] bool writeLeaf(Email2& node, bool contentFieldsOnly);
+    static void chooseEncoding(Email2& node, Text body);
     bool convertText(const Email2& node, DataBuffer& converted);
     bool writeHeader(const Email2& node, int codePage, bool contentFieldsOnly);
     bool writeBase64(Text bytes);
@@ -149,6 +150,22 @@ bool Email2::Writer::writeHeader(const Email2& node, int codePage, bool contentF
     return fields.append(fields.getSize() ? "\r\n\r\n" : "\r\n") && !fields.isIncomplete() && write(textOf(fields));
 }
 
+// Keeps the transfer encoding unless the body doesn't suit it.
+void Email2::Writer::chooseEncoding(Email2& node, Text body) {
+    const Text encoding = textOf(node.m_encoding);
+    const auto isInLines = [body] { return !contains(body, '\0') && !hasLongLine(body); };
+    if (node.isMessage()) {  // readers look for its parts without decoding it
+        if (isOneOf(encoding, {"base64", "quoted-printable"}) && isInLines())
+            node.setContentEncodingNonRecursive(is7bit(body) ? "7bit" : "8bit");
+        return;
+    }
+    const bool isText = node.typeBeginsWith("text/") || (!*node.getContentType() && !node.hasDisposition("attachment"));
+    const bool mayBeEightBit = equalsNoCase(encoding, "8bit");
+    if (isText && (mayBeEightBit || isOneOf(encoding, {"7bit", ""})) &&
+        !((mayBeEightBit || is7bit(body)) && isInLines()))
+        node.setContentEncodingNonRecursive("quoted-printable");
+}
+
 bool Email2::Writer::writeLeaf(Email2& node, bool contentFieldsOnly) {
     Text body = textOf(node.m_body);
     if (!*node.getContentType() && !node.m_isFile && !is7bit(body) && !contains(body, '\0'))
@@ -156,9 +173,8 @@ bool Email2::Writer::writeLeaf(Email2& node, bool contentFieldsOnly) {
     node.refreshContentTypeHeader();
 
     int codePage = node.get_charset_codepage();
-    const bool isText = node.typeBeginsWith("text/");
     // A multipart whose boundary wasn't found was read as text.
-    const bool isBodyText = (isText || node.isMultipart()) && !node.m_isFile;
+    const bool isBodyText = (node.typeBeginsWith("text/") || node.isMultipart()) && !node.m_isFile;
     DataBuffer converted;
     if (node.m_source) {
         StringBuffer charset, type;
@@ -173,15 +189,7 @@ bool Email2::Writer::writeLeaf(Email2& node, bool contentFieldsOnly) {
     } else if (!converted.empty()) {
         body = textOf(converted);
     }
-    const bool isEightBit = equalsNoCase(node.getContentEncoding(), "8bit");
-    if ((isText || (!*node.getContentType() && !node.hasDisposition("attachment"))) &&
-        (isEightBit || isOneOf(node.getContentEncoding(), {"7bit", ""})) &&
-        ((!isEightBit && !is7bit(body)) || contains(body, '\0') || hasLongLine(body)))
-        node.setContentEncodingNonRecursive("quoted-printable");
-    // Readers look for its parts without decoding it.
-    if (node.isMessage() && isOneOf(node.getContentEncoding(), {"base64", "quoted-printable"}) &&
-        !contains(body, '\0') && !hasLongLine(body))
-        node.setContentEncodingNonRecursive(is7bit(body) ? "7bit" : "8bit");
+    chooseEncoding(node, body);
 
     if (!writeHeader(node, codePage, contentFieldsOnly)) return false;
     if (node.m_encoding.equalsIgnoreCase("base64")) return writeBase64(body);
