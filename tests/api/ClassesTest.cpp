@@ -342,7 +342,7 @@ TEST(Classes, FailuresNameTheirCause) {
              ZvString page;
              return http.QuickGetStr(Text("file:///etc/passwd"), page);
          })},
-        {"The file does not exist: no/such.pdf", {}, on<ZvEmailU>([](auto& email, int) {
+        {"Failed to open file: no/such.pdf", {}, on<ZvEmailU>([](auto& email, int) {
              return email.AddFileAttachment2(Text("no/such.pdf"), Text(""));
          })},
         {"There is no such file or directory: no/such.txt", {}, on<ZvTarU>([](auto& tar, int) {
