@@ -34,6 +34,16 @@ bool areValid(const DataBuffer& bytes, const char* charsetName, LogBase& log) {
     return false;
 }
 
+bool losesBytes(const DataBuffer& bytes, int codePage) {
+    EncodingConvert converter;
+    converter.setErrorAction(EncodingConvert::kKeepByte);
+    DataBuffer utf8;
+    utf8.m_secure = bytes.m_secure;
+    LogNull quiet;
+    return !converter.EncConvert(codePage, kUtf8, bytes.getData2(), bytes.getSize(), utf8, quiet) ||
+           converter.m_hadLoss;
+}
+
 // The charset is the one that is named, so that a file that is saved under the same name keeps its bytes. What is
 // UTF-16, UTF-32 or, by its mark, UTF-8 goes before a name under which some of the bytes would be lost.
 int codePageOf(const DataBuffer& bytes, const char* charsetName) {
@@ -43,8 +53,7 @@ int codePageOf(const DataBuffer& bytes, const char* charsetName) {
     if (named == kUtf8) return named;  // under which all others are looked for anyway
     const int shown = bytes.detectObviousCodePage();
     const bool isWide = codeUnitSize(named) > 1;
-    LogNull quiet;
-    if (shown == kUtf8 && !isWide && areValid(bytes, charsetName, quiet)) return named;
+    if (shown == kUtf8 && !isWide && !losesBytes(bytes, named)) return named;
     const bool isSure = !isWide || _zvUtf::markAt(bytes.getData2(), bytes.getSize());
     return shown > 0 && isSure ? shown : named;
 }

@@ -234,9 +234,9 @@ TEST(XStringFiles, LoseNoLetter) {
             EXPECT_STREQ("ü😀", back.getUtf8()) << charset << " as " << named;
         }
     }
-    EXPECT_TRUE(XString("ü😀").saveToFile(path.c_str(), "utf-8"));
+    EXPECT_TRUE(XString("üÁ😀").saveToFile(path.c_str(), "utf-8"));
     EXPECT_TRUE(back.readFile(path.c_str(), "windows-1252", nullptr));
-    EXPECT_EQ("\xEF\xBB\xBFü😀", written(back, "windows-1252"));
+    EXPECT_EQ("\xEF\xBB\xBFüÁ😀", written(back, "windows-1252"));
     EXPECT_TRUE(XString("ü😀").saveToFile(path.c_str(), "utf-8"));
     EXPECT_TRUE(back.readFile(path.c_str(), "shift_jis", nullptr));  // which lacks some of the bytes
     EXPECT_STREQ("ü😀", back.getUtf8());
