@@ -89,6 +89,8 @@ class Asn1 : public RefCountedObject {
     // Text as the older string types may hold it: numeric has digits and spaces, ia5 all of ASCII, as others write it
     // in visible and printable strings, too. They replace `out`, and are false when a character had to be left out.
     static bool utf8_to_ia5(const char* utf8, StringBuffer& out);
+    static bool utf8_to_visible(const char* utf8, StringBuffer& out) { return utf8_to_ia5(utf8, out); }
+    static bool utf8_to_printable(const char* utf8, StringBuffer& out) { return utf8_to_ia5(utf8, out); }
     static bool utf8_to_numeric(const char* utf8, StringBuffer& out);
     static bool utf8_to_t61(const char* utf8, DataBuffer& out);
 

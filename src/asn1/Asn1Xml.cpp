@@ -41,8 +41,8 @@ static Asn1* stringOf(const char* tag, const StringBuffer& text) {
         unsigned int type;
         bool (*prepare)(const char*, StringBuffer&);
     } kTypes[] = {{"ia5", Asn1::kIa5String, Asn1::utf8_to_ia5},
-                  {"visible", Asn1::kVisibleString, Asn1::utf8_to_ia5},
-                  {"printable", Asn1::kPrintableString, Asn1::utf8_to_ia5},
+                  {"visible", Asn1::kVisibleString, Asn1::utf8_to_visible},
+                  {"printable", Asn1::kPrintableString, Asn1::utf8_to_printable},
                   {"numeric", Asn1::kNumericString, Asn1::utf8_to_numeric}};
     StringBuffer prepared;
     DataBuffer bytes;

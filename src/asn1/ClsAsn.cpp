@@ -38,9 +38,11 @@ bool textToContent(unsigned int tag, const XString& text, DataBuffer& out) {
     const auto take = [&](bool isWhole) { return out.append(kept) && isWhole; };
     switch (tag) {
         case Asn1::kIa5String:
-        case Asn1::kPrintableString:
-        case Asn1::kVisibleString:
             return take(Asn1::utf8_to_ia5(text.getUtf8(), kept));
+        case Asn1::kPrintableString:
+            return take(Asn1::utf8_to_printable(text.getUtf8(), kept));
+        case Asn1::kVisibleString:
+            return take(Asn1::utf8_to_visible(text.getUtf8(), kept));
         case Asn1::kNumericString:
             return take(Asn1::utf8_to_numeric(text.getUtf8(), kept));
         case Asn1::kT61String:
