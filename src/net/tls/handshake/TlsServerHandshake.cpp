@@ -195,11 +195,9 @@ bool TlsServerHandshake::svrProcessCertificate() {
     if (!peek()) return false;
     LogContextExitor context(m_log, "svrProcessCertificate");
     const auto refuse = [this](TlsAlert alert) {
-        m_log.LogData("cause",
-                      "The client has no certificate that this server takes: one with an RSA key, from one of "
-                      "the authorities that it names.");
         return fail(alert, Reason::kClientCertificate,
-                    "The server requires a valid client cert, but the client provided none.");
+                    "The client has no certificate that this server takes: one with an RSA key, from one of the "
+                    "authorities that it names.");
     };
     if (!nextIs(TlsMessage::kCertificate)) return refuse(TlsAlert::kUnexpectedMessage);
     if (!takePeerCertificates(Reason::kClientCertificate)) return false;
