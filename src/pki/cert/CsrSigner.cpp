@@ -32,10 +32,9 @@ bool CsrSigner::takesHash(int hashId, LogBase& log) {
     return failWith(log, "Certificate requests are signed with SHA-1 or SHA-2.");
 }
 
-// Authorities refuse ECDSA with SHA-1.
 CsrSigner::CsrSigner(const _zvPublicKey& privateKey, int hashId, bool usePss, int mgfHashId)
     : m_key(privateKey),
-      m_hashId(privateKey.isEcc() && hashId == _zvHash::idSha1 ? int{_zvHash::idSha256} : hashId),
+      m_hashId(hashId),
       m_mgfHashId(mgfHashId),
       m_usePss(usePss && privateKey.isRsa()) {}
 

@@ -44,6 +44,7 @@ TEST(RequestPeer, VerifiesEachKindOfSignature) {
                  {rsa, "SHA256", true, "Salt Length: 0xDE"},
                  {rsa, "SHA384", true, "Salt Length: 0xCE"},
                  {newEcKey("secp256k1"), "SHA1", true, "ecdsa-with-SHA256"},
+                 {newEcKey("P-256"), "none", false, "ecdsa-with-SHA256"},
                  {newEcKey("P-384"), "SHA512", false, "ecdsa-with-SHA512"},
                  {newKey("ED25519"), "SHA256", false, "ED25519"}};
     for (const auto& c : cases) {
