@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <new>
+#include <utility>
 
 #include "core/base/Lasting.h"
 #include "core/base/ProcessLock.h"
@@ -15,7 +16,9 @@
 
 static TreeInfo* s_free = nullptr;
 class FreeLock : public ProcessLock {
-    void forgetParent() override { s_free = nullptr; }  // another thread may have had a document's lock
+    // Another thread may have had a document's lock.
+    void forgetParent() override { m_ofParent = std::exchange(s_free, nullptr); }
+    TreeInfo* m_ofParent = nullptr;  // who looks for leaks finds them here
 };
 static std::atomic<int> s_nextTreeId{100};
 
