@@ -1,11 +1,13 @@
 #include "core/base/ProcessLock.h"
 
 #include "core/base/Lasting.h"
+#include "core/platform/Psdk.h"
 
 static std::recursive_mutex making;  // of all that lasts, these locks among it
 static ProcessLock* newest = nullptr;
 
 void* makeLasting(std::atomic<void*>& object, void* room, void (*make)(void*)) {
+    Psdk::numForks();  // a fork waits for what is locked from here on
     const std::lock_guard<std::recursive_mutex> lock(making);
     if (!object.load(std::memory_order_relaxed)) {
         make(room);

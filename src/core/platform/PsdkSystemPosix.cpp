@@ -153,15 +153,26 @@ unsigned int Psdk::getProcessId() { return static_cast<unsigned int>(getpid()); 
 
 static std::atomic<unsigned int> forks{0};
 
-// At load time: nobody can have missed a fork.
-[[maybe_unused]] static const int forksAreNoticed = pthread_atfork(
-    ProcessLock::takeAll, [] { ProcessLock::releaseAll(false); },
-    [] {
-        forks++;
-        ProcessLock::releaseAll(true);
-    });
+static void noticeForks() {
+    if (forks > 0) return;  // forked just when the parent was about to be through with this
+    pthread_atfork(
+        ProcessLock::takeAll, [] { ProcessLock::releaseAll(false); },
+        [] {
+            forks++;
+            ProcessLock::releaseAll(true);
+        });
+}
 
-unsigned int Psdk::numForks() { return forks.load(std::memory_order_relaxed); }
+// From the first call on, forks are noticed.
+unsigned int Psdk::numForks() {
+    static std::atomic<bool> areNoticed{false};
+    static std::once_flag once;
+    if (!areNoticed.load(std::memory_order_acquire)) {
+        std::call_once(once, noticeForks);
+        areNoticed = true;
+    }
+    return forks.load(std::memory_order_relaxed);
+}
 
 bool Psdk::startThread(void* (*run)(void*), void* argument) {
     LibraryHold::take();
