@@ -42,7 +42,7 @@ bool UrlObject::loadUrlUtf8(const char* url, LogBase& log) {
 
     m_url.takeSb(encoded);
     ZelvaneUrl::removeUserInfo(m_url);
-    if (m_fault || (m_host.getSize() == 0 && !m_url.beginsWithIgnoreCase("file:///"))) {
+    if (m_fault || m_host.getSize() == 0) {
         log.LogError(m_fault ? m_fault : "No domain in URL");
         log.LogDataUrl("url", m_url.getString());
         return false;

@@ -9,8 +9,8 @@ class UrlObject {
     virtual ~UrlObject() = default;
 
     // Trims the text and percent-encodes spaces and control characters, so that no piece can break a request's line.
-    // False when there is no host (but for "file:///") or one that can't be, when the port is no number from 1 to
-    // 65535, and for what looks like a URL but names a mailbox, such as "mailto:a@b.test".
+    // False when there is no host or one that can't be, when the port is no number from 1 to 65535, and for what looks
+    // like a URL but names a mailbox, such as "mailto:a@b.test".
     bool loadUrlUtf8(const char* url, LogBase& log);
     void clearUrlObj();
 

@@ -33,6 +33,7 @@ static bool isUsual(unsigned char c) {
 }
 
 static string_view skipScheme(const char* url, int& defaultPort) {
+    if (begins(url, "file:///")) return url + strlen("file:///");
     const string_view all(url);
     const auto isEnd = [](unsigned char c) { return !isUsual(c) && c != '+'; };
     const size_t end = std::find_if(all.begin(), all.end(), isEnd) - all.begin();

@@ -61,7 +61,7 @@ TEST(Url, IsTakenApart) {
         {"http://a.test:/", "||a.test|80|/||"},
         {"mailto:a@b.test", "refused"},
         {"user:pw@a.test", "user|pw|a.test|80|/||"},
-        {"file:///c:/x", "|||80|/c:/x||"},
+        {"file:///c:/x", "refused"},
         {"http:///x", "refused"},
         {nullptr, "refused"},
     };
