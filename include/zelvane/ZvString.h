@@ -195,9 +195,8 @@ class ZV_API ZvString : public ZvObject {
     void unobfuscate();
 
     // ---- Files ----
-    // A byte-order mark in the file goes before the charset. Bytes that are no text in it are left out, or read as
-    // Windows-1252 where it is UTF-8; only ZvStringBuilderU::LoadFile tells of them. False, with the text as it was,
-    // for an unknown charset.
+    // A byte-order mark in the file goes before the charset. Only ZvStringBuilderU::LoadFile tells of bytes that are no
+    // text in it. False, with the text as it was, for an unknown charset.
     bool loadFile(const char* path, const char* charset);
     bool loadFileW(const wchar_t* path, const wchar_t* charset);
     // "bom-utf-8" writes a byte-order mark first.

@@ -3,8 +3,7 @@
 #include "zelvane/ZvHandle.h"
 
 // The base of the classes whose names end in U: their texts are UTF-16 (see ZvText.h). A null text counts as empty.
-// What a member hands back through out replaces what was there, unless its lines say that it appends. Patterns that
-// ignore case do so for ASCII letters only.
+// What a member hands back through out replaces what was there, unless its lines say that it appends.
 class ZV_API ZvUtf16Base : public ZvHandle {
   public:
     ~ZvUtf16Base() override;

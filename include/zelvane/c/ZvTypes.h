@@ -34,7 +34,8 @@
 //   "hex_lower", "url", "qp" for quoted-printable, "ascii85", "declist", "uu" and a few more. What begins like one may
 //   count as it, as "hexx" does; an unknown one fails.
 // - A call that gets the name of a charset that isn't known fails, unless its lines say something else.
-// - Patterns that ignore case do so for ASCII letters only.
+// - Bytes that are no text in the charset that is named are left out, with a warning; where it is UTF-8, they are read
+//   as Windows-1252.
 // - The ZvStringArray that ZvString_split and its like return is for C++: no C function takes one.
 //
 // What went wrong
