@@ -47,7 +47,7 @@ bool ClsCrypt2::checkSecretKey() {
     const unsigned int size = m_symSettings.m_secretKey.getSize();
     if (size == 0)
         return failWith(m_log, "No secret key has been set.  Need a secret key for symmetric encryption algorithms");
-    const bool hasAesSize = size >= 16 && size % 8 == 0 && static_cast<int>(size * 8) == get_KeyLength();
+    const bool hasAesSize = size >= 16 && size <= 32 && size % 8 == 0 && static_cast<int>(size * 8) == get_KeyLength();
     if (m_cryptAlgorithm == _zvCrypt::kAes && !hasAesSize)
         m_log.LogData("warning", "The secret key was cut or filled up with zero bytes, since AES takes 16, 24 or 32.");
     return true;

@@ -24,7 +24,7 @@ string sample(size_t n) {
 void set(const Crypt& crypt, const string& cipher, const string& mode, size_t keySize = 32, size_t ivSize = 16) {
     crypt->put_CryptAlgorithm(Text(cipher));
     crypt->put_CipherMode(Text(mode));
-    crypt->SetEncodedKey(Text(kKey.substr(0, 2 * keySize)), "hex"_x);
+    crypt->SetEncodedKey(Text((kKey + kKey).substr(0, 2 * keySize)), "hex"_x);
     crypt->SetEncodedIV(Text(kIv.substr(0, 2 * ivSize)), "hex"_x);
 }
 
@@ -146,6 +146,7 @@ TEST(CryptCiphers, KeysAndIvsOfOtherLengthsCount) {
         bool isWarned;
     } cases[] = {{"aes", "cbc", 2, 16, true},
                  {"aes", "cbc", 31, 16, true},
+                 {"aes", "cbc", 40, 16, true},
                  {"3des", "cbc", 32, 8, false},
                  {"aes", "cbc", 32, 12, false}};
     for (const auto& c : cases) {
