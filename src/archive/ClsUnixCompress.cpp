@@ -8,12 +8,11 @@
 #include "codec/lzw/ZelvaneLzw.h"
 #include "codec/SourceReader.h"
 #include "core/base/_clsOwner.h"
-#include "core/base/CritSecExitor.h"
+#include "core/base/MethodCall.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
-#include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"
@@ -22,17 +21,17 @@
 #include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
-// A step that decompresses is given its complaint about bad data; one that compresses has none.
+// A step that decompresses is given its complaint about bad data, whose number tells the method; one that compresses
+// has none.
 static constexpr const char* kCompress = nullptr;
 
 ClsUnixCompress* ClsUnixCompress::createNewCls() { return new (std::nothrow) ClsUnixCompress; }
 
 // The frame of a public method: one "from" step, then one "to" step.
-class ClsUnixCompress::Call {
+class ClsUnixCompress::Call : public MethodCall {
   public:
     Call(ClsUnixCompress& object, const char* name, ProgressEvent* event = nullptr)
-        : m_lock(&object),
-          m_context(object, name),
+        : MethodCall(object, name),
           m_log(object.m_log),
           m_monitor(event, object.m_heartbeatMs, object.m_percentDoneScale, 0),
           m_params(&m_monitor) {}
@@ -45,18 +44,15 @@ class ClsUnixCompress::Call {
     bool toText(const XString& charset, XString& out, const char* complaint);
     bool untar(const XString& dir, bool noAbsolutePaths);
     bool fileToFile(const XString& inPath, const XString& outPath, const char* complaint);
-    bool result(bool ok) {
+    bool ends(bool ok) {
         if (ok) m_monitor.consumeRemaining(m_log);
-        logSuccessFailure2(ok, m_log);
-        return ok;
+        return MethodCall::ends(ok);
     }
 
   private:
     bool beginsAsLzw();
     bool code(_zvOutput& output, const char* complaint);
 
-    CritSecExitor m_lock;
-    LogContextExitor m_context;
     LogBase& m_log;
     ProgressMonitor m_monitor;
     _zvIoParams m_params;
@@ -80,7 +76,8 @@ bool ClsUnixCompress::Call::fromMemory(const DataBuffer& data) {
 bool ClsUnixCompress::Call::fromText(const XString& text, const XString& charsetName) {
     _zvCharset charset;
     charset.setByName(charsetName.getUtf8());
-    return prepInputString(charset, text, m_text, true, true, false, m_log) && fromMemory(m_text);
+    constexpr bool kWithMark = true, kGivesHint = true, kLeavesContext = false;
+    return prepInputString(charset, text, m_text, kWithMark, kGivesHint, kLeavesContext, m_log) && fromMemory(m_text);
 }
 
 bool ClsUnixCompress::Call::beginsAsLzw() {
@@ -140,7 +137,10 @@ bool ClsUnixCompress::Call::fileToFile(const XString& inPath, const XString& out
     bool unknown;
     if (FileSys::IsExistingDirectory(outPath, unknown, nullptr)) {
         XString name(_zvFilePath::finalPart(inPath.getUtf8()));
-        complaint == kCompress ? name.appendUtf8(".Z") : name.chopAtLastChar('.');
+        if (complaint == kCompress)
+            name.appendUtf8(".Z");
+        else
+            name.chopAtLastChar('.');
         _zvFilePath::CombineDirAndFilename(outPath, name, target);
     }
     return m_files.open(inPath.getUtf8(), target.getUtf8(), &m_monitor, m_log) &&
@@ -161,66 +161,66 @@ bool ClsUnixCompress::Call::untar(const XString& dir, bool noAbsolutePaths) {
 
 bool ClsUnixCompress::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* event) {
     Call call(*this, "CompressFile", event);
-    return call.result(call.fileToFile(inPath, outPath, kCompress));
+    return call.ends(call.fileToFile(inPath, outPath, kCompress));
 }
 
 bool ClsUnixCompress::CompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* event) {
     Call call(*this, "CompressFileToMem", event);
-    return call.result(call.fromFile(inPath) && call.toMemory(out, kCompress));
+    return call.ends(call.fromFile(inPath) && call.toMemory(out, kCompress));
 }
 
 bool ClsUnixCompress::CompressMemory(const DataBuffer& data, DataBuffer& out) {
     Call call(*this, "CompressMemory");
-    return call.result(call.fromMemory(data) && call.toMemory(out, kCompress));
+    return call.ends(call.fromMemory(data) && call.toMemory(out, kCompress));
 }
 
 bool ClsUnixCompress::CompressMemToFile(const DataBuffer& data, const XString& outPath) {
     Call call(*this, "CompressMemToFile");
-    return call.result(call.fromMemory(data) && call.toFile(outPath, kCompress));
+    return call.ends(call.fromMemory(data) && call.toFile(outPath, kCompress));
 }
 
 bool ClsUnixCompress::CompressString(const XString& text, const XString& charset, DataBuffer& out) {
     Call call(*this, "CompressString");
-    return call.result(call.fromText(text, charset) && call.toMemory(out, kCompress));
+    return call.ends(call.fromText(text, charset) && call.toMemory(out, kCompress));
 }
 
 bool ClsUnixCompress::CompressStringToFile(const XString& text, const XString& charset, const XString& outPath) {
     Call call(*this, "CompressStringToFile");
-    return call.result(call.fromText(text, charset) && call.toFile(outPath, kCompress));
+    return call.ends(call.fromText(text, charset) && call.toFile(outPath, kCompress));
 }
 
 bool ClsUnixCompress::UncompressFile(const XString& inPath, const XString& outPath, ProgressEvent* event) {
     Call call(*this, "UncompressFile", event);
-    return call.result(call.fileToFile(inPath, outPath, "Invalid compressed data (6)"));
+    return call.ends(call.fileToFile(inPath, outPath, "Invalid compressed data (6)"));
 }
 
 bool ClsUnixCompress::UncompressFileToMem(const XString& inPath, DataBuffer& out, ProgressEvent* event) {
     Call call(*this, "UncompressFileToMem", event);
-    return call.result(call.fromFile(inPath) && call.toMemory(out, "Invalid compressed data (2)"));
+    return call.ends(call.fromFile(inPath) && call.toMemory(out, "Invalid compressed data (2)"));
 }
 
 bool ClsUnixCompress::UncompressFileToString(const XString& inPath, const XString& charset, XString& out,
                                              ProgressEvent* event) {
     Call call(*this, "UncompressFileToString", event);
-    return call.result(call.fromFile(inPath) && call.toText(charset, out, "Invalid compressed data (1)"));
+    return call.ends(call.fromFile(inPath) && call.toText(charset, out, "Invalid compressed data (1)"));
 }
 
 bool ClsUnixCompress::UncompressMemory(const DataBuffer& data, DataBuffer& out) {
     Call call(*this, "UncompressMemory");
-    return call.result(call.fromMemory(data) && call.toMemory(out, "Invalid compressed data (5)"));
+    return call.ends(call.fromMemory(data) && call.toMemory(out, "Invalid compressed data (5)"));
 }
 
 bool ClsUnixCompress::UncompressMemToFile(const DataBuffer& data, const XString& outPath) {
     Call call(*this, "UncompressMemToFile");
-    return call.result(call.fromMemory(data) && call.toFile(outPath, "Invalid compressed data (4)"));
+    return call.ends(call.fromMemory(data) && call.toFile(outPath, "Invalid compressed data (4)"));
 }
 
 bool ClsUnixCompress::UncompressString(const DataBuffer& data, const XString& charset, XString& out) {
     Call call(*this, "UncompressString");
-    return call.result(call.fromMemory(data) && call.toText(charset, out, "Invalid compressed data (3)"));
+    return call.ends(call.fromMemory(data) && call.toText(charset, out, "Invalid compressed data (3)"));
 }
 
 bool ClsUnixCompress::UnTarZ(const XString& path, const XString& dirPath, bool noAbsolutePaths, ProgressEvent* event) {
     Call call(*this, "UnTarZ", event);
-    return call.result(call.fromFile(path) && call.untar(dirPath, noAbsolutePaths));
+    return call.ends(call.fromFile(path) && call.untar(dirPath, noAbsolutePaths));
 }

@@ -95,7 +95,8 @@ bool ClsCompression::textToBytes(Step step, const XString& text, DataBuffer& out
     _zvCharset charset;
     charset.copy(m_charset);
     if (step == kMore) charset.m_bomMode = _zvCharset::kBomForbidden;
-    return prepInputString(charset, text, out, false, true, false, m_log);
+    constexpr bool kWithMark = false, kGivesHint = true, kLeavesContext = false;
+    return prepInputString(charset, text, out, kWithMark, kGivesHint, kLeavesContext, m_log);
 }
 
 bool ClsCompression::bytesToText(Step step, const DataBuffer& bytes, XString& out) {
@@ -264,9 +265,8 @@ bool ClsCompression::EndDecompressStringENC(XString& out, ProgressEvent* event) 
 // ---- Objects ----
 
 bool ClsCompression::convertBd(const char* method, bool compressing, ClsBinData& data, ProgressEvent* event) {
-    CritSecExitor lock(this);
+    MethodCall call(*this, method);
     CritSecExitor dataLock(&data);
-    LogContextExitor context(*this, method);
     if (m_log.m_verboseLogging) m_log.LogDataUint32("inSize", data.m_data.getSize());
     DataBuffer result;
     const bool ok = convert(compressing, kWhole, data.m_data, result, event);
@@ -274,8 +274,7 @@ bool ClsCompression::convertBd(const char* method, bool compressing, ClsBinData&
         data.m_data.takeData(result);
         if (m_log.m_verboseLogging) m_log.LogDataUint32("outSize", data.m_data.getSize());
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsCompression::CompressBd(ClsBinData& data, ProgressEvent* event) {
@@ -304,10 +303,9 @@ bool ClsCompression::DecompressSb(const ClsBinData& in, ClsStringBuilder& out, P
 
 // ---- Files ----
 
-bool ClsCompression::convertFile(const char* method, FileCall call, const XString& inPath, const XString& outPath,
+bool ClsCompression::convertFile(const char* method, FileCall convert, const XString& inPath, const XString& outPath,
                                  ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, method);
+    MethodCall call(*this, method);
     m_log.LogDataX("InFilename", inPath);
     m_log.LogDataX("OutFilename", outPath);
     bool known = false;
@@ -316,12 +314,11 @@ bool ClsCompression::convertFile(const char* method, FileCall call, const XStrin
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, size);
     _zvIoParams params(monitor.getPm());
     const unsigned int start = Psdk::getTickCount();
-    const bool ok = (call != &ZelvaneCompress::CompressFile || knowsAlgorithm()) &&
-                    (m_compressor.*call)(inPath, outPath, params, m_log);
+    const bool ok = (convert != &ZelvaneCompress::CompressFile || knowsAlgorithm()) &&
+                    (m_compressor.*convert)(inPath, outPath, params, m_log);
     m_log.LogElapsedMs("compressTime", start);
     if (ok) monitor.consumeRemaining(m_log);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsCompression::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* event) {

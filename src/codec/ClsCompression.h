@@ -114,7 +114,7 @@ class ClsCompression : public _clsEncode, public ClsBase {
 
     bool convertBd(const char* method, bool compressing, ClsBinData& data, ProgressEvent* event);
     using FileCall = bool (ZelvaneCompress::*)(const XString&, const XString&, _zvIoParams&, LogBase&);
-    bool convertFile(const char* method, FileCall call, const XString& inPath, const XString& outPath,
+    bool convertFile(const char* method, FileCall convert, const XString& inPath, const XString& outPath,
                      ProgressEvent* event);
 
     bool pumpStream(bool compressing, ClsStream& stream, _zvIoParams& params);

@@ -1,21 +1,15 @@
 #include "codec/FileToFile.h"
 
 #include "core/files/FileSys.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/strings/XString.h"
 
 bool FileToFile::open(const char* inPath, const char* outPath, ProgressMonitor* monitor, LogBase& log) {
-    if (FileSys::isSameFile(inPath, outPath)) {
-        log.LogError("The input file and the output file are the same.");
-        return false;
-    }
+    if (FileSys::isSameFile(inPath, outPath)) return failWith(log, "The input file and the output file are the same.");
     // A directory can be opened, but not read.
     bool failed;
-    if (FileSys::IsExistingDirectory(XString(inPath), failed, &log)) {
-        log.LogError("The input is a directory.");
-        return false;
-    }
+    if (FileSys::IsExistingDirectory(XString(inPath), failed, &log)) return failWith(log, "The input is a directory.");
     return openSource(inPath, monitor, log) && m_output.create(outPath, log);
 }
 

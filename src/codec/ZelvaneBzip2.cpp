@@ -10,6 +10,7 @@
 #include "codec/BufferToBuffer.h"
 #include "codec/FileToFile.h"
 #include "codec/KnownFormat.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 
 static constexpr int kBlockSize = 3;  // of 100,000 bytes each
@@ -55,10 +56,7 @@ bool ZelvaneBzip2::start(Kind kind, LogBase& log) {
     release();
     m_ended = false;
     if (!m_stream) m_stream = new (std::nothrow) Bzip2Stream;
-    if (!m_stream) {
-        log.LogError("Failed to allocate buffers for bzip2.");
-        return false;
-    }
+    if (!m_stream) return failWith(log, "Failed to allocate buffers for bzip2.");
     bz_stream& lib = m_stream->lib;
     memset(&lib, 0, sizeof lib);
     m_stream->between = false;
@@ -198,15 +196,11 @@ bool ZelvaneBzip2::MoreCompressStream(_zvDataSource& source, _zvOutput& output, 
                                       ProgressMonitor* monitor) {
     if (source.endOfStream()) return true;
     if (m_kind == kCompressing) return run(kCompressing, source, output, log, monitor);
-    log.LogError("Bzip2 compression stream not initialized.");
-    return false;
+    return failWith(log, "Bzip2 compression stream not initialized.");
 }
 
 bool ZelvaneBzip2::EndCompressStream(_zvOutput& output, LogBase& log, ProgressMonitor* monitor) {
-    if (m_kind != kCompressing) {
-        log.LogError("Bzip2 compression stream not initialized.");
-        return false;
-    }
+    if (m_kind != kCompressing) return failWith(log, "Bzip2 compression stream not initialized.");
     const bool ok = compressPiece(BZ_FINISH, output, log, monitor);
     release();
     return ok;
@@ -221,17 +215,13 @@ bool ZelvaneBzip2::MoreDecompressStream(_zvDataSource& source, _zvOutput& output
                                         ProgressMonitor* monitor) {
     if (m_ended || source.endOfStream()) return true;
     if (m_kind == kDecompressing) return run(kDecompressing, source, output, log, monitor);
-    log.LogError("Bzip2 decompression stream not initialized.");
-    return false;
+    return failWith(log, "Bzip2 decompression stream not initialized.");
 }
 
 // All that could be decoded has been written already.
 bool ZelvaneBzip2::EndDecompressStream(LogBase& log) {
     if (m_ended) return true;
-    if (m_kind != kDecompressing) {
-        log.LogError("Bzip2 decompression stream not initialized.");
-        return false;
-    }
+    if (m_kind != kDecompressing) return failWith(log, "Bzip2 decompression stream not initialized.");
     constexpr unsigned int kTelling = 3;  // "BZh" behind a stream is no chance
     const bz_stream& lib = m_stream->lib;
     m_ended = m_stream->between ? m_stream->startHeld < kTelling : lib.total_in_lo32 == 0 && lib.total_in_hi32 == 0;

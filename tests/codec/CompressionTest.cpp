@@ -92,7 +92,10 @@ TEST_F(Compressor, DamageIsNoSuccess) {
         for (const size_t size : {1, 100000}) {
             for (size_t at = 0, n = 10; at < stream.size(); at += n, n = size) {
                 fill(in, stream.substr(at, n));
-                at ? codec.MoreDecompress(in, out, params, log) : codec.BeginDecompress(in, out, params, log);
+                if (at == 0)
+                    codec.BeginDecompress(in, out, params, log);
+                else
+                    codec.MoreDecompress(in, out, params, log);
             }
             EXPECT_EQ(codec.EndDecompress(log), c.inPieces) << size;
         }

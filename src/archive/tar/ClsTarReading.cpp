@@ -3,11 +3,11 @@
 #include "archive/tar/ClsTar.h"
 #include "codec/BufferToBuffer.h"
 #include "codec/gzip/GzipReader.h"
-#include "codec/KnownFormat.h"
 #include "codec/lzw/ZelvaneLzw.h"
 #include "codec/ZelvaneBzip2.h"
 #include "core/base/MethodCall.h"
 #include "core/files/_zvFilePath.h"
+#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"
@@ -138,14 +138,11 @@ bool ClsTar::UntarFirstMatchingToMemory(const DataBuffer& data, const XString& p
 }
 
 bool ClsTar::UntarFirstMatchingToBd(const XString& path, const XString& pattern, ClsBinData& out) {
-    CritSecExitor lock(this);
+    MethodCall call(*this, "UntarFirstMatchingToBd");
     CritSecExitor outLock(&out);
-    LogContextExitor context(*this, "UntarFirstMatchingToBd");
     m_log.LogDataX("path", path);
     _zvFileDataSource source;
-    const bool ok = source.openDataSourceFile(path, m_log) && untarFirstMatching(source, pattern, out.m_data);
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(source.openDataSourceFile(path, m_log) && untarFirstMatching(source, pattern, out.m_data));
 }
 
 // ---- Archives that arrive in pieces ----
@@ -153,10 +150,7 @@ bool ClsTar::UntarFirstMatchingToBd(const XString& path, const XString& pattern,
 bool ClsTar::BeginStreamingUntar(LogBase& log) {
     delete m_stream;
     m_stream = new (std::nothrow) TarExtractor(m_reading, m_filter, nullptr);
-    if (!m_stream) {
-        log.LogError("Out of memory for untar.");
-        return false;
-    }
+    if (!m_stream) return failWith(log, "Out of memory for untar.");
     beginListing(*m_stream);
     m_stream->m_listed = TarReader::kExtensionsToo;
     return true;
@@ -177,22 +171,14 @@ bool ClsTar::FinishStreamingUntar(LogBase& log) {
 bool ClsTar::inflateMembers(_zvDataSource& source, GzipHeader& header, _zvIoParams& params, LogBase& log) {
     constexpr unsigned int kTimeoutMs = 30000;
     GzipReader reader(source, kTimeoutMs, params, log);
-    const GzipHeader::Problem problem = reader.readHeader(header);
-    if (problem != GzipHeader::kNone) {
-        log.LogError(GzipReader::textOf(problem));
-        if (problem == GzipHeader::kBadId && !logKnownFormat(header.m_fixed, header.kFixedSize, log))
-            log.LogData("cause", "The data aren't in gzip format.");
-        if (GzipHeader::isCutOff(problem)) logCutOff(log);
-        return false;
-    }
+    if (!reader.readHeader(header)) return false;
     log.LogInfo("GZip header OK.");
     // Some compressors divide the data into many members.
     for (GzipHeader next; reader.readBody(*this);) {
         const GzipReader::Search search = reader.findHeader(next);
         if (search != GzipReader::kFound) return search == GzipReader::kEnd;
     }
-    log.LogError("unTarGz inflate failed (2)");
-    return false;
+    return failWith(log, "unTarGz inflate failed (2)");
 }
 
 bool ClsTar::unTarGz(_zvDataSource& source, GzipHeader& header, _zvIoParams& params, LogBase& log) {
@@ -200,13 +186,11 @@ bool ClsTar::unTarGz(_zvDataSource& source, GzipHeader& header, _zvIoParams& par
     if (!BeginStreamingUntar(log)) return false;
     const bool ok = inflateMembers(source, header, params, log);
     if (FinishStreamingUntar(log)) return ok;
-    log.LogError("unTarGz failed.");
-    return false;
+    return failWith(log, "unTarGz failed.");
 }
 
 bool ClsTar::untarCompressed(const char* methodName, Unpacker unpack, const XString& path, ProgressEvent* event) {
-    CritSecExitor lock(this);
-    LogContextExitor context(*this, methodName);
+    MethodCall call(*this, methodName);
     m_log.LogDataX("path", path);
     _zvFileDataSource source;
     // A handler that the application has for the events of one call may make another.
@@ -219,8 +203,7 @@ bool ClsTar::untarCompressed(const char* methodName, Unpacker unpack, const XStr
         ok = unpack(*this, source, params, m_log);
         if (ok) monitor.consumeRemaining(m_log);
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsTar::UntarGz(const XString& path, ProgressEvent* event) {
@@ -247,8 +230,7 @@ bool ClsTar::untarLzw(_zvDataSource& source, const char* complaint, _zvIoParams&
     const bool ok = ZelvaneLzw::decompressLzwSource64(source, *this, true, params, log);
     if (!ok) log.LogError(complaint);
     if (FinishStreamingUntar(log)) return ok;
-    log.LogError("Untar failed, possible corrupt .Z file.");
-    return false;
+    return failWith(log, "Untar failed, possible corrupt .Z file.");
 }
 
 bool ClsTar::UntarZ(const XString& path, ProgressEvent* event) {

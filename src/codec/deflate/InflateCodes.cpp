@@ -169,7 +169,9 @@ template <bool deflate64>
 struct FixedCodes {
     FixedCodes() {
         uint8_t litLen[Codes::kMaxLitLenCodes];
-        for (unsigned int i = 0; i < sizeof litLen; ++i) litLen[i] = i < 144 ? 8 : i < 256 ? 9 : i < 280 ? 7 : 8;
+        memset(litLen, 8, sizeof litLen);
+        memset(litLen + 144, 9, 256 - 144);
+        memset(litLen + 256, 7, 280 - 256);
         uint8_t dist[Codes::kMaxDistCodes];
         memset(dist, 5, sizeof dist);
         codes.build(litLen, sizeof litLen, dist, sizeof dist, deflate64);

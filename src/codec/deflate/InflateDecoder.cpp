@@ -134,7 +134,10 @@ int InflateDecoder::startBlock() {
 }
 
 int InflateDecoder::endBlock() {
-    m_step = !m_lastBlock ? kBlock : m_format == kZlib ? kTrailer : kEnd;
+    if (!m_lastBlock)
+        m_step = kBlock;
+    else
+        m_step = m_format == kZlib ? kTrailer : kEnd;
     return kGoOn;
 }
 

@@ -7,6 +7,12 @@
 #include "core/platform/CpuFeatures.h"
 #include "crypto/ByteOrder.h"
 
+// How it is quick. No step asks whether the input or the output ends, since a run stops while both have room for the
+// largest symbol. And the look-up of a symbol doesn't wait for more bits: at the head of each round `entry` is what the
+// bits at hand begin with, and there are 56 of them or a few less. Three literals (11 bits each at most) fit in, and so
+// does a length (up to 20 bits) with nearly every distance (up to 28), each with the look-up of what follows (11). Only
+// a long distance has the bits filled up before.
+
 #define INLINED inline __attribute__((always_inline))
 
 namespace {

@@ -6,6 +6,7 @@
 #include <new>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvDataSource.h"
@@ -51,9 +52,7 @@ bool InflateState::reportDamage(LogBase& log) {
 }
 
 bool InflateState::isWithinLimit(LogBase& log) const {
-    if (m_size <= m_maxOutput) return true;
-    log.LogError("The decompressed data exceed the size limit.");
-    return false;
+    return m_size <= m_maxOutput || failWith(log, "The decompressed data exceed the size limit.");
 }
 
 // ---- To an output ----
@@ -105,10 +104,7 @@ bool InflateState::decodePiece(const void* input, unsigned int n, unsigned int& 
         if (!makeRoom(n, output, log)) return false;
         const InflateDecoder::Result result = m_decoder.decode();
         const bool written = flush(output, params, log);
-        if (!written) {
-            log.LogError("Failed to flush to output.");
-            return false;
-        }
+        if (!written) return failWith(log, "Failed to flush to output.");
         if (result == InflateDecoder::kDamaged) return reportDamage(log);
         if (!isWithinLimit(log)) return false;
         if (result != InflateDecoder::kNeedsRoom) {
@@ -163,9 +159,8 @@ bool InflateState::reserve(DataBuffer& output, unsigned int inputSize, LogBase& 
     if (output.getBufSize() - output.getSize() >= needed) return true;
     const bool first = m_decoder.run.out == nullptr;
     const unsigned int guess = first ? std::min(inputSize, kMaxGuess) * 4 : kSlice;
-    if (output.getAppendPtr(guess + needed) || output.getAppendPtr(needed)) return true;
-    log.LogError("Failed to allocate memory for the decompressed data.");
-    return false;
+    return output.getAppendPtr(guess + needed) || output.getAppendPtr(needed) ||
+           failWith(log, "Failed to allocate memory for the decompressed data.");
 }
 
 bool InflateState::inflateMemory(const void* input, unsigned int n, unsigned int& bytesLeft, DataBuffer& output,

@@ -8,6 +8,7 @@
 #include "codec/deflate/InflateState.h"
 #include "codec/deflate/ZeeStream.h"
 #include "codec/FileToFile.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
@@ -31,9 +32,7 @@ ZelvaneDeflate* ZelvaneDeflate::createZelvaneDeflate() { return new (std::nothro
 static bool writeAdler(unsigned int adler, _zvOutput& output, _zvIoParams& params, LogBase& log) {
     unsigned char trailer[4];
     storeBe32(trailer, adler);
-    if (output.writeUBytes(trailer, sizeof trailer, params, log)) return true;
-    log.LogError("Failed to write adler checksum.");
-    return false;
+    return output.writeUBytes(trailer, sizeof trailer, params, log) || failWith(log, "Failed to write adler checksum.");
 }
 
 bool ZelvaneDeflate::deflateFromSource(bool zlib, _zvDataSource& source, _zvOutput& output, int level,
@@ -49,10 +48,7 @@ bool ZelvaneDeflate::deflateNext(bool zlib, _zvDataSource& source, _zvOutput& ou
     if (!m_compressor) m_compressor = new (std::nothrow) ZeeStream;
     if (!m_compressor || !m_compressor->initialize(level, zlib)) return false;
     if (!m_pieces) m_pieces = new (std::nothrow) unsigned char[2 * kPiece];
-    if (!m_pieces) {
-        log.LogError("Failed to allocated deflate buffer");
-        return false;
-    }
+    if (!m_pieces) return failWith(log, "Failed to allocated deflate buffer");
     ZeeStream& core = *m_compressor;
     char* const input = reinterpret_cast<char*>(m_pieces);
     unsigned char* const packed = m_pieces + kPiece;
@@ -63,21 +59,18 @@ bool ZelvaneDeflate::deflateNext(bool zlib, _zvDataSource& source, _zvOutput& ou
     while (!atEnd) {
         const char* data = nullptr;
         unsigned int n = 0;
-        if (!source.endOfStream() && !source.takeSource(input, kPiece, kPiece, data, n, params, kReadTimeoutMs, log)) {
-            log.LogError(first ? "Failed to read 1st chunk for deflate" : "Failed to read Nth chunk for file deflate");
-            return false;
-        }
+        if (!source.endOfStream() && !source.takeSource(input, kPiece, kPiece, data, n, params, kReadTimeoutMs, log))
+            return failWith(
+                log, first ? "Failed to read 1st chunk for deflate" : "Failed to read Nth chunk for file deflate");
         first = false;
         atEnd = source.endOfStream();
         core.start(data, n, atEnd ? ZeeStream::kEnded : ZeeStream::kAsItComes);
         while (core.isPending()) {
             unsigned int produced = 0;
             if (!core.next(packed, kPiece, produced)) return false;
-            if (!output.writeUBytes(packed, produced, params, log)) {
-                log.LogError(atEnd ? "Failed to write compressed data to output. (2)"
-                                   : "Failed to write compressed data to output file.");
-                return false;
-            }
+            if (!output.writeUBytes(packed, produced, params, log))
+                return failWith(log, atEnd ? "Failed to write compressed data to output. (2)"
+                                           : "Failed to write compressed data to output file.");
         }
         if (params.iop_wasAborted(log)) {
             log.LogInfo(atEnd ? "Deflate file aborted by application (2)" : "Deflate file aborted by application");
@@ -95,15 +88,9 @@ static bool drain(ZeeStream& compressor, unsigned int expected, DataBuffer& outp
     const unsigned int room = std::clamp(expected, kMinRoom, kMaxRoom);
     while (compressor.isPending()) {
         unsigned char* const to = output.getAppendPtr(room);
-        if (!to) {
-            log.LogError("No deflate buffer.");
-            return false;
-        }
+        if (!to) return failWith(log, "No deflate buffer.");
         unsigned int produced = 0;
-        if (!compressor.next(to, room, produced)) {
-            log.LogError("Zlib compression stream error (2).");
-            return false;
-        }
+        if (!compressor.next(to, room, produced)) return failWith(log, "Zlib compression stream error (2).");
         output.addToSize(produced);
         if (monitor ? monitor->abortCheck(log) : log.takeAbortRequest()) {
             log.LogInfo(abortText);
@@ -138,7 +125,8 @@ bool ZelvaneDeflate::deflateFile(bool zlib, const char* inPath, const char* outP
 }
 
 static InflateDecoder::Format formatOf(bool zlib, bool deflate64) {
-    return zlib ? InflateDecoder::kZlib : deflate64 ? InflateDecoder::kDeflate64 : InflateDecoder::kRaw;
+    if (zlib) return InflateDecoder::kZlib;
+    return deflate64 ? InflateDecoder::kDeflate64 : InflateDecoder::kRaw;
 }
 
 // Raw data have nothing that tells how much is missing, and some peers never end them.
@@ -149,15 +137,11 @@ static bool concludeRaw(const InflateState& decoder, LogBase& log) {
 
 // How an inflate of a whole stream ends.
 static bool concludeInflate(bool ok, const InflateState& decoder, LogBase& log) {
-    if (!ok) {
-        log.LogError("Inflate from source failed.");
-        return false;
-    }
+    if (!ok) return failWith(log, "Inflate from source failed.");
     if (decoder.m_checksum != InflateState::kAdler32) return concludeRaw(decoder, log);
-    if (decoder.isAdlerRight()) return true;
-    log.LogError(decoder.isFinished() ? "Computed and received Adler checksums do NOT match."
-                                      : "The zlib data end early.");
-    return false;
+    return decoder.isAdlerRight() ||
+           failWith(log, decoder.isFinished() ? "Computed and received Adler checksums do NOT match."
+                                              : "The zlib data end early.");
 }
 
 bool ZelvaneDeflate::inflateFromSource(InflateState& decoder, _zvDataSource& source, _zvOutput& output,
@@ -312,9 +296,7 @@ bool ZelvaneDeflate::endCompressZlib(DataBuffer& output, LogBase& log) {
         log.LogInfo("Adding adler checksum.");
         log.LogHex("adlerChecksum", m_compressor->adler());
     }
-    if (output.appendUint32_be(m_compressor->adler())) return true;
-    log.LogError("Failed to write adler checksum.");
-    return false;
+    return output.appendUint32_be(m_compressor->adler()) || failWith(log, "Failed to write adler checksum.");
 }
 
 // ---- Decompression in pieces ----
@@ -335,10 +317,7 @@ bool ZelvaneDeflate::BeginDecompress(bool zlib, const DataBuffer& input, DataBuf
 bool ZelvaneDeflate::moreDecompress2(const void* data, unsigned int n, DataBuffer& output, LogBase& log,
                                      ProgressMonitor* monitor) {
     if (n == 0) return true;
-    if (!m_decoder) {
-        log.LogError("Inflator not initialized.");
-        return false;
-    }
+    if (!m_decoder) return failWith(log, "Inflator not initialized.");
     _zvIoParams params(monitor);
     OutputDataBuffer sink(&output);
     unsigned int bytesLeft;

@@ -162,33 +162,15 @@ bool ClsGzip::CompressMemToFile(const DataBuffer& in, const XString& outPath, Pr
     return call.ends(compressToFile(in, outPath, event));
 }
 
-bool ClsGzip::CompressString(const XString& text, const XString& charset, DataBuffer& out, ProgressEvent* event) {
-    MethodCall call(*this, "CompressString");
-    DataBuffer bytes;
-    return call.ends(prepInputString2(charset, text, bytes, false, false, m_log) &&
-                     compressToMemory(bytes, out, event));
-}
-
-bool ClsGzip::CompressStringToFile(const XString& text, const XString& charset, const XString& outPath,
-                                   ProgressEvent* event) {
-    MethodCall call(*this, "CompressStringToFile");
-    DataBuffer bytes;
-    const bool ok =
-        prepInputString2(charset, text, bytes, false, false, m_log) && compressToFile(bytes, outPath, event);
-    return call.ends(ok);
-}
-
 bool ClsGzip::CompressBd(ClsBinData& data, ProgressEvent* event) {
-    CritSecExitor lock(this);
+    MethodCall call(*this, "CompressBd");
     CritSecExitor dataLock(&data);
-    LogContextExitor context(*this, "CompressBd");
     m_log.LogDataUint32("inSize", data.m_data.getSize());
     DataBuffer packed;
     const bool ok = compressToMemory(data.m_data, packed, event);
     if (ok) data.m_data.takeData(packed);
     m_log.LogDataUint32("outSize", data.m_data.getSize());
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 // ---- Decompressing ----
@@ -290,9 +272,8 @@ bool ClsGzip::UncompressMemToFile(const DataBuffer& in, const XString& outPath, 
 }
 
 bool ClsGzip::UncompressBd(ClsBinData& data, ProgressEvent* event) {
-    CritSecExitor lock(this);
+    MethodCall call(*this, "UncompressBd");
     CritSecExitor dataLock(&data);
-    LogContextExitor context(*this, "UncompressBd");
     m_log.LogDataUint32("inSize", data.m_data.getSize());
     DataBuffer content;
     const bool ok = uncompressMemory(data.m_data, content, event);
@@ -300,8 +281,7 @@ bool ClsGzip::UncompressBd(ClsBinData& data, ProgressEvent* event) {
         m_log.LogDataUint32("outSize", content.getSize());
         data.m_data.takeData(content);
     }
-    logSuccessFailure(ok);
-    return ok;
+    return call.ends(ok);
 }
 
 bool ClsGzip::ExamineFile(const XString& path) {

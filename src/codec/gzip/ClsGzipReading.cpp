@@ -7,6 +7,7 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"
@@ -38,9 +39,7 @@ bool ClsGzip::createNamedOutput(ReplacingOutput& output, LogBase& log) {
     }
     m_lastOutputPath.copyFromX(path);
     const bool isInput = FileSys::isSameFile(path.getUtf8(), m_lastInputPath.getUtf8());
-    if (!isInput && output.create(path.getUtf8(), log)) return true;
-    log.LogError("Failed to open output file.");
-    return false;
+    return (!isInput && output.create(path.getUtf8(), log)) || failWith(log, "Failed to open output file.");
 }
 
 bool ClsGzip::unGzip(_zvDataSource& source, _zvOutput* output, unsigned int& mtime, bool headerOnly,
@@ -80,10 +79,7 @@ bool ClsGzip::UnTarGz(const XString& path, const XString& untarDir, bool noAbsol
 
 bool ClsGzip::unTarGz(const XString& path, const XString& untarDir, bool noAbsolutePaths, ProgressEvent* event) {
     _zvFileDataSource source;
-    if (!source.openDataSourceFile(path, m_log)) {
-        m_log.LogError("Failed to open file");
-        return false;
-    }
+    if (!source.openDataSourceFile(path, m_log)) return failWith(m_log, "Failed to open file");
     if (!DirAutoCreate::ensureDirUtf8(untarDir.getUtf8(), m_log)) {
         m_log.LogError("Failed to set or create directory to untar root");
         m_log.LogDataX("untarRoot", untarDir);
@@ -99,10 +95,8 @@ bool ClsGzip::unTarGz(const XString& path, const XString& untarDir, bool noAbsol
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, source.getFileSize64(&m_log));
     source.m_consumeProgress = true;
     _zvIoParams params(monitor.getPm());
-    if (!tar->unTarGz(source, m_header, params, m_log)) {
-        m_log.LogError("Untar failed, possible corrupt .gz file.");
-        return false;
-    }
+    if (!tar->unTarGz(source, m_header, params, m_log))
+        return failWith(m_log, "Untar failed, possible corrupt .gz file.");
     monitor.consumeRemaining(m_log);
     return true;
 }

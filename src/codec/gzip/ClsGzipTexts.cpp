@@ -2,31 +2,48 @@
 #include "codec/gzip/ClsGzip.h"
 #include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
+#include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 
-// gzip data that are, or come from, texts.
+// gzip data that are, or come from, texts. The letter in "Invalid compressed data (A)" tells logs which method failed.
+
+static bool textToBytes(const XString& text, const XString& charset, DataBuffer& out, LogBase& log) {
+    constexpr bool kGivesHint = false, kLeavesContext = false;
+    return ClsBase::prepInputString2(charset, text, out, kGivesHint, kLeavesContext, log);
+}
+
+// What an unpacking method that answers with text ends with.
+static bool bytesToText(bool unpacked, const DataBuffer& content, const XString& charset, XString& out,
+                        const char* complaint, LogBase& log) {
+    return unpacked ? ClsBase::dbToXStringLossy(charset, content, out, log) : failWith(log, complaint);
+}
+
+bool ClsGzip::CompressString(const XString& text, const XString& charset, DataBuffer& out, ProgressEvent* event) {
+    MethodCall call(*this, "CompressString");
+    DataBuffer bytes;
+    return call.ends(textToBytes(text, charset, bytes, m_log) && compressToMemory(bytes, out, event));
+}
+
+bool ClsGzip::CompressStringToFile(const XString& text, const XString& charset, const XString& outPath,
+                                   ProgressEvent* event) {
+    MethodCall call(*this, "CompressStringToFile");
+    DataBuffer bytes;
+    return call.ends(textToBytes(text, charset, bytes, m_log) && compressToFile(bytes, outPath, event));
+}
 
 bool ClsGzip::UncompressFileToString(const XString& inPath, const XString& charset, XString& out,
                                      ProgressEvent* event) {
     MethodCall call(*this, "UncompressFileToString");
     DataBuffer content;
-    bool ok = uncompressFileToMemory(inPath, content, event);
-    if (ok)
-        ok = dbToXStringLossy(charset, content, out, m_log);
-    else
-        m_log.LogError("Invalid compressed data (C)");
-    return call.ends(ok);
+    const bool unpacked = uncompressFileToMemory(inPath, content, event);
+    return call.ends(bytesToText(unpacked, content, charset, out, "Invalid compressed data (C)", m_log));
 }
 
 bool ClsGzip::UncompressString(const DataBuffer& in, const XString& charset, XString& out, ProgressEvent* event) {
     MethodCall call(*this, "UncompressString");
     DataBuffer content;
-    bool ok = uncompressMemory(in, content, event);
-    if (ok)
-        ok = dbToXStringLossy(charset, content, out, m_log);
-    else
-        m_log.LogError("Invalid compressed data (B)");
-    return call.ends(ok);
+    const bool unpacked = uncompressMemory(in, content, event);
+    return call.ends(bytesToText(unpacked, content, charset, out, "Invalid compressed data (B)", m_log));
 }
 
 bool ClsGzip::CompressStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
@@ -36,7 +53,7 @@ bool ClsGzip::CompressStringENC(const XString& text, const XString& charset, con
     m_log.LogDataX("encoding", encoding);
     m_log.LogDataUint32("inStringLen", text.getSizeUtf8());
     DataBuffer bytes, packed;
-    bool ok = prepInputString2(charset, text, bytes, false, false, m_log);
+    bool ok = textToBytes(text, charset, bytes, m_log);
     m_log.LogDataUint32("preppedLen", bytes.getSize());
     ok = ok && compressToMemory(bytes, packed, nullptr);
     m_log.LogDataUint32("gzipOutNumBytes", packed.getSize());
@@ -45,16 +62,15 @@ bool ClsGzip::CompressStringENC(const XString& text, const XString& charset, con
     return call.ends(ok);
 }
 
+// This and InflateStringENC log no line about their success: as callers know them, their logs end with the data.
 bool ClsGzip::UncompressStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
     MethodCall call(*this, "UncompressStringENC");
     LogContextExitor inner(m_log, "uncompressStringENC");
     DataBuffer packed, content;
-    bool ok = _clsEncode(encoding).decodeData(text, packed, m_log) && uncompressMemory(packed, content, nullptr);
+    const bool unpacked =
+        _clsEncode(encoding).decodeData(text, packed, m_log) && uncompressMemory(packed, content, nullptr);
     out.clear();
-    if (ok)
-        ok = dbToXStringLossy(charset, content, out, m_log);
-    else
-        m_log.LogError("Invalid compressed data.");
+    const bool ok = bytesToText(unpacked, content, charset, out, "Invalid compressed data.", m_log);
     if (m_log.m_verboseLogging) {
         m_log.LogDataX("charset", charset);
         m_log.LogDataX("encoding", encoding);
@@ -71,7 +87,7 @@ bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, cons
     m_log.LogDataX("charset", charset);
     m_log.LogDataX("encoding", encoding);
     DataBuffer bytes, packed;
-    bool ok = prepInputString2(charset, text, bytes, false, false, m_log);
+    bool ok = textToBytes(text, charset, bytes, m_log);
     m_log.LogDataUint32("inputLen", bytes.getSize());
     out.clear();
     ok = ok && ZelvaneDeflate::deflateDb(false, bytes, packed, m_level, nullptr, m_log) &&
@@ -82,13 +98,9 @@ bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, cons
 bool ClsGzip::InflateStringENC(const XString& text, const XString& charset, const XString& encoding, XString& out) {
     MethodCall call(*this, "InflateStringENC");
     DataBuffer packed, content;
-    bool ok = _clsEncode(encoding).decodeData(text, packed, m_log) &&
-              ZelvaneDeflate::inflateDbPM(false, packed, content, false, nullptr, m_log);
-    if (ok)
-        ok = dbToXStringLossy(charset, content, out, m_log);
-    else
-        m_log.LogError("Invalid compressed data (A)");
-    return ok;
+    const bool unpacked = _clsEncode(encoding).decodeData(text, packed, m_log) &&
+                          ZelvaneDeflate::inflateDbPM(false, packed, content, false, nullptr, m_log);
+    return bytesToText(unpacked, content, charset, out, "Invalid compressed data (A)", m_log);
 }
 
 bool ClsGzip::Encode(const DataBuffer& bytes, const XString& encoding, XString& out) {
@@ -113,24 +125,15 @@ bool ClsGzip::unAscGzip(const DataBuffer& records, DataBuffer& out, LogBase& log
     while (pos < records.getSize()) {
         unsigned short packedSize = 0;
         unsigned short size = 0;
-        if (!records.parseUint16(pos, false, packedSize)) {
-            log.LogError("Failed to get compressed len (asc-gzip)");
-            return false;
-        }
-        if (!records.parseUint16(pos, false, size)) {
-            log.LogError("Failed to get uncompressed len (asc-gzip)");
-            return false;
-        }
-        if (packedSize < kZlibHeaderSize || packedSize > records.getSize() - pos) {
-            log.LogError("Failed to get compressed data (asc-gzip).");
-            return false;
-        }
+        if (!records.parseUint16(pos, false, packedSize))
+            return failWith(log, "Failed to get compressed len (asc-gzip)");
+        if (!records.parseUint16(pos, false, size)) return failWith(log, "Failed to get uncompressed len (asc-gzip)");
+        if (packedSize < kZlibHeaderSize || packedSize > records.getSize() - pos)
+            return failWith(log, "Failed to get compressed data (asc-gzip).");
         unsigned int bytesLeft;
         if (!ZelvaneDeflate::inflateMemory(false, records.getData2() + pos + kZlibHeaderSize,
-                                           packedSize - kZlibHeaderSize, bytesLeft, out, false, params, log)) {
-            log.LogError("Failed to inflate asc-gzip");
-            return false;
-        }
+                                           packedSize - kZlibHeaderSize, bytesLeft, out, false, params, log))
+            return failWith(log, "Failed to inflate asc-gzip");
         pos += packedSize;
     }
     return pos != 0;
@@ -145,8 +148,10 @@ bool ClsGzip::XfdlToXml(const XString& xfdl, XString& out) {
     if (const char* lineEnd = strchr(body.getString(), '\n')) {
         firstLine.appendN(body.getString(), static_cast<unsigned int>(lineEnd + 1 - body.getString()));
         firstLine.trim2();
-        const bool isMediaType = firstLine.beginsWithIgnoreCase("application/");
-        isMediaType ? m_log.LogDataSb("firstLine", firstLine) : m_log.LogDataSize("firstLine", firstLine.getSize());
+        if (firstLine.beginsWithIgnoreCase("application/"))
+            m_log.LogDataSb("firstLine", firstLine);
+        else
+            m_log.LogDataSize("firstLine", firstLine.getSize());  // it may be anybody's secret
         body.removeChunk(0, static_cast<unsigned int>(lineEnd + 1 - body.getString()));
     } else {
         m_log.LogInfo("No LF found?");

@@ -8,6 +8,7 @@
 #include "codec/KnownFormat.h"
 #include "codec/SourceReader.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/ReplacingOutput.h"
@@ -27,16 +28,11 @@ bool Gzip::gzipSource(_zvDataSource& source, int level, _zvOutput& output, const
     if (header.mtime == 0 && log.m_verboseLogging) log.LogInfo("Not including file last-mod time in Gzip");
     DataBuffer frame;
     header.write(frame);
-    if (!output.writeDb(frame, params, log)) {
-        log.LogError("Failed to write gzip header to output");
-        return false;
-    }
+    if (!output.writeDb(frame, params, log)) return failWith(log, "Failed to write gzip header to output");
     source.m_computeCrc = true;
     const uint64_t before = source.getByteCount64();
-    if (!ZelvaneDeflate::deflateFromSource(false, source, output, level, params, log)) {
-        log.LogError("Failed to deflate to output");
-        return false;
-    }
+    if (!ZelvaneDeflate::deflateFromSource(false, source, output, level, params, log))
+        return failWith(log, "Failed to deflate to output");
     frame.clear();
     writeGzipTrailer(frame, source.getFinalCrc(), source.getByteCount64() - before);
     return output.writeDb(frame, params, log);
@@ -69,27 +65,11 @@ bool Gzip::gzipFile(const char* inPath, const char* outPath, ProgressMonitor* mo
 // ---- Reading ----
 
 unsigned int Gzip::consumeGzipHeader(_zvDataSource& source, unsigned int timeoutMs, _zvIoParams& params, LogBase& log) {
-    static const char* const texts[GzipHeader::kNumProblems] = {nullptr,
-                                                                "Failed to read 1st 10 bytes.",
-                                                                "Invalid GZip ID",
-                                                                "Invalid GZip compression method",
-                                                                "Failed to read XLEN",
-                                                                "Failed to read extra field",
-                                                                "Failed to read original filename",
-                                                                "Failed to read comment",
-                                                                "Failed to read CRC"};
     LogContextExitor context(log, "consumeGzipHeader");
     GzipHeader header;
     SourceReader reader(source, timeoutMs, params, log);
     const GzipHeader::Problem problem = header.read(reader);
-    if (problem == GzipHeader::kNone) return header.m_size;
-    log.LogError(texts[problem]);
-    if (GzipHeader::isCutOff(problem) && !reader.hasFailed()) logCutOff(log);
-    if (problem == GzipHeader::kBadId) {
-        log.LogDataHex("initialBytes", header.m_fixed, GzipHeader::kFixedSize);
-        logKnownFormat(header.m_fixed, GzipHeader::kFixedSize, log);
-    }
-    return 0;
+    return problem == GzipHeader::kNone || header.refuse(problem, reader, log) ? header.m_size : 0;
 }
 
 bool Gzip::checkEnd(const InflateState& decoder, const unsigned char* trailer, unsigned int n, LogBase& log) {
@@ -160,17 +140,12 @@ bool Gzip::inPlaceUnGzipFile(const char* path, long long gzBeginIndex, LogBase& 
     _zvFileDataSource source;
     if (!source.openDataSourceFileUtf8(path, log)) return false;
     ReplacingOutput output;
-    if (!output.create(path, log)) {
-        log.LogError("Failed to open temp file for ungzip.");
-        return false;
-    }
+    if (!output.create(path, log)) return failWith(log, "Failed to open temp file for ungzip.");
     if (gzBeginIndex != 0) log.LogDataInt64("gzBeginIndex", gzBeginIndex);
 
     _zvIoParams params(monitor);
     const bool copied = gzBeginIndex == 0 || source.copyNToOutput(output, gzBeginIndex, params, 0, log);
     const bool unpacked = copied && unGzipSource(source, output, params, log, 0);
     source.closeFileDataSource();
-    if (output.close(unpacked, log)) return true;
-    log.LogError("Failed to unGzip output file");
-    return false;
+    return output.close(unpacked, log) || failWith(log, "Failed to unGzip output file");
 }

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "codec/KnownFormat.h"
 #include "codec/SourceReader.h"
+#include "core/log/LogBase.h"
 #include "crypto/ByteOrder.h"
 
 static constexpr unsigned char kHasCrc = 2, kHasExtra = 4, kHasFilename = 8, kHasComment = 16;
@@ -72,4 +74,24 @@ GzipHeader::Problem GzipHeader::read(SourceReader& source, unsigned int known) {
     if (m_hasCrc && !get(crc, sizeof crc)) return kNoCrc;
     if (m_hasCrc) m_crc = static_cast<unsigned short>(crc[0] | crc[1] << 8);
     return kNone;
+}
+
+bool GzipHeader::refuse(Problem problem, const SourceReader& source, LogBase& log) const {
+    static const char* const kTexts[] = {"",  // as in Problem
+                                         "Failed to get gzip signature",
+                                         "Invalid GZip ID",
+                                         "Invalid GZip compression method",
+                                         "Failed to get extra length",
+                                         "Failed to get extra data",
+                                         "Failed to get filename",
+                                         "Failed to get comment",
+                                         "Failed to get CRC"};
+    log.LogError(kTexts[problem]);
+    if (problem == kBadId) {
+        log.LogDataHex("initialBytes", m_fixed, kFixedSize);
+        if (!logKnownFormat(m_fixed, kFixedSize, log)) log.LogData("cause", "The data aren't in gzip format.");
+    } else if (problem != kBadMethod && !source.hasFailed()) {
+        logCutOff(log);
+    }
+    return false;
 }

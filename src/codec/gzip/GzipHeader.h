@@ -3,6 +3,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/XString.h"
 
+class LogBase;
 class SourceReader;
 
 // What the header of a gzip member tells beside the data. Empty fields are left out of it.
@@ -15,23 +16,12 @@ struct GzipHeader {
     void write(DataBuffer& out) const;  // appends
 
     // ---- Reading one that a source brings next ----
-    enum Problem {
-        kNone,
-        kNoFixedPart,
-        kBadId,
-        kBadMethod,
-        kNoExtraLength,
-        kNoExtra,
-        kNoFilename,
-        kNoComment,
-        kNoCrc,
-        kNumProblems
-    };
+    enum Problem { kNone, kNoFixedPart, kBadId, kBadMethod, kNoExtraLength, kNoExtra, kNoFilename, kNoComment, kNoCrc };
     static constexpr unsigned int kFixedSize = 10;
-    // Whether the data end within the header.
-    static bool isCutOff(Problem problem) { return problem != kNone && problem != kBadId && problem != kBadMethod; }
     // The first `known` bytes have been read to m_fixed already.
     Problem read(SourceReader& source, unsigned int known = 0);
+    // Logs the problem, and answers false.
+    bool refuse(Problem problem, const SourceReader& source, LogBase& log) const;
 
     unsigned char m_fixed[kFixedSize];
     unsigned int m_size = 0;  // of the header that was read

@@ -6,7 +6,7 @@
 #include "codec/deflate/ZelvaneDeflate.h"
 #include "codec/gzip/Gzip.h"
 #include "codec/KnownFormat.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 
 GzipReader::GzipReader(_zvDataSource& source, unsigned int timeoutMs, _zvIoParams& params, LogBase& log)
     : m_source(source),
@@ -15,17 +15,9 @@ GzipReader::GzipReader(_zvDataSource& source, unsigned int timeoutMs, _zvIoParam
       m_params(params),
       m_log(log) {}
 
-const char* GzipReader::textOf(GzipHeader::Problem problem) {
-    static const char* const texts[GzipHeader::kNumProblems] = {nullptr,
-                                                                "Failed to get gzip signature",
-                                                                "Invalid GZip ID",
-                                                                "Invalid GZip compression method",
-                                                                "Failed to get extra length",
-                                                                "Failed to get extra data",
-                                                                "Failed to get filename",
-                                                                "Failed to get comment",
-                                                                "Failed to get CRC"};
-    return texts[problem];
+bool GzipReader::readHeader(GzipHeader& header) {
+    const GzipHeader::Problem problem = header.read(m_reader);
+    return problem == GzipHeader::kNone || header.refuse(problem, m_reader, m_log);
 }
 
 static constexpr unsigned char kFirst = 0x1F, kSecond = 0x8B;
@@ -49,7 +41,7 @@ bool GzipReader::meetsDamagedSignature() {
 // Moves the source behind the next two bytes that can begin a member.
 GzipReader::Signature GzipReader::findSignature(unsigned char signature[2]) {
     if (m_reader.read(signature, 2) < 2) return Signature::kNone;
-    if (signature[0] == 'P' && signature[1] == 'K') return Signature::kZip;
+    if (signature[0] == 'P' && signature[1] == 'K') return Signature::kNone;  // what an archive holds isn't searched
     for (Signature found = Signature::kHere;; found = Signature::kFurtherOn) {
         // The old form 1F 9B stops the search, too, and is then refused.
         if (signature[0] == kFirst && (signature[1] & ~0x10) == kSecond) return found;
@@ -61,40 +53,32 @@ GzipReader::Signature GzipReader::findSignature(unsigned char signature[2]) {
 GzipReader::Search GzipReader::findHeader(GzipHeader& header) {
     if (!m_isFirst && !m_source.endOfStream()) m_log.LogDataInt64("numBytesProcessed", m_source._getCurIdx64());
     if (meetsDamagedSignature()) {
-        m_log.LogError(textOf(GzipHeader::kBadId));
+        m_log.LogError("Invalid GZip ID");
         return kFailed;
     }
     const Signature signature = findSignature(header.m_fixed);
-    if (signature == Signature::kZip) {
-        m_log.LogError("This is a zip archive, not a GZIP.");
-    } else if (signature == Signature::kNone) {
-        if (m_isFirst) m_log.LogError("Failed to get 1st gzip signature bytes");
-    } else {
+    if (signature != Signature::kNone) {
         const GzipHeader::Problem problem = header.read(m_reader, 2);
         if (problem == GzipHeader::kNone) return kFound;
-        m_log.LogError(textOf(problem));
-        if (problem == GzipHeader::kBadId) m_log.LogDataHex("initialBytes", header.m_fixed, 8);
-        if (problem == GzipHeader::kBadMethod) m_log.LogDataLong("compressionMethod", header.m_fixed[2]);
         // Among foreign bytes a signature may be chance.
         if (signature == Signature::kHere && problem != GzipHeader::kBadId) {
-            if (GzipHeader::isCutOff(problem) && !m_reader.hasFailed()) logCutOff(m_log);
+            header.refuse(problem, m_reader, m_log);
             return kFailed;
         }
     }
-    if (m_isFirst && signature != Signature::kZip && !m_reader.hasFailed() &&
-        !logKnownFormat(m_start, m_startSize, m_log))
-        m_log.LogData("cause", "The data aren't in gzip format.");
-    return m_isFirst || m_reader.hasFailed() ? kFailed : kEnd;
+    if (m_reader.hasFailed()) return kFailed;
+    if (!m_isFirst) return kEnd;
+    m_log.LogError("Failed to get 1st gzip signature bytes");
+    if (!logKnownFormat(m_start, m_startSize, m_log)) m_log.LogData("cause", "The data aren't in gzip format.");
+    return kFailed;
 }
 
 bool GzipReader::readBody(_zvOutput& output) {
     m_isFirst = false;
     InflateState decoder(InflateDecoder::kRaw);
     decoder.m_checksum = InflateState::kCrc32;
-    if (!ZelvaneDeflate::inflateFromSource(decoder, m_source, output, m_params, m_timeoutMs, m_log)) {
-        m_log.LogError("Failed to inflate");
-        return false;
-    }
+    if (!ZelvaneDeflate::inflateFromSource(decoder, m_source, output, m_params, m_timeoutMs, m_log))
+        return failWith(m_log, "Failed to inflate");
     unsigned char trailer[Gzip::kTrailerSize];
     const unsigned int n = m_reader.read(trailer, sizeof trailer);
     return !m_reader.hasFailed() && Gzip::checkEnd(decoder, trailer, n, m_log);

@@ -12,17 +12,16 @@ class GzipReader {
     GzipReader(_zvDataSource& source, unsigned int timeoutMs, _zvIoParams& params, LogBase& log);
 
     // The header that stands next in the source.
-    GzipHeader::Problem readHeader(GzipHeader& header) { return header.read(m_reader); }
+    bool readHeader(GzipHeader& header);
     // The next header, behind whatever other bytes. Those behind the last member are no failure.
     enum Search { kFound, kEnd, kFailed };
     Search findHeader(GzipHeader& header);
-    static const char* textOf(GzipHeader::Problem problem);
 
     // False when the data are damaged or cut off, or differ from their trailer. The trailer may be missing as a whole.
     bool readBody(_zvOutput& output);
 
   private:
-    enum class Signature { kHere, kFurtherOn, kNone, kZip };
+    enum class Signature { kHere, kFurtherOn, kNone };
     bool meetsDamagedSignature();
     Signature findSignature(unsigned char signature[2]);
 

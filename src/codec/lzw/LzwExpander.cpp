@@ -7,7 +7,7 @@
 #include "codec/KnownFormat.h"
 #include "codec/lzw/LzwFormat.h"
 #include "codec/lzw/ZelvaneLzw.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
@@ -111,29 +111,17 @@ void Expander::setWidth(unsigned int width) {
 bool Expander::readHeader(bool withMagic) {
     unsigned int magic[2], flags = 0;
     if (withMagic) {
-        if (!nextByte(magic[0]) || !nextByte(magic[1])) {
-            m_log.LogError("The data end within the header.");
-            return false;
-        }
+        if (!nextByte(magic[0]) || !nextByte(magic[1])) return failWith(m_log, "The data end within the header.");
         if (magic[0] != kMagic[0] || magic[1] != kMagic[1]) {
             m_log.LogError("Invalid header.");
             logKnownFormat(m_input, m_held, m_log);
             return false;
         }
     }
-    if (!nextByte(flags)) {
-        m_log.LogError("The data end within the header.");
-        return false;
-    }
+    if (!nextByte(flags)) return failWith(m_log, "The data end within the header.");
     m_maxWidth = flags & kWidthBits;
-    if (m_maxWidth > kLastWidth) {
-        m_log.LogError("maxbits too large.");
-        return false;
-    }
-    if (m_maxWidth < kFirstWidth) {
-        m_log.LogError("Invalid header.");
-        return false;
-    }
+    if (m_maxWidth > kLastWidth) return failWith(m_log, "maxbits too large.");
+    if (m_maxWidth < kFirstWidth) return failWith(m_log, "Invalid header.");
     // Whoever writes 9 goes on to codes of ten bits.
     if (m_maxWidth == kFirstWidth) ++m_maxWidth;
     m_firstFree = flags & kBlockMode ? kFirstFree : kClear;
@@ -145,9 +133,7 @@ bool Expander::readHeader(bool withMagic) {
 bool Expander::flush(const char* failure) {
     const unsigned int n = m_used;
     m_used = 0;
-    if (m_output.writeUBytes(m_block, n, m_params, m_log)) return true;
-    m_log.LogError(failure);
-    return false;
+    return m_output.writeUBytes(m_block, n, m_params, m_log) || failWith(m_log, failure);
 }
 
 bool Expander::write(const unsigned char* bytes, unsigned int n) {
@@ -166,10 +152,7 @@ bool Expander::write(const unsigned char* bytes, unsigned int n) {
 // before it with its own first byte added.
 bool Expander::expand(unsigned int code) {
     const bool known = code < m_nextFree;
-    if (m_previous < 0 ? code > 0xFF : code > m_nextFree) {
-        m_log.LogError("Internal LZW failure.");
-        return false;
-    }
+    if (m_previous < 0 ? code > 0xFF : code > m_nextFree) return failWith(m_log, "Internal LZW failure.");
     unsigned char* const end = m_string + sizeof m_string;
     unsigned char* begin = end;
     if (!known) *--begin = m_firstByte;
@@ -204,9 +187,7 @@ bool Expander::run() {
     }
     if (!flush("Failed to write final amount to LZW output.") || m_readFailed) return false;
     // Without an end mark, only what is left of a code tells. Tapes leave zero bytes behind.
-    if (m_bits == 0) return true;
-    m_log.LogError("The LZW data end early.");
-    return false;
+    return m_bits == 0 || failWith(m_log, "The LZW data end early.");
 }
 
 }  // namespace

@@ -3,17 +3,14 @@
 #include "codec/BufferToBuffer.h"
 #include "codec/FileToFile.h"
 #include "core/base/CritSecExitor.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 
 static constexpr char kNotBegun[] = "Nothing has been begun that could go on: call a Begin member first.";
 
 bool PpmdDriver::start(Run run, LogBase& log) {
     m_run = kNone;
-    if (!m_model.start()) {
-        log.LogError("Failed to prepare coding");
-        return false;
-    }
+    if (!m_model.start()) return failWith(log, "Failed to prepare coding");
     m_encoder = PpmdRangeEncoder();
     m_decoder = PpmdRangeDecoder();
     m_run = run;
@@ -89,20 +86,14 @@ bool PpmdDriver::BeginCompress(const DataBuffer& in, DataBuffer& out, _zvIoParam
 bool PpmdDriver::MoreCompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) {
     CritSecExitor lock(this);
     if (in.empty()) return true;
-    if (m_run != kEncoding) {
-        log.LogError(kNotBegun);
-        return false;
-    }
+    if (m_run != kEncoding) return failWith(log, kNotBegun);
     BufferToBuffer ends(in, out);
     return encode(ends.m_source, ends.m_output, false, params, log);
 }
 
 bool PpmdDriver::EndCompress(DataBuffer& out, _zvIoParams& params, LogBase& log) {
     CritSecExitor lock(this);
-    if (m_run != kEncoding) {
-        log.LogError(kNotBegun);
-        return false;
-    }
+    if (m_run != kEncoding) return failWith(log, kNotBegun);
     BufferToBuffer ends(nullptr, 0, out);
     return encode(ends.m_source, ends.m_output, true, params, log);
 }
@@ -115,10 +106,7 @@ bool PpmdDriver::BeginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoPar
 bool PpmdDriver::MoreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) {
     CritSecExitor lock(this);
     if (in.empty()) return true;
-    if (m_run != kDecoding) {
-        log.LogError(kNotBegun);
-        return false;
-    }
+    if (m_run != kDecoding) return failWith(log, kNotBegun);
     BufferToBuffer ends(in, out);
     const bool ok = decode(ends.m_source, ends.m_output, params, log);
     if (ok && m_run == kNone) log.LogInfo("Reached end of PPM compressed data.");

@@ -54,7 +54,8 @@ void PpmdI1Model::adaptSee(PpmdSee2Context& see) const {
 }
 
 unsigned int PpmdI1Model::inheritedFreq(unsigned int freq, unsigned int others) const {
-    return 1 + (2 * freq <= others ? 5 * freq > others : (freq + 2 * others - 3) / others);
+    if (2 * freq > others) return 1 + (freq + 2 * others - 3) / others;
+    return 5 * freq > others ? 2 : 1;
 }
 
 bool PpmdI1Model::addSymbol(PpmdContext& context, const STATE& found, unsigned int numStats, unsigned int others) {
@@ -71,8 +72,8 @@ bool PpmdI1Model::addSymbol(PpmdContext& context, const STATE& found, unsigned i
 
     const unsigned int scaled = 2 * found.freq * (context.summFreq + 6u), sum = others - numStats + context.summFreq;
     const bool isRare = scaled < 6 * sum;
-    const unsigned int freq = isRare ? 1 + (scaled > sum) + (scaled >= 4 * sum)
-                                     : 4 + (scaled > 9 * sum) + (scaled > 12 * sum) + (scaled > 15 * sum);
+    const unsigned int freq =
+        isRare ? 1 + (scaled > sum) + (scaled >= 4 * sum) : 4 + numExceeded(scaled, 9 * sum, 12 * sum, 15 * sum);
     append(context, {found.symbol, static_cast<uint8_t>(freq), found.successor}, isRare ? 4 : freq);
     return true;
 }

@@ -39,7 +39,7 @@ inline void PpmdModel::unmaskAll() { memset(m_charMask, 0xFF, sizeof m_charMask)
 inline void PpmdModel::foundBinary(STATE& state, uint16_t& estimate) {
     constexpr unsigned int kLimit = 196;
     estimate = static_cast<uint16_t>(estimate + kInterval - meanOf(estimate));
-    state.freq = static_cast<uint8_t>(state.freq + (state.freq < kLimit));
+    raiseUpTo(kLimit, state);
     m_found = &state;
     m_prevSuccess = 1;
     ++m_runLength;
@@ -317,8 +317,7 @@ PpmdContext* PpmdModel::createSuccessors(bool skip, STATE* state, PpmdContext* c
             context->summFreq = static_cast<uint16_t>(context->summFreq + gains);
         } else if (!state) {
             state = &context->oneState();
-            const bool gains = state->freq < m_variant.createBinaryBelow && !m_alloc.context(context->suffix)->numStats;
-            state->freq = static_cast<uint8_t>(state->freq + gains);
+            if (m_alloc.context(context->suffix)->numStats == 0) raiseUpTo(m_variant.createBinaryBelow, *state);
         }
         if (state->successor != upBranch) {
             context = m_alloc.context(state->successor);
@@ -372,7 +371,7 @@ PpmdContext* PpmdModel::reduceOrder(STATE* state, PpmdContext* context) {
             context->summFreq = static_cast<uint16_t>(context->summFreq + gain);
         } else if (!state) {
             state = &context->oneState();
-            state->freq = static_cast<uint8_t>(state->freq + (state->freq < m_variant.reduceBinaryBelow));
+            raiseUpTo(m_variant.reduceBinaryBelow, *state);
         }
         if (state->successor != 0) break;
         state->successor = upBranch;
@@ -420,29 +419,34 @@ bool PpmdModel::dropLast(unsigned int n, unsigned int& escFreq) {
     return false;
 }
 
+// A rare symbol gains in the next shorter context, too. Answers its state there, or null when that wasn't looked for.
+inline PpmdModel::STATE* PpmdModel::learnInSuffix(const STATE& found) {
+    if (found.freq >= m_variant.learnBelow || m_minContext->suffix == 0) return nullptr;
+    PpmdContext& suffix = *m_alloc.context(m_minContext->suffix);
+    if (suffix.numStats == 0) {
+        raiseUpTo(m_variant.gainBinaryBelow, suffix.oneState());
+        return &suffix.oneState();
+    }
+    STATE* const first = m_alloc.states(suffix.stats);
+    STATE* state = stateOf(first, found.symbol);
+    if (state != first && state->freq >= state[-1].freq) {
+        std::swap(state[0], state[-1]);
+        --state;
+    }
+    if (state->freq < m_variant.gainBelow) {
+        const unsigned int gain = found.freq < 32 ? 2 : 1;
+        state->freq = static_cast<uint8_t>(state->freq + gain);
+        suffix.summFreq = static_cast<uint16_t>(suffix.summFreq + gain);
+    }
+    return state;
+}
+
+// After a symbol was found: the contexts that fit what came before, from the longest down to the one where it was
+// found, learn it, and the model goes on to the longest context that ends with it.
 void PpmdModel::updateModel() {
     PpmdContext& shortest = *m_minContext;
     const STATE found = *m_found;
-    STATE* inSuffix = nullptr;
-    if (found.freq < m_variant.learnBelow && shortest.suffix != 0) {
-        PpmdContext& suffix = *m_alloc.context(shortest.suffix);
-        if (suffix.numStats == 0) {
-            inSuffix = &suffix.oneState();
-            inSuffix->freq = static_cast<uint8_t>(inSuffix->freq + (inSuffix->freq < m_variant.gainBinaryBelow));
-        } else {
-            STATE* const first = m_alloc.states(suffix.stats);
-            inSuffix = stateOf(first, found.symbol);
-            if (inSuffix != first && inSuffix->freq >= inSuffix[-1].freq) {
-                std::swap(inSuffix[0], inSuffix[-1]);
-                --inSuffix;
-            }
-            if (inSuffix->freq < m_variant.gainBelow) {
-                const unsigned int gain = found.freq < 32 ? 2 : 1;
-                inSuffix->freq = static_cast<uint8_t>(inSuffix->freq + gain);
-                suffix.summFreq = static_cast<uint16_t>(suffix.summFreq + gain);
-            }
-        }
-    }
+    STATE* const inSuffix = learnInSuffix(found);
 
     if (m_orderFall == 0 && found.successor != 0) {
         PpmdContext* const next = createSuccessors(true, inSuffix, m_minContext);
@@ -476,7 +480,7 @@ void PpmdModel::updateModel() {
     const uint32_t nextRef = m_alloc.ref(next);
     if (--m_orderFall == 0) {
         added.successor = nextRef;
-        m_alloc.m_text -= m_maxContext != m_minContext;
+        if (m_maxContext != m_minContext) --m_alloc.m_text;
     } else if (m_frozen) {
         added.successor = nextRef;
         m_alloc.m_text = 0;

@@ -36,7 +36,11 @@ class PpmdModel {
     struct SuffixKinds {
         uint8_t of[256] = {};
         constexpr SuffixKinds(unsigned int several, unsigned int many) {
-            for (unsigned int i = 1; i < 256; ++i) of[i] = i < several ? 2 : i < many ? 4 : 6;
+            for (unsigned int i = 1; i < 256; ++i) {
+                of[i] = 2;
+                if (i >= several) of[i] = 4;
+                if (i >= many) of[i] = 6;
+            }
         }
     };
 
@@ -61,6 +65,14 @@ class PpmdModel {
     static PpmdContext::STATE* stateOf(STATE* state, unsigned int symbol) {
         while (state->symbol != symbol) ++state;
         return state;
+    }
+    // Without a branch, as the next: these are called for nearly every symbol, and nobody can foresee the answer.
+    static void raiseUpTo(unsigned int limit, STATE& state) {
+        state.freq = static_cast<uint8_t>(state.freq + (state.freq < limit));
+    }
+    template <class... Limits>
+    static unsigned int numExceeded(unsigned int value, Limits... limits) {
+        return (0u + ... + (value > limits));
     }
 
     // ---- What they do alike ----
@@ -115,6 +127,7 @@ class PpmdModel {
     bool encodeInShorter(int symbol, PpmdRangeEncoder& coder);
 
     void nextContext();
+    STATE* learnInSuffix(const STATE& found);
     void updateModel();
     PpmdContext* createSuccessors(bool skip, STATE* state, PpmdContext* context);
     PpmdContext* reduceOrder(STATE* state, PpmdContext* context);

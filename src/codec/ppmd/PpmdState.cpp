@@ -20,7 +20,7 @@ struct FirstEstimates {
             for (int kind = 0; kind < 64; ++kind) {
                 int sum = 0;
                 for (int bit = 0; bit < 6; ++bit) sum += kEscCoef[2 * bit + (kind >> bit & 1)];
-                sum = sum < 32 ? 32 : sum > 224 ? 224 : sum;
+                sum = std::clamp(sum, 32, 224);
                 of[row][kind] = static_cast<uint16_t>((1 << PpmdRangeCoder::kBinBits) - 128 * sum / (above + 1));
             }
         }
@@ -67,7 +67,7 @@ void PpmdState::outOfMemory(const PpmdContext*, uint32_t) { restart(); }
 // Follows the estimate more closely the smaller it is.
 void PpmdState::adaptSee(PpmdSee2Context& see) const {
     const unsigned int mean = see.summ >> see.shift;
-    const unsigned int wanted = kPeriodBits - (mean > 40) - (mean > 280) - (mean > 1020);
+    const unsigned int wanted = kPeriodBits - numExceeded(mean, 40u, 280u, 1020u);
     if (wanted < see.shift) {
         see.summ = static_cast<uint16_t>(see.summ >> 1);
         --see.shift;
@@ -80,7 +80,7 @@ void PpmdState::adaptSee(PpmdSee2Context& see) const {
 
 unsigned int PpmdState::inheritedFreq(unsigned int freq, unsigned int others) const {
     if (2 * freq > others) return std::min((freq + 2 * others) / others + 1, 7u);
-    return 1 + (12 * freq > others);
+    return 12 * freq > others ? 2 : 1;
 }
 
 bool PpmdState::addSymbol(PpmdContext& context, const STATE& found, unsigned int numStats, unsigned int others) {
@@ -99,8 +99,8 @@ bool PpmdState::addSymbol(PpmdContext& context, const STATE& found, unsigned int
 
     const unsigned int scaled = 2 * found.freq * (context.summFreq + 4u), sum = others + context.summFreq;
     const bool isRare = scaled <= 6 * sum;
-    const unsigned int freq = isRare ? 1 + (scaled > sum) + (scaled > 3 * sum)
-                                     : 4 + (scaled > 8 * sum) + (scaled > 10 * sum) + (scaled > 13 * sum);
+    const unsigned int freq =
+        isRare ? 1 + numExceeded(scaled, sum, 3 * sum) : 4 + numExceeded(scaled, 8 * sum, 10 * sum, 13 * sum);
     append(context, {found.symbol, static_cast<uint8_t>(freq), found.successor}, isRare ? 4 : freq);
     return true;
 }

@@ -6,15 +6,10 @@
 #include "codec/zip/BitInput.h"
 #include "codec/zip/ShannonFanoTree.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/LogBase.h"
-
-static bool fail(const char* why, LogBase& log) {
-    log.LogError(why);
-    return false;
-}
+#include "core/log/FailWith.h"
 
 static bool load(ShannonFanoTree& tree, BitInput& in, unsigned int maxSymbols, const char* failure, LogBase& log) {
-    return tree.read(in, maxSymbols) || fail("(Implode) ReadLengths failed.", log) || fail(failure, log);
+    return tree.read(in, maxSymbols) || failWith(log, "(Implode) ReadLengths failed.") || failWith(log, failure);
 }
 
 // Repeats what came `distance` bytes ago. Before the beginning there are zeros.
@@ -49,7 +44,7 @@ bool Implode::UnImplode2(bool dict8K, bool literalTree, LogBase& log, DataBuffer
         if (in.take(1)) {
             const int literal = literalTree ? literals.decode(in) : static_cast<int>(in.take(8));
             if (in.hasEnded()) break;
-            if (literal < 0) return fail("Failed to read shannon-fano tree (1)", log);
+            if (literal < 0) return failWith(log, "Failed to read shannon-fano tree (1)");
             if (!out.appendChar(static_cast<unsigned char>(literal))) return false;
             continue;
         }
@@ -57,8 +52,8 @@ bool Implode::UnImplode2(bool dict8K, bool literalTree, LogBase& log, DataBuffer
         const int high = distances.decode(in), length = lengths.decode(in);
         const unsigned int more = length == kLongest ? in.take(8) : 0;
         if (in.hasEnded()) break;
-        if (high < 0) return fail("Failed to read shannon-fano tree (2)", log);
-        if (length < 0) return fail("Failed to read shannon-fano tree (3)", log);
+        if (high < 0) return failWith(log, "Failed to read shannon-fano tree (2)");
+        if (length < 0) return failWith(log, "Failed to read shannon-fano tree (3)");
         const unsigned int distance = (static_cast<unsigned int>(high) << lowBits) + low + 1;
         if (!repeat(distance, static_cast<unsigned int>(length) + more + shortest, beginning, out)) return false;
     }

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
@@ -164,14 +164,8 @@ struct EncoderOutput : ISeqOutStream {
 bool LzmaDecodeSrcOut(_zvOutput& output, _zvDataSource& source, uint64_t unpackSize, _zvIoParams& params,
                       LogBase& log) {
     Decoder decoder(output, source, params, log);
-    if (!decoder.readProperties()) {
-        log.LogError("Failed to read LZMA properties bytes.");
-        return false;
-    }
-    if (!decoder.begin()) {
-        log.LogError("Failed to allocate for LZMA decoding.");
-        return false;
-    }
+    if (!decoder.readProperties()) return failWith(log, "Failed to read LZMA properties bytes.");
+    if (!decoder.begin()) return failWith(log, "Failed to allocate for LZMA decoding.");
     const int code = decoder.run(unpackSize);
     if (code == kAborted) {
         log.LogError("Aborted by application callback.");

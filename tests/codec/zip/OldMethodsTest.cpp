@@ -12,6 +12,8 @@ namespace {
 
 class OldMethods : public CodecTest {
   protected:
+    static constexpr int kDict8K = 2, kLiteralTree = 4;  // flags of an imploded entry
+
     bool unshrink(const std::string& stream, std::string& data) {
         DataBuffer out;
         const bool ok = Unshrink::unshrink(stream.data(), static_cast<unsigned int>(stream.size()), out);
@@ -46,10 +48,11 @@ TEST_F(OldMethods, Shrunk) {
 
 TEST_F(OldMethods, Imploded) {
     for (const std::string& data : samples()) {
-        for (const int flags : {0, 2, 4, 6}) {
-            const std::string stream = implode(data, flags & 2, flags & 4);
+        for (const int flags : {0, kDict8K, kLiteralTree, kDict8K | kLiteralTree}) {
+            const bool dict8K = flags & kDict8K, literalTree = flags & kLiteralTree;
+            const std::string stream = implode(data, dict8K, literalTree);
             std::string back;
-            EXPECT_TRUE(explode(stream, flags & 2, flags & 4, back));
+            EXPECT_TRUE(explode(stream, dict8K, literalTree, back));
             EXPECT_TRUE(back == data) << data.size() << ' ' << flags;
             if (!data.empty()) peerReads(ZipEntry(6, flags, stream, data));
         }
@@ -59,7 +62,7 @@ TEST_F(OldMethods, Imploded) {
 TEST_F(OldMethods, ArchivesGiveThem) {
     const std::string data = "abcabcabc, and abcabc once more";
     for (const ZipEntry& entry :
-         {ZipEntry(1, 0, shrink(data), data), ZipEntry(6, 2, implode(data, true, false), data)}) {
+         {ZipEntry(1, 0, shrink(data), data), ZipEntry(6, kDict8K, implode(data, true, false), data)}) {
         const std::unique_ptr<BasicZip> zip(BasicZip::createNewObject());
         const std::string archive = entry.archive();
         DataBuffer out;
@@ -69,7 +72,9 @@ TEST_F(OldMethods, ArchivesGiveThem) {
     }
 }
 
-// 7z and unzip read these alike.
+// Codes of 9 bits, the lowest first: bytes, and from 257 on strings, each the one before it and a byte more. Behind 256
+// stands a command: 1 for codes with another bit, 2 to free the strings that begin no other. 7z and unzip read these
+// alike.
 TEST_F(OldMethods, RareShrunkStreams) {
     struct {
         const char* stream;
@@ -78,11 +83,12 @@ TEST_F(OldMethods, RareShrunkStreams) {
     } const cases[] = {
         {"", true, ""},
         {"6100", true, "a"},
-        // After the leaves were freed, a string whose prefix comes into being with the string itself.
+        // a, b, c, 258, 256, 2, x, 257: a string whose prefix comes into being with the string itself.
         {"61c48c110850009e80", true, "abcbcxxxx"},
-        {"61c4040428004f40", false, "ababx"},            // one that is its own prefix
-        {"0101", false, ""},                             // begins with a string that nobody entered
-        {"610006002800800400200200200400", false, "a"},  // codes of 14 bits
+        // a, b, 257, 256, 2, x, 257: one that is its own prefix.
+        {"61c4040428004f40", false, "ababx"},
+        {"0101", false, ""},                             // 257, which nobody entered
+        {"610006002800800400200200200400", false, "a"},  // a, then 256 and 1 until codes have 14 bits
     };
     for (const auto& c : cases) {
         std::string back;
@@ -91,6 +97,8 @@ TEST_F(OldMethods, RareShrunkStreams) {
     }
 }
 
+// Behind the trees, a 1 and the 8 bits of a byte, or a 0, the distance's low bits and the codes of the rest and of the
+// length: for both, 63 less the number.
 TEST_F(OldMethods, RareImplodedStreams) {
     const std::string even = "03f5f5f5f5", trees = even + even;  // 64 codes of 6 bits
     struct {
@@ -100,9 +108,10 @@ TEST_F(OldMethods, RareImplodedStreams) {
     } const cases[] = {
         {"", true, ""},
         {trees, true, ""},
-        {trees + "7e8005", true, std::string(52, '\0')},  // repeats what would stand before the beginning
+        {trees + "7e8005", true, std::string(52, '\0')},  // 52 bytes from 4096 before, where nothing is
+        // a, b, 10 bytes from 4 before
         {trees + "c38a19fe1d", true, std::string("ab\0\0ab\0\0ab\0\0", 12)},
-        {trees + "c3003f5000", true, std::string(71, 'a')},  // a length with another byte
+        {trees + "c3003f5000", true, std::string(71, 'a')},  // a, 70 bytes from 1 before: a length with another byte
         {trees + "c3003f50", true, "a"},                     // that ends early
         {trees + "c3", true, ""},
         {"04f5f5f5f5f5" + even + "c300", false, ""},  // more codes than there are lengths
