@@ -5,10 +5,7 @@
 #include "archive/tar/DebPackage.h"
 #include "core/base/MethodCall.h"
 
-ClsTar::ClsTar() : _zvOutput(kTar) {
-    m_clsType = 34;
-    m_files.m_ownsObjects = m_dirRoots.m_ownsObjects = true;
-}
+ClsTar::ClsTar() : _zvOutput(kTar) { m_clsType = 34; }
 
 ClsTar::~ClsTar() { delete m_stream; }
 
@@ -35,9 +32,10 @@ void ClsTar::put_WriteFormat(const XString& text) {
     name.trim2();
     const bool isPax = name.equalsIgnoreCase("pax") || name.equalsIgnoreCase("posix");
     const bool isUstar = name.equalsIgnoreCase("ustar") || name.equalsIgnoreCase("star");
-    write(m_writing.format, isPax     ? TarWriter::Settings::kPax
-                            : isUstar ? TarWriter::Settings::kUstar
-                                      : TarWriter::Settings::kGnu);
+    TarWriter::Settings::Format format = TarWriter::Settings::kGnu;
+    if (isPax) format = TarWriter::Settings::kPax;
+    if (isUstar) format = TarWriter::Settings::kUstar;
+    write(m_writing.format, format);
 }
 
 void ClsTar::put_DirPrefix(const XString& dir) {

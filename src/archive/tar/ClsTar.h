@@ -1,10 +1,13 @@
 #pragma once
 
+#include <optional>
+#include <string>
+#include <vector>
+
 #include "archive/PathFilter.h"
 #include "archive/tar/TarExtractor.h"
 #include "archive/tar/TarWriter.h"
 #include "core/base/ClsBase.h"
-#include "core/containers/ExtPtrArray.h"
 #include "core/streams/_zvOutput.h"
 
 class ClsBinData;
@@ -130,12 +133,15 @@ class ClsTar : public ClsBase, public _zvOutput {
     void read(const XString& property, XString& out) const;
     void write(XString& property, const XString& text);
 
-    struct Source;
+    // A file, or a directory with all that is in it.
+    struct Source {
+        std::string path;
+        std::optional<std::string> name;  // in the archive; of a directory, what is put in front of the names
+    };
     enum Packing { kPlain, kGzip, kBzip2 };
     class Writing;
 
-    static bool addSource(ExtPtrArray& list, const XString& path, const XString* name);
-    bool addDirRoot(const XString& dirPath, const XString* pathPrefix);
+    bool addDirRoot(const XString& dirPath, const XString& pathPrefix);
     bool writeArchive(const char* methodName, Packing packing, const XString& path, ProgressEvent* event);
 
     void beginListing(TarReader& reader);
@@ -148,8 +154,7 @@ class ClsTar : public ClsBase, public _zvOutput {
 
     TarWriter::Settings m_writing;
     XString m_dirPrefix;
-    ExtPtrArray m_files;  // of Source, as the next
-    ExtPtrArray m_dirRoots;
+    std::vector<Source> m_files, m_dirRoots;
     PathFilter m_filter;
     TarExtractor::Settings m_reading;
     int m_untarMaxCount = 0;

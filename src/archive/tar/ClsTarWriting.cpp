@@ -10,6 +10,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/files/zvFileInfo.h"
+#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/RaiseEvent.h"
@@ -21,78 +22,62 @@
 
 // ---- What goes in ----
 
-// A file, or a directory with all that is in it.
-struct ClsTar::Source : ZelvaneObject {
-    XString path;
-    XString name;  // in the archive; for a directory, what is put in front of the names
-    bool hasName = false;
-};
-
-bool ClsTar::addSource(ExtPtrArray& list, const XString& path, const XString* name) {
-    auto* const source = new (std::nothrow) Source;
-    if (!source) return false;
-    source->path.copyFromX(path);
-    source->hasName = name != nullptr;
-    if (name) source->name.copyFromX(*name);
-    if (list.appendPtr(source)) return true;
-    delete source;
-    return false;
-}
-
+// These two only take a note, and log nothing about their success.
 bool ClsTar::AddFile(const XString& path) {
     MethodCall call(*this, "AddFile");
-    return addSource(m_files, path, nullptr);
+    m_files.push_back({path.getUtf8(), {}});
+    return true;
 }
 
 bool ClsTar::AddFile2(const XString& path, const XString& pathInTar) {
     MethodCall call(*this, "AddFile2");
-    return addSource(m_files, path, &pathInTar);
+    m_files.push_back({path.getUtf8(), pathInTar.getUtf8()});
+    return true;
 }
 
-bool ClsTar::addDirRoot(const XString& dirPath, const XString* pathPrefix) {
-    if (pathPrefix) m_log.LogDataX("pathPrefix", *pathPrefix);
+bool ClsTar::addDirRoot(const XString& dirPath, const XString& pathPrefix) {
     m_log.LogDataX("dirPath", dirPath);
     zvFileInfo info;
-    const bool isThere = info.loadFileInfoX(dirPath, &m_log);
-    if (isThere && !info.m_isDirectory) m_log.LogError("Not a directory.");
-    const bool ok = info.m_isDirectory && addSource(m_dirRoots, dirPath, pathPrefix);
-    logSuccessFailure(ok);
-    return ok;
+    if (!info.loadFileInfoX(dirPath, &m_log)) return false;
+    if (!info.m_isDirectory) return failWith(m_log, "Not a directory.");
+    m_dirRoots.push_back({dirPath.getUtf8(), pathPrefix.getUtf8()});
+    return true;
 }
 
 bool ClsTar::AddDirRoot(const XString& dirPath) {
     MethodCall call(*this, "AddDirRoot");
-    return addDirRoot(dirPath, nullptr);
+    return call.ends(addDirRoot(dirPath, XString()));
 }
 
 bool ClsTar::AddDirRoot2(const XString& pathPrefix, const XString& dirPath) {
     MethodCall call(*this, "AddDirRoot2");
-    return addDirRoot(dirPath, &pathPrefix);
+    m_log.LogDataX("pathPrefix", pathPrefix);
+    return call.ends(addDirRoot(dirPath, pathPrefix));
 }
 
 bool ClsTar::ClearDirRootsAndFiles() {
     MethodCall call(*this, "ClearDirRootsAndFiles");
-    m_files.removeAllObjects();
-    m_dirRoots.removeAllObjects();
+    m_files.clear();
+    m_dirRoots.clear();
     return call.ends(true);
 }
 
 int ClsTar::get_NumDirRoots() const {
     CritSecExitor lock(this);
-    return m_dirRoots.getSize();
+    return static_cast<int>(m_dirRoots.size());
 }
 
 bool ClsTar::GetDirRoot(int index, XString& out) {
     MethodCall call(*this, "GetDirRoot");
     out.clear();
-    const auto* const root = static_cast<const Source*>(m_dirRoots.elementAt(index));
-    if (root) {
-        out.copyFromX(root->path);
+    const bool isThere = index >= 0 && static_cast<size_t>(index) < m_dirRoots.size();
+    if (isThere) {
+        out.setFromUtf8(m_dirRoots[static_cast<size_t>(index)].path.c_str());
     } else {
         m_log.LogError("Index out of range");
         m_log.LogDataLong("index", index);
     }
-    return call.ends(root != nullptr);
+    return call.ends(isThere);
 }
 
 // ---- One archive ----
@@ -110,16 +95,14 @@ class ClsTar::Writing {
 
   private:
     template <class Visit>
+    static bool forEach(const std::vector<Source>& list, Visit visit);
+    template <class Visit>
     bool walk(const Source& root, Visit visit);
     bool addUpSizes();
     bool writeSources(TarWriter& writer);
     bool writeFile(TarWriter& writer, const Source& file);
     bool writeEntry(TarWriter& writer, const XString& path, const StringBuffer& pathInTar, bool isDirectory);
     bool writeContent(TarWriter& writer, const XString& path, const StringBuffer& pathInTar, bool isDirectory);
-    bool fail(const char* message) {
-        m_log.LogError(message);
-        return false;
-    }
 
     ClsTar& m_tar;
     LogBase& m_log;
@@ -131,17 +114,28 @@ class ClsTar::Writing {
     XString m_pathMeanwhile;  // where it is written until it is whole
 };
 
+// Until visit is false. The application's handlers may clear the list meanwhile, so that what is visited is a copy.
+template <class Visit>
+bool ClsTar::Writing::forEach(const std::vector<Source>& list, Visit visit) {
+    for (size_t i = 0; i < list.size(); ++i) {
+        const Source source = list[i];
+        if (!visit(source)) return false;
+    }
+    return true;
+}
+
 // Calls visit for all that lies below a directory, until that answers false. What is in a directory comes right behind
 // it: who unpacks them gives it its time as soon as an entry lies elsewhere.
 template <class Visit>
 bool ClsTar::Writing::walk(const Source& root, Visit visit) {
+    const XString rootPath(root.path.c_str());
     bool missing;
-    if (!FileSys::IsExistingDirectory(root.path, missing, &m_log)) {
-        m_log.LogDataX("dirRoot", root.path);
-        return fail("Not a directory.");
+    if (!FileSys::IsExistingDirectory(rootPath, missing, &m_log)) {
+        m_log.LogDataX("dirRoot", rootPath);
+        return failWith(m_log, "Not a directory.");
     }
     XString dir, path, name;
-    _zvFilePath::GetFullPathname(root.path, dir);
+    _zvFilePath::GetFullPathname(rootPath, dir);
     const unsigned int rootLength = dir.getSizeUtf8();
     const auto below = [rootLength](const XString& found) {
         const char* const relative = found.getUtf8() + rootLength;
@@ -177,14 +171,12 @@ bool ClsTar::Writing::addUpSizes() {
         bool known;
         if (!m_tar.m_filter.excludeByMatch(path)) total += FileSys::fileSizeX_64(path, nullptr, known);
     };
-    for (int i = 0; i < m_tar.m_dirRoots.getSize(); ++i) {
-        const auto visit = [&](const XString& path, const char*, bool isDirectory) {
-            if (!isDirectory) add(path);
-            return !m_monitor.abortCheck(m_log);
-        };
-        if (!walk(*static_cast<Source*>(m_tar.m_dirRoots.elementAt(i)), visit)) return false;
-    }
-    for (int i = 0; i < m_tar.m_files.getSize(); ++i) add(static_cast<Source*>(m_tar.m_files.elementAt(i))->path);
+    const auto visit = [&](const XString& path, const char*, bool isDirectory) {
+        if (!isDirectory) add(path);
+        return !m_monitor.abortCheck(m_log);
+    };
+    if (!forEach(m_tar.m_dirRoots, [&](const Source& root) { return walk(root, visit); })) return false;
+    for (const Source& file : m_tar.m_files) add(XString(file.path.c_str()));
     m_monitor.progressReset(total, m_log);
     return true;
 }
@@ -195,11 +187,9 @@ bool ClsTar::Writing::run(Packing packing, const XString& archivePath) {
     m_log.LogDataX("tarFormat", format);
     static const char* const kNames[] = {"outputFile", "tarGzFilePath", "tarBz2FilePath"};  // as in Packing
     m_log.LogDataX(kNames[packing], archivePath);
-    for (int i = 0; i < m_tar.m_files.getSize(); ++i) {
-        const XString& path = static_cast<Source*>(m_tar.m_files.elementAt(i))->path;
-        if (FileSys::isSameFile(archivePath.getUtf8(), path.getUtf8()))
-            return fail("The input file and the output file are the same.");
-    }
+    for (const Source& source : m_tar.m_files)
+        if (FileSys::isSameFile(archivePath.getUtf8(), source.path.c_str()))
+            return failWith(m_log, "The input file and the output file are the same.");
     if (m_event && !addUpSizes()) return false;
 
     ReplacingOutput file;
@@ -228,34 +218,33 @@ static void joinTarPath(const XString& dir, const char* path, StringBuffer& out)
 
 bool ClsTar::Writing::writeSources(TarWriter& writer) {
     LogContextExitor context(m_log, "writeTarToOutput");
-    for (int i = 0; i < m_tar.m_files.getSize(); ++i) {
-        if (!writeFile(writer, *static_cast<Source*>(m_tar.m_files.elementAt(i)))) return false;
-    }
-    for (int i = 0; i < m_tar.m_dirRoots.getSize(); ++i) {
-        const Source& root = *static_cast<Source*>(m_tar.m_dirRoots.elementAt(i));
-        XString prefix;
-        prefix.copyFromX(root.name);  // the application's handlers may clear the list
+    const auto writeRoot = [&](const Source& root) {
+        const XString prefix(root.name->c_str());
         StringBuffer withPrefix, pathInTar;
-        const bool ok = walk(root, [&](const XString& path, const char* relative, bool isDirectory) {
+        return walk(root, [&](const XString& path, const char* relative, bool isDirectory) {
             joinTarPath(prefix, relative, withPrefix);
             joinTarPath(m_tar.m_dirPrefix, withPrefix.getString(), pathInTar);
             return writeEntry(writer, path, pathInTar, isDirectory);
         });
-        if (!ok) return false;
-    }
-    return true;
+    };
+    return forEach(m_tar.m_files, [&](const Source& file) { return writeFile(writer, file); }) &&
+           forEach(m_tar.m_dirRoots, writeRoot);
 }
 
 bool ClsTar::Writing::writeFile(TarWriter& writer, const Source& file) {
-    XString path;
-    path.copyFromX(file.path);
-    const char* const name = file.hasName ? file.name.getUtf8() : _zvFilePath::finalPart(path.getUtf8());
-    if (!*name) return fail("pathInTar is empty.");
+    const XString path(file.path.c_str());
+    StringBuffer pathInTar;
+    if (file.name) {
+        pathInTar.setString(file.name->c_str());
+        useSlashes(pathInTar);
+    } else {
+        StringBuffer name(_zvFilePath::finalPart(path.getUtf8()));
+        XString resolved;
+        if (!_zvFilePath::getFullPathname_x(path, resolved)) useSlashes(name);
+        if (name.getSize() > 0) joinTarPath(m_tar.m_dirPrefix, name.getString(), pathInTar);
+    }
+    if (pathInTar.getSize() == 0) return failWith(m_log, "pathInTar is empty.");
     if (m_tar.m_filter.excludeByMatch(path)) return true;
-    StringBuffer pathInTar(name);
-    XString resolved;
-    if (file.hasName || !_zvFilePath::getFullPathname_x(path, resolved)) useSlashes(pathInTar);
-    if (!file.hasName) joinTarPath(m_tar.m_dirPrefix, StringBuffer(pathInTar).getString(), pathInTar);
     // Opening a pipe would wait for its other end.
     const int type = FileSys::filePathType(path, false, m_log);
     if (type == FileSys::kRegularFile || type == FileSys::kDirectory)
@@ -264,7 +253,7 @@ bool ClsTar::Writing::writeFile(TarWriter& writer, const Source& file) {
                                                  : "Not a file or directory: ");
     cause.append(path.getUtf8());
     m_log.LogDataSb("cause", cause);
-    return fail("Not a file or directory.");
+    return failWith(m_log, "Not a file or directory.");
 }
 
 bool ClsTar::Writing::writeEntry(TarWriter& writer, const XString& path, const StringBuffer& pathInTar,
@@ -273,21 +262,23 @@ bool ClsTar::Writing::writeEntry(TarWriter& writer, const XString& path, const S
     if (!writeContent(writer, path, pathInTar, isDirectory)) {
         m_log.LogDataX("fullFilePath", path);
         m_log.LogDataSb("relFilePath", pathInTar);
-        return fail("Failed to write file to output.");
+        return failWith(m_log, "Failed to write file to output.");
     }
-    return !m_monitor.abortCheck(m_log) || fail("Write TAR to output aborted by application.");
+    return !m_monitor.abortCheck(m_log) || failWith(m_log, "Write TAR to output aborted by application.");
 }
 
 bool ClsTar::Writing::writeContent(TarWriter& writer, const XString& path, const StringBuffer& pathInTar,
                                    bool isDirectory) {
     _zvFileDataSource source;
     ZelvaneFileTime created, accessed, modified;
-    const bool isOpen = isDirectory
-                            ? FileSys::GetFileLastModTimeGmt(path, modified, &m_log)
-                            : source.openDataSourceFile(path, m_log) && source.getFileTime(created, accessed, modified);
     SizedFile content;
-    if (!isOpen || (!isDirectory && !content.measure(source, m_log)))
-        return fail("Failed to open source file for TAR archive.");
+    bool isOpen;
+    if (isDirectory)
+        isOpen = FileSys::GetFileLastModTimeGmt(path, modified, &m_log);
+    else
+        isOpen = source.openDataSourceFile(path, m_log) && source.getFileTime(created, accessed, modified) &&
+                 content.measure(source, m_log);
+    if (!isOpen) return failWith(m_log, "Failed to open source file for TAR archive.");
     const int64_t size = content.size();
 
     bool skip = false;
@@ -296,10 +287,11 @@ bool ClsTar::Writing::writeContent(TarWriter& writer, const XString& path, const
     ProgressMonitor::pprogressInfo(m_event, "pathInTar", pathInTar.getString());
 
     if (!writer.writeHeader(pathInTar.getString(), isDirectory, size, modified.toUnixTime64(), m_log))
-        return fail("Failed to write TAR header.");
+        return failWith(m_log, "Failed to write TAR header.");
     m_isEmpty = false;
     content.source().m_consumeProgress = true;
-    return size == 0 || writer.writeData(content.source(), size, m_log) || fail("Failed to copy file contents to TAR.");
+    return size == 0 || writer.writeData(content.source(), size, m_log) ||
+           failWith(m_log, "Failed to copy file contents to TAR.");
 }
 
 bool ClsTar::writeArchive(const char* methodName, Packing packing, const XString& path, ProgressEvent* event) {

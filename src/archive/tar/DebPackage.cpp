@@ -8,7 +8,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/streams/OutputFile.h"
@@ -40,10 +40,8 @@ static bool openInput(const XString& path, _zvFileDataSource& file, SizedFile& c
 
 bool createDebPackage(const XString& controlPath, const XString& dataPath, const XString& debPath, LogBase& log) {
     if (FileSys::isSameFile(debPath.getUtf8(), controlPath.getUtf8()) ||
-        FileSys::isSameFile(debPath.getUtf8(), dataPath.getUtf8())) {
-        log.LogError("The input file and the output file are the same.");
-        return false;
-    }
+        FileSys::isSameFile(debPath.getUtf8(), dataPath.getUtf8()))
+        return failWith(log, "The input file and the output file are the same.");
     _zvFileDataSource controlFile, dataFile;
     SizedFile control, data;
     StandIn target(StandIn::kSameFile);

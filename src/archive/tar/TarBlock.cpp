@@ -14,6 +14,7 @@ int TarBlock::computeHeaderChecksum() const {
     return sum;
 }
 
+// As signed numbers, bytes from 0x80 on count 256 less.
 bool TarBlock::hasChecksum(unsigned int sum) const {
     const int ofUnsigned = computeHeaderChecksum();
     if (sum == static_cast<unsigned int>(ofUnsigned)) return true;
@@ -41,7 +42,9 @@ void TarBlock::putNumber(char* field, unsigned int width, uint64_t value) {
         numToBase256(static_cast<int64_t>(value), field, width);
         return;
     }
-    for (field[--width] = 0; width > 0; value >>= kBitsOfDigit) field[--width] = static_cast<char>('0' + (value & 7));
+    field[width - 1] = 0;
+    for (unsigned int i = width - 1; i > 0; --i, value >>= kBitsOfDigit)
+        field[i - 1] = static_cast<char>('0' + (value & 7));
 }
 
 void TarBlock::numToBase256(int64_t value, char* field, unsigned int width) {
@@ -51,7 +54,7 @@ void TarBlock::numToBase256(int64_t value, char* field, unsigned int width) {
 
 bool TarBlock::getBase256(const char* field, unsigned int width, int64_t& value) {
     constexpr int64_t kLimit = INT64_MAX >> 8;
-    value = (field[0] & 0x3F) - (field[0] & 0x40);
+    value = (field[0] & 0x3F) - (field[0] & 0x40);  // the bit below the mark is the sign
     for (unsigned int i = 1; i < width; ++i) {
         if (value > kLimit || value < -kLimit) return false;
         value = value * 256 + static_cast<unsigned char>(field[i]);

@@ -75,7 +75,8 @@ static std::string withoutDots(const XString& path) {
     for (const char* next = path.getUtf8(); *next;) {
         const size_t n = strcspn(next, "/");
         if (n > 1 || (n == 1 && *next != '.')) parts.append("/").append(next, n);
-        next += n + (next[n] == '/');
+        next += n;
+        if (*next == '/') ++next;
     }
     return parts;
 }
@@ -122,8 +123,8 @@ bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase
         });
         m_counts = !skip;
     }
-    if (m_settings.debugLog || log.m_verboseLogging)
-        log.LogDataX(skip ? "skipping" : isDirectory ? "dir" : "file", m_name);
+    const char* const kind = isDirectory ? "dir" : "file";
+    if (m_settings.debugLog || log.m_verboseLogging) log.LogDataX(skip ? "skipping" : kind, m_name);
     if (skip) return true;
     if (isDirectory) return m_settings.discardPaths || createDir(header, path, log);
     return createFile(header, path, sink, log);
@@ -179,40 +180,44 @@ bool TarExtractor::createDir(const TarHeader& header, const XString& path, LogBa
     return true;
 }
 
-// The archive has the content only once, with the first of the names that the file had.
 bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvOutput*& sink, LogBase& log) {
-    const char* const name = m_name.getUtf8();
-    if (!openDir(log) || !m_dir.createDirOf(name, log)) return fail("Failed to ensure directory exists.", path, log);
+    if (!openDir(log) || !m_dir.createDirOf(m_name.getUtf8(), log))
+        return fail("Failed to ensure directory exists.", path, log);
+    const bool ok = header.typeflag == TarBlock::kHardLink ? createLink(header, log) : openFile(header, sink, log);
+    return ok || fail("Failed to extract to file.", path, log);
+}
 
+// The archive has the content only once, with the first of the names that the file had.
+bool TarExtractor::createLink(const TarHeader& header, LogBase& log) {
     XString first;
-    if (header.typeflag == TarBlock::kHardLink) {
-        const bool staysInside = place(header.linkname, first);
-        toLocal(first);
-        if (!staysInside || !m_dir.isFile(first.getUtf8(), log) ||
-            (m_settings.discardPaths && originOf(first) != pathOf(header.linkname))) {
-            logSkipped("linkToWhatIsNotExtracted", log);
-            m_lacksData = true;
-            return true;
-        }
-        if (m_dir.createLink(name, first.getUtf8(), log)) {
-            if (m_settings.discardPaths) originOf(m_name) = pathOf(header.fullPath);
-            return true;
-        }
-    } else {
-        if (header.isLinkOrDevice() && header.size == 0) {
-            logSkipped("skippedLinkOrDevice", log);
-            if (m_dir.isFile(name, log)) return true;
-        }
-        delete m_file;
-        m_file = new (std::nothrow) EnclosedOutput(m_dir, name);
-        sink = m_file ? m_file->create(log) : nullptr;
-        if (sink && m_settings.discardPaths) {
-            std::string& origin = originOf(m_name);
-            const std::string former = std::exchange(origin, pathOf(header.fullPath));
-            if (!former.empty() && former != origin)
-                log.LogData("warning", ("This file replaced another one: " + origin).c_str());
-        }
-        if (sink) return true;
+    const bool staysInside = place(header.linkname, first);
+    toLocal(first);
+    const bool isThere = staysInside && m_dir.isFile(first.getUtf8(), log);
+    const bool isReplaced = isThere && m_settings.discardPaths && originOf(first) != pathOf(header.linkname);
+    if (!isThere || isReplaced) {
+        logSkipped("linkToWhatIsNotExtracted", log);
+        m_lacksData = true;
+        return true;
     }
-    return fail("Failed to extract to file.", path, log);
+    if (!m_dir.createLink(m_name.getUtf8(), first.getUtf8(), log)) return false;
+    if (m_settings.discardPaths) originOf(m_name) = pathOf(header.fullPath);
+    return true;
+}
+
+bool TarExtractor::openFile(const TarHeader& header, _zvOutput*& sink, LogBase& log) {
+    const char* const name = m_name.getUtf8();
+    if (header.isLinkOrDevice() && header.size == 0) {
+        logSkipped("skippedLinkOrDevice", log);
+        if (m_dir.isFile(name, log)) return true;
+    }
+    delete m_file;
+    m_file = new (std::nothrow) EnclosedOutput(m_dir, name);
+    sink = m_file ? m_file->create(log) : nullptr;
+    if (sink && m_settings.discardPaths) {
+        std::string& origin = originOf(m_name);
+        const std::string former = std::exchange(origin, pathOf(header.fullPath));
+        if (!former.empty() && former != origin)
+            log.LogData("warning", ("This file replaced another one: " + origin).c_str());
+    }
+    return sink != nullptr;
 }

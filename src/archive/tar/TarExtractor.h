@@ -49,6 +49,8 @@ class TarExtractor : public TarReader {
     bool openDir(LogBase& log);
     bool createDir(const TarHeader& header, const XString& path, LogBase& log);
     bool createFile(const TarHeader& header, const XString& path, _zvOutput*& sink, LogBase& log);
+    bool createLink(const TarHeader& header, LogBase& log);
+    bool openFile(const TarHeader& header, _zvOutput*& sink, LogBase& log);
 
     const Settings& m_settings;
     const PathFilter& m_filter;

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 
 template <unsigned int n>
@@ -47,10 +47,7 @@ static bool isEndOfArchive(const TarBlock& block) {
 bool TarHeader::parseFromMemory(const TarBlock& block, bool& endOfArchive, LogBase& log) {
     endOfArchive = isEndOfArchive(block);
     if (endOfArchive) return true;
-    if (!memcmp(block.name, "PK\3\4", 4)) {
-        log.LogError("This is a .zip archive, not a TAR archive.");
-        return false;
-    }
+    if (!memcmp(block.name, "PK\3\4", 4)) return failWith(log, "This is a .zip archive, not a TAR archive.");
     getText(block.name, name);
     getText(block.prefix, prefix);
     if (holdsTimes(block)) prefix.clear();
@@ -65,10 +62,8 @@ bool TarHeader::parseFromMemory(const TarBlock& block, bool& endOfArchive, LogBa
     typeflag = block.typeflag;
 
     unsigned int checksum = 0;
-    if (!TarBlock::getNumber(block.size, sizeof block.size, size) || size < 0) {
-        log.LogError("Invalid size, header is likely garbage.");
-        return false;
-    }
+    if (!TarBlock::getNumber(block.size, sizeof block.size, size) || size < 0)
+        return failWith(log, "Invalid size, header is likely garbage.");
     if (!getNumber32(block.mode, mode) || !getUserId(block.uid, uid) || !getNumber32(block.gid, gid) ||
         !getNumber32(block.mtime, mtime) || !getNumber32(block.chksum, checksum))
         return false;

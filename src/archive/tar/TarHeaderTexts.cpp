@@ -36,7 +36,10 @@ bool TarHeader::toXmlEntry(StringBuffer& out, const char* content, const char* c
     bool complete = true;
     auto begin = [&](const char* tag, const char* attribute, const char* value) {
         out.append2("\t\t<", tag);
-        if (attribute) out.append3(" ", attribute, "=\"") && out.append2(value, "\"");
+        if (attribute) {
+            out.append3(" ", attribute, "=\"");
+            out.append2(value, "\"");
+        }
         out.appendChar('>');
     };
     auto end = [&](const char* tag) { out.append3("</", tag, ">\r\n"); };

@@ -6,7 +6,7 @@
 #include <new>
 
 #include "codec/KnownFormat.h"
-#include "core/log/LogBase.h"
+#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
@@ -34,12 +34,6 @@ bool TarReader::endsWell(LogBase& log) const { return isComplete(log) && !m_isDa
 
 // ---- Headers ----
 
-const char* TarReader::whatIsWrong() const {
-    const bool isExtended = !m_extension.m_isEmpty;
-    if (!m_fromSource) return isExtended ? "Failed to parse TAR header.." : "Failed to parse tar header";
-    return isExtended ? "Failed to parse header from data source (1)" : "Failed to parse header from data source (2)";
-}
-
 bool TarReader::takeHeader(LogBase& log) {
     if (!_zvCharset::isKnown(m_charset.getString(), log)) return false;
     if (m_isSearching && !m_block.hasOwnChecksum()) return true;
@@ -47,7 +41,7 @@ bool TarReader::takeHeader(LogBase& log) {
     bool endOfArchive = false;
     const bool isReadable = m_header.parseFromMemory(m_block, endOfArchive, log);
     if (!isReadable) {
-        log.LogError(whatIsWrong());
+        log.LogError("Failed to parse tar header");
         if (!m_hasBegun) {  // it may be any file
             logForeignData(sizeof m_block, log);
             return false;
@@ -76,10 +70,7 @@ bool TarReader::takeHeader(LogBase& log) {
 bool TarReader::list(const char* content, LogBase& log) {
     constexpr unsigned int kMaxSize = 1 << 30;
     if (!m_listing) return true;
-    if (m_listing->getSize() > kMaxSize) {
-        log.LogError("The archive has too many entries for a listing.");
-        return false;
-    }
+    if (m_listing->getSize() > kMaxSize) return failWith(log, "The archive has too many entries for a listing.");
     if (log.m_verboseLogging && m_listed == kAsTheyStand) {
         StringBuffer fields;
         TarHeader::getFieldsQP(m_block, fields);
@@ -141,7 +132,7 @@ bool TarReader::takeSome(const char* data, unsigned int n, unsigned int& used, _
     if (m_left > 0) {
         used = static_cast<unsigned int>(std::min<int64_t>(n, m_left));
         if (m_sink && !m_sink->writeBytes(data, used, params, log)) {
-            log.LogError(m_fromSource ? "Failed to extract to file." : "Failed to write tar data to output. (1)");
+            log.LogError("Failed to extract to file.");
             logEntry(log);
             return false;
         }
@@ -197,24 +188,25 @@ bool TarReader::takeLongData(_zvDataSource& source, char* buf, unsigned int bufS
     return source.discard64(n, params, log) && !(monitor && monitor->consumeProgress(n, log)) && endData(log);
 }
 
-const char* TarReader::whatIsMissing() const {
-    if (m_left == 0) return "Failed to read TAR header.";
-    if (!m_header.isExtension()) return "Unexpected end of archive file.";
-    if (m_listed == kAsTheyStand) return "Failed to read long filename after TAR header.";
-    return m_header.typeflag == TarBlock::kPax ? "Failed to read PAX extended header."
-                                               : "Failed to read long filename header.";
-}
-
-// It would have been listed with its data.
-void TarReader::listCutExtension(LogBase& log) {
-    if (m_listed == kAsTheyStand && m_left > 0 && m_sink == &m_recordsSink) list(nullptr, log);
+// For a source that has ended before the archive.
+bool TarReader::failAsCutOff(LogBase& log) {
+    if (m_isSearching) return false;  // the damaged header is the cause
+    if (m_left > 0) {
+        log.LogError("Unexpected end of archive file.");
+        logEntry(log);
+        // An extension is listed with its data; this one without.
+        if (m_listed == kAsTheyStand && m_sink == &m_recordsSink) list(nullptr, log);
+    } else {
+        log.LogError("Failed to read TAR header.");
+        logForeignData(m_held, log);
+    }
+    return false;
 }
 
 bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& log) {
     constexpr unsigned int kPiece = 65536;
     std::unique_ptr<char[]> buf(new (std::nothrow) char[kPiece]);
     if (!buf) return false;
-    m_fromSource = true;
     while (!m_ended) {
         if (m_left >= kPiece && !takeLongData(source, buf.get(), kPiece, params, log)) {
             logEntry(log);
@@ -223,20 +215,9 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
         unsigned int n = 0;
         bool eof = false;
         if (!source.readSource(buf.get(), kPiece, n, eof, params, 0, log)) return false;
-        if (n == 0 && m_isSearching && source.endOfStream()) return false;
         if (params.m_progressMonitor) params.m_progressMonitor->abortCheck(log);
-        const char* const problem = params.iop_wasAborted(log)       ? "Untar aborted by application. (1)"
-                                    : n > 0 || !source.endOfStream() ? nullptr
-                                                                     : whatIsMissing();
-        if (problem) {
-            log.LogError(problem);
-            if (m_left > 0)
-                logEntry(log);
-            else if (n == 0)
-                logForeignData(m_held, log);
-            listCutExtension(log);
-            return false;
-        }
+        if (params.iop_wasAborted(log)) return failWith(log, "Untar aborted by application. (1)");
+        if (n == 0 && source.endOfStream()) return failAsCutOff(log);
         if (!take(buf.get(), n, params, log)) return false;
     }
     return endsWell(log);

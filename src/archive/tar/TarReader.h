@@ -54,9 +54,7 @@ class TarReader {
     bool beginFile(LogBase& log);
     bool endData(LogBase& log);
     bool list(const char* content, LogBase& log);
-    void listCutExtension(LogBase& log);
-    const char* whatIsWrong() const;
-    const char* whatIsMissing() const;
+    bool failAsCutOff(LogBase& log);
     void logEntry(LogBase& log) const;
     void logForeignData(unsigned int n, LogBase& log) const;
 
@@ -72,7 +70,6 @@ class TarReader {
     DataBuffer m_records;      // what it is made from
     OutputDataBuffer m_recordsSink{&m_records};
 
-    bool m_fromSource = false;
     bool m_hasBegun = false;  // with a header that can be one
     bool m_ended = false;
     bool m_failed = false;

@@ -73,9 +73,8 @@ static bool isScript(const StringBuffer& path) {
 bool TarWriter::writeHeader(const char* pathInTar, bool isDirectory, int64_t size, int64_t mtime, LogBase& log) {
     constexpr unsigned int kLongestSplit = 255;
     StringBuffer path(pathInTar);
-    const int mode = isDirectory      ? m_settings.dirMode
-                     : isScript(path) ? m_settings.scriptFileMode
-                                      : m_settings.fileMode;
+    int mode = isScript(path) ? m_settings.scriptFileMode : m_settings.fileMode;
+    if (isDirectory) mode = m_settings.dirMode;
     if (kIsWindows) {
         path.setString(fromWindowsPath(pathInTar).c_str());
         path.replaceCharAnsi('\\', '/');
@@ -88,11 +87,12 @@ bool TarWriter::writeHeader(const char* pathInTar, bool isDirectory, int64_t siz
     if (isLong && m_settings.format == Settings::kUstar && path.getSize() <= kLongestSplit) {
         if (!splitPathForTar(path, block, log)) return false;
     } else {
-        const bool ok = !isLong                               ? true
-                        : m_settings.format == Settings::kPax ? writePaxHeader(path, isDirectory, mtime, log)
-                                                              : writeLongFilename(path, log);
-        if (!ok) return false;
-        putText(block.name, path.getString());
+        if (isLong) {
+            const bool ok = m_settings.format == Settings::kPax ? writePaxHeader(path, isDirectory, mtime, log)
+                                                                : writeLongFilename(path, log);
+            if (!ok) return false;
+        }
+        putText(block.name, path.getString());  // the beginning of a long one
     }
     setNumbers(block, mode, isDirectory ? 0 : size, mtime);
     setOwner(block);

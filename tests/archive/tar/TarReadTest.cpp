@@ -127,8 +127,8 @@ TEST_F(TarReading, Entries) {
         {"a file with holes", pax("22 GNU.sparse.major=1\n") + entry("f", "123"), -1, ""},
         {"an old one", entry("f", "123", 'S'), -1, ""},
         {"over old files", entry("f", "1") + entry("f", "2") + entry("g/", "", '5') + entry("g", "3"), 4, "f=2 g=3 "},
-        {"a negative size", entry("f").replace(124, 12, std::string(12, '\xFF')), -1, ""},
-        {"digits that aren't octal", entry("f").replace(100, 7, "0000688"), -1, ""},
+        {"a negative size", entry("f").replace(offsetof(TarBlock, size), 12, std::string(12, '\xFF')), -1, ""},
+        {"digits that aren't octal", entry("f").replace(offsetof(TarBlock, mode), 7, "0000688"), -1, ""},
         {"a .zip archive", "PK\3\4" + std::string(600, '\0'), -1, ""},
     };
     for (const auto& c : cases) {
@@ -167,7 +167,8 @@ TEST_F(TarReading, Checksums) {
     for (const auto& c : cases) {
         std::string changed = archive;
         changed[0] = c.first;
-        snprintf(&changed[148], 8, "%06o", std::stoi(archive.substr(148, 6), nullptr, 8) + c.more);
+        constexpr size_t kChecksum = offsetof(TarBlock, chksum);
+        snprintf(&changed[kChecksum], 8, "%06o", std::stoi(archive.substr(kChecksum, 6), nullptr, 8) + c.more);
         EXPECT_EQ(tar->VerifyTar(x(temp.write("a.tar", changed)), nullptr), c.isRight) << c.more;
     }
     // Behind a damaged header the rest is found, however the data between look.
@@ -185,11 +186,15 @@ TEST_F(TarReading, Checksums) {
 
 #ifndef _WIN32
 TEST_F(TarReading, FailuresNameThePathAndTheReason) {
-    EXPECT_EQ((FullDisk(), untar(entry("big", std::string(3000, '1')) + end())), -1);
+    const auto untarToFullDisk = [&](size_t size) {
+        const FullDisk full;
+        return untar(entry("big", std::string(size, '1')) + end());
+    };
+    EXPECT_EQ(untarToFullDisk(3000), -1);
     EXPECT_NE(lastError().find("cause: Failed to write the last bytes of the file: " + out + "/big: File too large"),
               std::string::npos)
         << lastError();
-    EXPECT_EQ((FullDisk(), untar(entry("big", std::string(300000, '1')) + end())), -1);
+    EXPECT_EQ(untarToFullDisk(300000), -1);
     EXPECT_NE(lastError().find("cause: big: The system can't go on with the open file: File too large"),
               std::string::npos)
         << lastError();
@@ -233,7 +238,8 @@ TEST_F(TarReading, CutOffArchives) {
     for (size_t n = 1; n < archive.size(); n += 37) {
         EXPECT_EQ(untar(archive.substr(0, n)), -1) << n;
         unpacked();
-        const bool isWhole = (n >= 1212 && n <= 1536) || n > archive.size() - 512;
+        // No more than the padding behind a file is missing.
+        const bool isWhole = (n >= 512 + 700 && n <= 512 + 1024) || n > archive.size() - 512;
         EXPECT_EQ(stream(archive.substr(0, n)), isWhole) << n;
         const std::string found = unpacked();
         EXPECT_TRUE(!isWhole || whole.find(found) != std::string::npos) << n;
