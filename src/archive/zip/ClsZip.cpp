@@ -30,15 +30,8 @@ ClsZip::~ClsZip() {
     m_system->decRefCount();
 }
 
-bool ClsZip::Call::result(bool ok) {
-    m_zip.logSuccessFailure(ok);
-    return ok;
-}
-
 ClsZipEntry* ClsZip::Call::entryAt(unsigned int index) {
-    ClsZipEntry* const entry = ClsZipEntry::createNewZipEntry(*m_zip.m_system, index);
-    result(entry != nullptr);
-    return entry;
+    return ends(ClsZipEntry::createNewZipEntry(*m_zip.m_system, index));
 }
 
 // ---- Properties ----
@@ -150,7 +143,7 @@ bool ClsZip::newZip(const XString& path, LogBase& log) {
 bool ClsZip::NewZip(const XString& path) {
     Call call(*this, "NewZip");
     m_sawZip64 = false;
-    return call.result(newZip(path, m_log));
+    return call.ends(newZip(path, m_log));
 }
 
 void ClsZip::CloseZip() {
@@ -196,7 +189,7 @@ bool ClsZip::OpenZip(const XString& path, ProgressEvent*) {
         m_log.LogError(
             "Warning: The .gz file extension indicates a GZip file format.  This is not the same format as a .zip "
             "archive.  Gzip compressed files should be decompressed using Zelvane.Gzip (or ZvGzip)");
-    return call.result(openZip(path, false, m_log));
+    return call.ends(openZip(path, false, m_log));
 }
 
 bool ClsZip::openFromMemory(const void* data, unsigned int n, LogBase& log) {
@@ -209,7 +202,7 @@ bool ClsZip::openFromMemory(const void* data, unsigned int n, LogBase& log) {
 
 bool ClsZip::openBytes(const char* method, const DataBuffer& data) {
     Call call(*this, method);
-    return call.result(openFromMemory(data.getData2(), data.getSize(), m_log));
+    return call.ends(openFromMemory(data.getData2(), data.getSize(), m_log));
 }
 
 bool ClsZip::OpenBd(ClsBinData& data) { return openBytes("OpenBd", data.m_data); }
@@ -225,10 +218,10 @@ static std::unique_ptr<ZipArchive> openWhole(const XString& path, LogBase& log) 
 bool ClsZip::AppendZip(const XString& path) {
     Call call(*this, "AppendZip");
     std::unique_ptr<ZipArchive> archive = openWhole(path, m_log);
-    if (!archive) return call.result(false);
+    if (!archive) return call.ends(false);
     m_system->addArchive(std::move(archive));
     if (m_system->encryption == Zip::kNoEncryption) m_system->initializeEncryptionProp();
-    return call.result(true);
+    return call.ends(true);
 }
 
 bool ClsZip::IsPasswordProtected(const XString& path) {

@@ -1,10 +1,8 @@
 #pragma once
 
 #include "archive/zip/ZipSystem.h"
-#include "core/base/ClsBase.h"
-#include "core/base/CritSecExitor.h"
+#include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArrayXs.h"
-#include "core/log/LogContextExitor.h"
 
 class ClsBinData;
 class ClsStringArray;
@@ -212,19 +210,16 @@ class ClsZip : public ClsBase {
     bool writeToMemory(DataBuffer& out, ProgressEvent* event, LogBase& log);
 
   private:
-    // The frame of a public method.
-    class Call {
+    // The frame of a public method, with the lock that the entries have, too.
+    class Call : public MethodCall {
       public:
-        Call(ClsZip& zip, const char* name)
-            : m_zip(zip), m_lock(&zip), m_systemLock(zip.m_system), m_context(zip, name) {}
-        bool result(bool ok);
+        Call(ClsZip& zip, const char* name) : MethodCall(zip, name), m_zip(zip), m_systemLock(zip.m_system) {}
         ClsZipEntry* entryAt(unsigned int index);
         ClsZipEntry* addedEntry(bool ok) { return entryAt(m_zip.m_system->numZipEntries() - (ok ? 1 : 0)); }
 
       private:
         ClsZip& m_zip;
-        CritSecExitor m_lock, m_systemLock;
-        LogContextExitor m_context;
+        CritSecExitor m_systemLock;
     };
     class Adding;
     class Writing;

@@ -24,7 +24,7 @@
 // One pattern or path, and what it finds.
 class ClsZip::Adding {
   public:
-    enum What { kWhatMatches, kNothingElse };
+    enum What { kWhatMatches, kNothingElse };  // in the second case "*" is a letter like others
     Adding(ClsZip& zip, const XString& pattern, bool saveExtraPath, ProgressEvent* event, What what = kWhatMatches);
     bool appendFilesEx3(bool recurse, bool archiveOnly = false, bool includeHidden = true, bool includeSystem = true);
     bool appendOneFileOrDir();
@@ -32,6 +32,7 @@ class ClsZip::Adding {
   private:
     enum Target { kPattern, kMissing, kOneFile, kOneDirectory, kWholeDirectory };
     void parseFilePattern(const XString& pattern, bool saveExtraPath, What what);
+    Target findTarget(const XString& path, bool isDirectoryAlone) const;
     bool isExcluded(const XString& relativeName) const;
     bool isArchiveItself(const XString& path) const;
     bool add(const XString& relativeName, const XString& path, bool isDirectory, int64_t size);
@@ -56,21 +57,23 @@ ClsZip::Adding::Adding(ClsZip& zip, const XString& pattern, bool saveExtraPath, 
     m_log.LogDataLong("IsSpecificFile", m_target == kOneFile);
 }
 
+// A path without a pattern. Of a directory, the entry alone may be meant, if it has a name, or all that is in it.
+ClsZip::Adding::Target ClsZip::Adding::findTarget(const XString& path, bool isDirectoryAlone) const {
+    zvFileInfo info;
+    if (!info.loadFileInfoX(m_fullPath, nullptr) && !info.m_notAccessible) return kMissing;
+    if (!info.m_isDirectory) return kOneFile;
+    const std::string last = _zvFilePath::finalPart(path.getUtf8());
+    const bool hasName = !last.empty() && last != "." && last != "..";
+    return isDirectoryAlone && hasName ? kOneDirectory : kWholeDirectory;
+}
+
 void ClsZip::Adding::parseFilePattern(const XString& pattern, bool saveExtraPath, What what) {
     const bool isAbsolute = _zvFilePath::IsAbsolutePath(pattern.getUtf8());
     XString path(pattern.getUtf8());
     if (!isAbsolute) _zvFilePath::CombineDirAndFilepath(m_zip.m_appendFromDir, pattern, path);
     const bool isLiteral = _zvFilePath::getFullPathname_x(path, m_fullPath);
-    if (what == kNothingElse || !pattern.containsSubstringUtf8("*")) {
-        zvFileInfo info;
-        const bool isThere = info.loadFileInfoX(m_fullPath, nullptr) || info.m_notAccessible;
-        const std::string last = _zvFilePath::finalPart(pattern.getUtf8());
-        const bool hasName = !last.empty() && last != "." && last != "..";
-        m_target = !isThere                                            ? kMissing
-                   : !info.m_isDirectory                               ? kOneFile
-                   : what == kNothingElse && hasName && !saveExtraPath ? kOneDirectory
-                                                                       : kWholeDirectory;
-    }
+    if (what == kNothingElse || !pattern.containsSubstringUtf8("*"))
+        m_target = findTarget(pattern, what == kNothingElse && !saveExtraPath);
     const XString prefix(Zip::withSlashes(m_system.pathPrefix.getUtf8()).c_str());
     m_baseDir.copyFromX(m_fullPath);
     m_namePart.setFromUtf8(m_target == kWholeDirectory ? "*" : _zvFilePath::finalPart(pattern.getUtf8()));
@@ -118,7 +121,10 @@ bool ClsZip::Adding::isArchiveItself(const XString& path) const {
 bool ClsZip::Adding::add(const XString& relativeName, const XString& path, bool isDirectory, int64_t size) {
     bool skip = false, abort = false;
     raiseEvent(m_event, [&](ProgressEvent& e) {
-        isDirectory ? e.pevZipDirToBeAdded(path.getUtf8(), skip) : e.pevZipToBeAdded(path.getUtf8(), size, skip);
+        if (isDirectory)
+            e.pevZipDirToBeAdded(path.getUtf8(), skip);
+        else
+            e.pevZipToBeAdded(path.getUtf8(), size, skip);
     });
     if (skip) return true;
     XString name;
@@ -183,7 +189,6 @@ bool ClsZip::Adding::appendFilesEx3(bool recurse, bool archiveOnly, bool include
         warning.append(m_fullPath.getUtf8());
         m_log.LogDataSb("warning", warning);
     }
-    m_system.warnOfRepeatedNames(before, m_log);
     return true;
 }
 
@@ -197,14 +202,14 @@ static bool withAddEvents(ProgressEvent* event, Add add) {
 
 bool ClsZip::AppendFiles(const XString& pattern, bool recurse, ProgressEvent* event) {
     Call call(*this, "AppendFiles");
-    return call.result(
+    return call.ends(
         withAddEvents(event, [&] { return Adding(*this, pattern, false, event).appendFilesEx3(recurse); }));
 }
 
 bool ClsZip::AppendFilesEx(const XString& pattern, bool recurse, bool saveExtraPath, bool archiveOnly,
                            bool includeHidden, bool includeSystem, ProgressEvent* event) {
     Call call(*this, "AppendFilesEx");
-    return call.result(withAddEvents(event, [&] {
+    return call.ends(withAddEvents(event, [&] {
         return Adding(*this, pattern, saveExtraPath, event)
             .appendFilesEx3(recurse, archiveOnly, includeHidden, includeSystem);
     }));
@@ -212,7 +217,7 @@ bool ClsZip::AppendFilesEx(const XString& pattern, bool recurse, bool saveExtraP
 
 bool ClsZip::AppendMultiple(ClsStringArray& patterns, bool recurse, ProgressEvent* event) {
     Call call(*this, "AppendMultiple");
-    return call.result(withAddEvents(event, [&] {
+    return call.ends(withAddEvents(event, [&] {
         const unsigned int before = m_system->numZipEntries();
         bool ok = true;
         for (int i = 0; i < patterns.get_Count(); ++i)
@@ -226,7 +231,7 @@ bool ClsZip::AppendOneFileOrDir(const XString& path, bool saveExtraPath, Progres
     Call call(*this, "AppendOneFileOrDir");
     XString given(path.getUtf8());
     while (given.getSizeUtf8() > 1 && given.endsWithUtf8("/", true)) given.shortenNumUtf8Bytes(1);
-    return call.result(Adding(*this, given, saveExtraPath, event, Adding::kNothingElse).appendOneFileOrDir());
+    return call.ends(Adding(*this, given, saveExtraPath, event, Adding::kNothingElse).appendOneFileOrDir());
 }
 
 void ClsZip::SetExclusions(ClsStringArray& patterns) {
@@ -362,5 +367,5 @@ bool ClsZip::DeleteEntry(ClsZipEntry& entry) {
     m_log.LogDataUint32("entryId", entry.id());
     const bool ok = m_system->removeZipEntry2(entry.id(), 0, m_log);
     m_log.LogInfo(ok ? "Deleted entry." : "Nothing deleted.");
-    return call.result(ok);
+    return call.ends(ok);
 }

@@ -10,7 +10,6 @@
 #include "core/base/CritSecExitor.h"
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
-#include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/strings/ConvertText.h"
@@ -202,13 +201,12 @@ ClsZipEntry* ClsZipEntry::NextMatchingEntry(const XString& pattern) {
 // ---- The content ----
 
 // The frame of a public method, and the steps that methods share. All fail when the entry is gone.
-class ClsZipEntry::Call {
+class ClsZipEntry::Call : public MethodCall {
   public:
     Call(ClsZipEntry& handle, const char* name, ProgressEvent* event = nullptr)
-        : m_handle(handle),
+        : MethodCall(handle, name),
+          m_handle(handle),
           m_log(handle.m_log),
-          m_lock(&handle),
-          m_context(handle, name),
           m_entry(&handle),
           m_monitor(event, handle.m_heartbeatMs, handle.m_percentDoneScale,
                     m_entry ? m_entry->_get_UncompressedLength64() : 0),
@@ -216,10 +214,9 @@ class ClsZipEntry::Call {
         if (!m_entry) m_log.LogError(kGone);
     }
 
-    bool result(bool ok) {
+    bool ends(bool ok) {
         if (ok) m_monitor.consumeRemaining(m_log);
-        m_handle.logSuccessFailure(ok);
-        return ok;
+        return MethodCall::ends(ok);
     }
     bool extract(const XString& dir, bool discardPaths) {
         return m_handle.extract(dir, discardPaths, m_monitor, m_log);
@@ -234,8 +231,6 @@ class ClsZipEntry::Call {
   private:
     ClsZipEntry& m_handle;
     LogBase& m_log;
-    CritSecExitor m_lock;
-    LogContextExitor m_context;
     const Found m_entry;
     ProgressMonitor m_monitor;
     _zvIoParams m_params;
@@ -309,87 +304,88 @@ bool ClsZipEntry::extract(const XString& dir, bool discardPaths, ProgressMonitor
 bool ClsZipEntry::toBytes(const XString& text, const char* charsetName, DataBuffer& out, LogBase& log) {
     _zvCharset charset;
     charset.setByName(charsetName);
-    return prepInputString(charset, text, out, false, true, false, log);
+    constexpr bool kWithMark = false, kGivesHint = true, kLeavesContext = false;
+    return prepInputString(charset, text, out, kWithMark, kGivesHint, kLeavesContext, log);
 }
 
 bool ClsZipEntry::Inflate(DataBuffer& out, ProgressEvent* event) {
     Call call(*this, "Inflate", event);
     out.clear();
-    return call.result(call.inflate(out));
+    return call.ends(call.inflate(out));
 }
 
 bool ClsZipEntry::UnzipToBd(ClsBinData& out, ProgressEvent* event) {
     Call call(*this, "UnzipToBd", event);
-    return call.result(call.inflate(out.m_data));
+    return call.ends(call.inflate(out.m_data));
 }
 
 bool ClsZipEntry::UnzipToString(int lineEnds, const XString& charset, XString& out, ProgressEvent* event) {
     Call call(*this, "UnzipToString", event);
     out.clear();
-    return call.result(call.unzipToXs(lineEnds, charset, out));
+    return call.ends(call.unzipToXs(lineEnds, charset, out));
 }
 
 bool ClsZipEntry::UnzipToSb(int lineEnds, const XString& charset, ClsStringBuilder& out, ProgressEvent* event) {
     Call call(*this, "UnzipToSb", event);
-    return call.result(call.unzipToXs(lineEnds, charset, out.m_str));
+    return call.ends(call.unzipToXs(lineEnds, charset, out.m_str));
 }
 
 bool ClsZipEntry::UnzipToStream(ClsStream& stream, ProgressEvent* event) {
     Call call(*this, "UnzipToStream", event);
-    return call.result(call.unzipToStream(stream));
+    return call.ends(call.unzipToStream(stream));
 }
 
 bool ClsZipEntry::Extract(const XString& dir, ProgressEvent* event) {
     Call call(*this, "Extract", event);
-    return call.result(call.extract(dir, false));
+    return call.ends(call.extract(dir, false));
 }
 
 bool ClsZipEntry::ExtractInto(const XString& dir, ProgressEvent* event) {
     Call call(*this, "ExtractInto", event);
-    return call.result(call.extract(dir, true));
+    return call.ends(call.extract(dir, true));
 }
 
 bool ClsZipEntry::ReplaceData(const DataBuffer& data) {
     Call call(*this, "ReplaceData");
     DataBuffer copy;
-    return call.result((data.empty() || copy.append(data)) && call.replaceData(copy));
+    return call.ends((data.empty() || copy.append(data)) && call.replaceData(copy));
 }
 
 bool ClsZipEntry::ReplaceString(const XString& text, const XString& charset) {
     Call call(*this, "ReplaceString");
     m_log.LogDataX("charset", charset);
     DataBuffer data;
-    return call.result(toBytes(text, charset.getUtf8(), data, m_log) && call.replaceData(data));
+    return call.ends(toBytes(text, charset.getUtf8(), data, m_log) && call.replaceData(data));
 }
 
 bool ClsZipEntry::AppendData(const DataBuffer& data, ProgressEvent* event) {
     Call call(*this, "AppendData", event);
-    return call.result(call.appendData(data));
+    return call.ends(call.appendData(data));
 }
 
 bool ClsZipEntry::AppendString(const XString& text, const XString& charset, ProgressEvent* event) {
     Call call(*this, "AppendString", event);
     m_log.LogDataX("charset", charset);
     DataBuffer data;
-    return call.result(toBytes(text, charset.getUtf8(), data, m_log) && call.appendData(data));
+    return call.ends(toBytes(text, charset.getUtf8(), data, m_log) && call.appendData(data));
 }
 
 bool ClsZipEntry::Copy(DataBuffer& out) {
     Call call(*this, "Copy");
     out.clear();
-    return call.result(call.getCompressedData(out));
+    return call.ends(call.getCompressedData(out));
 }
 
 bool ClsZipEntry::CopyToBase64(XString& out) {
     Call call(*this, "CopyToBase64");
     out.clear();
     DataBuffer data;
-    return call.result(call.getCompressedData(data) && (data.empty() || data.encodeDB("base64", out.getUtf8Sb_rw())));
+    return call.ends(call.getCompressedData(data) && (data.empty() || data.encodeDB("base64", out.getUtf8Sb_rw())));
 }
 
 bool ClsZipEntry::CopyToHex(XString& out) {
     Call call(*this, "CopyToHex");
     out.clear();
     DataBuffer data;
-    return call.result(call.getCompressedData(data) && (data.empty() || data.encodeDB("hex", out.getUtf8Sb_rw())));
+    return call.ends(call.getCompressedData(data) && (data.empty() || data.encodeDB("hex", out.getUtf8Sb_rw())));
 }

@@ -87,7 +87,7 @@ int ClsZip::UnzipCommon(const char* method, const XString& dir, Extraction how, 
     if (count < 0) m_log.LogError("Not all files extracted successfully.");
     if (m_system->numZipEntries() == 0) m_log.LogData("warning", "No archive is open, or it has no entries.");
     raiseStage(event, &ProgressEvent::pevUnzipEnd, "unzipEnd");
-    call.result(count >= 0);
+    call.ends(count >= 0);
     return count;
 }
 

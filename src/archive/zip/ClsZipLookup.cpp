@@ -138,5 +138,5 @@ bool ClsZip::GetDirectoryAsXML(XString& out) {
         root.add(entry->_get_FileNameUtf8(), entry->_get_IsDirectory());
     std::string xml = "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n";
     root.emit("zip_contents", "zip_contents", 0, xml);
-    return call.result(out.setFromUtf8(xml.c_str()));
+    return call.ends(out.setFromUtf8(xml.c_str()));
 }

@@ -46,10 +46,11 @@ class ClsZip::Writing {
     bool writeWithEvents(_zvOutput& output, const Ending& ending);
     bool writeEntry(ZipEntryBase& entry, ZipEntryWriter& writer, _zvOutput& output);
     void noteFailure(ZipEntryBase::Outcome outcome, const char* name);
-    bool cut(OutputFile& file, bool ok);
+    bool cutBehindEnd(OutputFile& file);
     bool hasAllFiles() {
         return m_allIncluded || failWith(m_log, "Some files could not be included in the zip archive...");
     }
+    bool readOldEnd(const XString& path, Ending& ending, uint64_t& start, DataBuffer& oldEnd);
     bool createSuccessor(const XString& path, bool isRead, ReplacingOutput& file, XString& temp);
 
     ClsZip& m_zip;
@@ -185,9 +186,6 @@ bool ClsZip::Writing::writeZipToOutput(_zvOutput& output, const Ending& ending) 
     for (unsigned int i = 0; i < numEntries; ++i)
         if (!writeEntry(*m_system.zipEntryAt(i), writer, output)) return false;
     if (ending.isReplacing && !hasAllFiles()) return false;
-    if (writer.totals().numEntries + ending.numOlderEntries == 0)
-        m_log.LogData("warning", "The archive is empty: no entry was written.");
-    m_system.warnOfRepeatedNames(0, m_log);
 
     ZVZ_EndOfDir2 end = writer.totals();
     end.numEntries += ending.numOlderEntries;
@@ -227,26 +225,24 @@ bool ClsZip::Writing::toMemory(DataBuffer& out) {
     return ok && hasAllFiles();
 }
 
-// Of what a failed entry left behind the archive's end.
-bool ClsZip::Writing::cut(OutputFile& file, bool ok) {
+// A failed entry may have left bytes behind the archive's end, which is where the output stands.
+bool ClsZip::Writing::cutBehindEnd(OutputFile& file) {
     const long long end = file.ftell64();
-    return ok && file.seekToEnd(m_log) && (file.ftell64() == end || file.truncate(end, m_log));
-}
-
-static bool closeWhole(OutputFile& file, bool ok, LogBase& log) {
-    return file.closeHandle(&log) && ok && !file.m_failed;
+    return file.seekToEnd(m_log) && (file.ftell64() == end || file.truncate(end, m_log));
 }
 
 // What nobody has read, and entries that another program has added since, are nowhere else.
 static bool areUnchanged(const std::vector<ZipArchive*>& opened, LogBase& log) {
-    if (std::any_of(opened.begin(), opened.end(), [](const ZipArchive* archive) { return archive->hasUnread(); }))
-        return failWith(log,
-                        "The file couldn't be read as an archive, so it isn't replaced. Write to another FileName.");
-    return std::all_of(opened.begin(), opened.end(), [](ZipArchive* archive) { return archive->isUnchanged(); }) ||
-           failWith(
-               log,
-               "Another program has changed the archive since it was opened, and that would be lost. Open it again, "
-               "or write to another FileName.");
+    for (ZipArchive* archive : opened) {
+        if (archive->hasUnread())
+            return failWith(
+                log, "The file couldn't be read as an archive, so it isn't replaced. Write to another FileName.");
+        if (!archive->isUnchanged())
+            return failWith(log,
+                            "Another program has changed the archive since it was opened, and that would be lost. Open "
+                            "it again, or write to another FileName.");
+    }
+    return true;
 }
 
 // A new archive is made beside the old one, unless TempDir names another place, or the old one is read meanwhile and
@@ -272,12 +268,14 @@ bool ClsZip::Writing::toFile(const XString& path) {
     XString temp;
     const DraftRemover remover(temp);
     ReplacingOutput file(StandIn::kSecret);
-    if (!(ending.isReplacing ? createSuccessor(path, !opened.empty(), file, temp) : file.create(path.getUtf8(), m_log)))
-        return failWith(m_log, "Failed to create output file.");
+    const bool isCreated =
+        ending.isReplacing ? createSuccessor(path, !opened.empty(), file, temp) : file.create(path.getUtf8(), m_log);
+    if (!isCreated) return failWith(m_log, "Failed to create output file.");
     m_growingFile = (temp.isEmpty() ? file.pathMeanwhile() : temp).getUtf8();
-    if (!(opened.empty() || opened[0]->copyStub(file, m_params, m_log)) || !cut(file, writeWithEvents(file, ending)) ||
-        (ending.isReplacing && !file.syncToDisk(m_log)) || !areUnchanged(opened, m_log))
-        return false;
+    if (!opened.empty() && !opened[0]->copyStub(file, m_params, m_log)) return false;
+    if (!writeWithEvents(file, ending) || !cutBehindEnd(file)) return false;
+    if (ending.isReplacing && !file.syncToDisk(m_log)) return false;
+    if (!areUnchanged(opened, m_log)) return false;
     // Windows can't replace a file that is open.
     for (ZipArchive* archive : opened) archive->bytes().reset();
     if (file.close(true, m_log) && (temp.isEmpty() || FileSys::copyFileX(temp, path, false, &m_log)))
@@ -286,24 +284,29 @@ bool ClsZip::Writing::toFile(const XString& path) {
     return false;
 }
 
+// Where the archive's directory begins, and all bytes from there on.
+bool ClsZip::Writing::readOldEnd(const XString& path, Ending& ending, uint64_t& start, DataBuffer& oldEnd) {
+    ZipArchive old;
+    if (!old.openFile(path.getUtf8(), m_log) || !old.readDirectory(m_log)) return false;
+    if (!old.isDirectoryInPlace())
+        return failWith(m_log, "The archive's offsets are wrong, as with other data in front. WriteZip corrects them.");
+    ending.olderRecords = old.directory();
+    ending.numOlderEntries = old.entries().size();
+    ending.comment = old.comment();
+    ending.forceZip64 = old.end().isZip64;
+    start = old.end().directoryOffset;
+    return old.read(start, old.bytes().getSize64() - start, oldEnd, m_log);
+}
+
 // The new entries go over the old directory, which is put back when anything fails.
 bool ClsZip::Writing::appendTo(const XString& path) {
     m_log.LogDataX("exitingZipPath", path);
     Ending ending;
     if (!prepare(ending)) return false;
     if (!m_system.archivesOf(path.getUtf8()).empty()) return failWith(m_log, "This object has that archive open.");
-    DataBuffer oldEnd;
     uint64_t start;
-    {
-        ZipArchive old;
-        if (!old.openFile(path.getUtf8(), m_log) || !old.readDirectory(m_log)) return false;
-        if (!old.isDirectoryInPlace())
-            return failWith(m_log,
-                            "The archive's offsets are wrong, as with other data in front. WriteZip corrects them.");
-        start = old.end().directoryOffset;
-        if (!old.read(start, old.bytes().getSize64() - start, oldEnd, m_log)) return false;
-        ending = {std::string(old.directory()), old.comment(), old.entries().size(), old.end().isZip64};
-    }
+    DataBuffer oldEnd;
+    if (!readOldEnd(path, ending, start, oldEnd)) return false;
     ZelvaneHandle handle, restoring;  // the second one is open before there may be no memory for it
     const auto openAtStart = [&](ZelvaneHandle& h) {
         int code;
@@ -312,7 +315,9 @@ bool ClsZip::Writing::appendTo(const XString& path) {
     if (!openAtStart(handle) || !openAtStart(restoring)) return false;
     OutputFile file(path.getUtf8(), handle);
     m_growingFile = path.getUtf8();
-    if (closeWhole(file, cut(file, writeZipToOutput(file, ending)), m_log) && FileSys::checkWhole(&m_log)) return true;
+    const bool isWritten = writeZipToOutput(file, ending) && cutBehindEnd(file);
+    const bool isClosed = file.closeHandle(&m_log);
+    if (isWritten && isClosed && !file.m_failed && FileSys::checkWhole(&m_log)) return true;
     const bool isRestored = restoring.writeFile64(oldEnd.getData2(), oldEnd.getSize(), nullptr, &m_log) &&
                             restoring.flushHandle(&m_log) && restoring.truncate(start + oldEnd.getSize(), &m_log) &&
                             restoring.closeHandle();
@@ -339,25 +344,25 @@ bool ClsZip::WriteZip(ProgressEvent* event) {
         m_system->keyLength = keyLength;
     }
     m_system->isEncryptionChosen = isEncryptionChosen;
-    return call.result(ok);
+    return call.ends(ok);
 }
 
 bool ClsZip::WriteZipAndClose(ProgressEvent* event) {
     Call call(*this, "WriteZipAndClose");
-    return call.result(writeZip(event, m_log) && m_system->clearZipSystem(m_log));
+    return call.ends(writeZip(event, m_log) && m_system->clearZipSystem(m_log));
 }
 
 bool ClsZip::WriteToMemory(DataBuffer& out, ProgressEvent* event) {
     Call call(*this, "WriteToMemory");
-    return call.result(writeToMemory(out, event, m_log));
+    return call.ends(writeToMemory(out, event, m_log));
 }
 
 bool ClsZip::WriteBd(ClsBinData& out, ProgressEvent* event) {
     Call call(*this, "WriteBd");
-    return call.result(writeToMemory(out.m_data, event, m_log));
+    return call.ends(writeToMemory(out.m_data, event, m_log));
 }
 
 bool ClsZip::QuickAppend(const XString& path, ProgressEvent* event) {
     Call call(*this, "QuickAppend");
-    return call.result(Writing(*this, event, m_log).appendTo(path));
+    return call.ends(Writing(*this, event, m_log).appendTo(path));
 }

@@ -28,9 +28,8 @@ static std::string charsetOf(int codePage) {
 }
 
 void ZipSettings::getPasswordForWriting(int encryption, DataBuffer& out) const {
-    const std::string charset = encryption == Zip::kAes ? "ansi"
-                                : isPwdProtCharsetSet   ? pwdProtCharset.getUtf8()
-                                                        : charsetOf(oemCodePage);
+    std::string charset = isPwdProtCharsetSet ? pwdProtCharset.getUtf8() : charsetOf(oemCodePage);
+    if (encryption == Zip::kAes) charset = "ansi";
     if (!toBytes(encryptPassword, charset.c_str(), out)) toBytes(encryptPassword, "utf-8", out);
 }
 

@@ -61,25 +61,8 @@ ZipEntryBase* ZipSystem::firstFile() const {
     return nullptr;
 }
 
-void ZipSystem::warnOfRepeatedNames(unsigned int start, LogBase& log) {
-    auto& [firstOf, found, numSeen] = m_repeats;
-    for (; numSeen < m_entries.size(); ++numSeen) {
-        if (m_entries[numSeen]->_get_IsDirectory()) continue;
-        const std::string name = m_entries[numSeen]->_get_FileNameUtf8();
-        const auto [first, isNew] = firstOf.try_emplace(std::hash<std::string>()(name), numSeen);
-        if (!isNew && m_entries[first->second]->_get_FileNameUtf8() == name) found.push_back(numSeen);
-    }
-    const auto at = std::lower_bound(found.begin(), found.end(), start);
-    if (at == found.end()) return;
-    StringBuffer warning("Files whose name is in the archive already, so that unpacking keeps the last one only: ");
-    warning.appendInt64(found.end() - at);
-    warning.append2(", such as ", m_entries[*at]->_get_FileNameUtf8().c_str());
-    log.LogDataSb("warning", warning);
-}
-
 void ZipSystem::namesChanged() {
     m_indexOfName.clear();
-    m_repeats = {};
     m_tree.reset();
     m_flatTree.reset();
 }

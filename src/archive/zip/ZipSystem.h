@@ -29,6 +29,7 @@ class ZipSystem : public RefCountedObject, public ZipSettings {
     };
     bool mayChange(LogBase& log) const;
 
+    // The entries that these answer stay until they are removed or replaced; hold a Pass to rule that out.
     unsigned int numZipEntries() const { return m_entries.size(); }
     ZipEntryBase* zipEntryAt(unsigned int index) const {
         return index < m_entries.size() ? m_entries[index].get() : nullptr;
@@ -41,8 +42,6 @@ class ZipSystem : public RefCountedObject, public ZipSettings {
     // Whatever the case, and '\\' is like '/'.
     unsigned int findMatching(const char* pattern, unsigned int start) const;
     ZipEntryBase* firstFile() const;
-    // Of files from `start` on whose name one before them has: unpacking keeps the last.
-    void warnOfRepeatedNames(unsigned int start, LogBase& log);
 
     void insertZipEntry2(std::unique_ptr<ZipEntryBase> entry);
     void addArchive(std::unique_ptr<ZipArchive> archive);  // with its entries
@@ -63,11 +62,6 @@ class ZipSystem : public RefCountedObject, public ZipSettings {
     std::vector<std::unique_ptr<ZipArchive>> m_archives;
     std::vector<std::unique_ptr<ZipEntryBase>> m_entries;
     std::unordered_multimap<std::string, unsigned int> m_indexOfName;  // of the first entries, in lower case
-    struct {
-        std::unordered_map<size_t, unsigned int> firstOf;  // by the name's hash
-        std::vector<unsigned int> found;
-        unsigned int numSeen = 0;  // entries that have been looked at
-    } m_repeats;
     std::unique_ptr<WindowsTree> m_tree, m_flatTree;
     int m_numPasses = 0;
 };

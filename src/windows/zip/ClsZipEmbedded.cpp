@@ -19,7 +19,7 @@ static bool rewrite(const XString& exePath, LogBase& log, const std::function<vo
 
 bool ClsZip::AddEmbedded(const XString& exePath, const XString& name, const XString& zipPath) {
     Call call(*this, "AddEmbedded");
-    return call.result(
+    return call.ends(
         rewrite(exePath, m_log, [&](ExeImage& exe) { exe.addNamedResource(name.getUtf8(), zipPath.getUtf8()); }));
 }
 

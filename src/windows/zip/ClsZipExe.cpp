@@ -166,14 +166,14 @@ bool ClsZip::WriteExe(const XString& path, ProgressEvent* event) {
     Call call(*this, "WriteExe");
     sfxConfig().setParam(SfxConfig::kVersionCreatedBy, kWriterVersion);
     const auto write = [&](_zvOutput& output) { return writeExeToOutput(output, event); };
-    return call.result(replaceExeFile(path, "Failed to create output EXE", m_log, write));
+    return call.ends(replaceExeFile(path, "Failed to create output EXE", m_log, write));
 }
 
 bool ClsZip::WriteExeToMemory(DataBuffer& out, ProgressEvent* event) {
     Call call(*this, "WriteExeToMemory");
     sfxConfig().setParam(SfxConfig::kVersionCreatedBy, kWriterVersion);
     OutputDataBuffer output(&out);
-    return call.result(output.seekToEnd(m_log) && writeExeToOutput(output, event));
+    return call.ends(output.seekToEnd(m_log) && writeExeToOutput(output, event));
 }
 
 static bool loadHousing(const XString& path, const SfxConfig& config, DataBuffer& image, LogBase& log) {
@@ -210,8 +210,8 @@ bool ClsZip::WriteExe2(const XString& exePath, const XString& outPath, bool encr
     const auto write = [&](_zvOutput& output) {
         return writeExeToOutput2(image, output, {encrypt, keyLength, password}, event);
     };
-    return call.result(loadHousing(exePath, config, image, m_log) &&
-                       replaceExeFile(outPath, "Failed to create output EXE", m_log, write));
+    return call.ends(loadHousing(exePath, config, image, m_log) &&
+                     replaceExeFile(outPath, "Failed to create output EXE", m_log, write));
 }
 
 // ---- Extracting ----
@@ -241,5 +241,5 @@ bool ClsZip::extractExe(const XString& exePath, const XString& dir, ProgressEven
 
 bool ClsZip::ExtractExe(const XString& exePath, const XString& dir, ProgressEvent* event) {
     Call call(*this, "ExtractExe");
-    return call.result(extractExe(exePath, dir, event));
+    return call.ends(extractExe(exePath, dir, event));
 }

@@ -57,10 +57,9 @@ void ZipEntryBase::copyFrom(const ZipEntryBase& other) {
 }
 
 Zip::Protection ZipEntryBase::protection() const {
-    return m_system.encryption != Zip::kNoEncryption || m_system.isEncryptionChosen
-               ? Zip::Protection{m_system.encryption, m_system.keyLength}
-           : m_former ? m_former->protection
-                      : Zip::Protection();
+    if (m_system.encryption != Zip::kNoEncryption || m_system.isEncryptionChosen)
+        return {m_system.encryption, m_system.keyLength};
+    return m_former ? m_former->protection : Zip::Protection();
 }
 
 bool ZipEntryBase::getPathWithin(bool isFlat, std::string& within) const {
@@ -81,11 +80,14 @@ uint64_t ZipEntryBase::_get_CompressedLength64() const {
 }
 
 int ZipEntryBase::_get_CompressionLevel() const {
-    return !info() ? m_level : info()->actualMethod == Zip::kStored ? 0 : ZipSettings::kDefaultLevel;
+    if (!info()) return m_level;
+    return info()->actualMethod == Zip::kStored ? 0 : ZipSettings::kDefaultLevel;  // no archive tells the level
 }
 
 std::optional<bool> ZipEntryBase::textFlag() const {
-    return m_textFlag || !info() || !(info()->record.internalAttributes & Zip::kText) ? m_textFlag : true;
+    const bool wasText = info() && (info()->record.internalAttributes & Zip::kText);
+    if (!m_textFlag.has_value() && wasText) return true;
+    return m_textFlag;
 }
 
 int ZipEntryBase::_get_CompressionMethod() const { return info() ? info()->actualMethod : m_method; }

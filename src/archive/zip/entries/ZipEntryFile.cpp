@@ -57,8 +57,10 @@ ZipEntryBase::Outcome ZipEntryFile::_zipFileHeaderAndData(ZipEntryWriter& writer
         return writer.zipSourceEntry64(*this, nothing, 0) ? kWritten : kFailed;
     }
     _zvFileDataSource file;
-    if (!file.openDataSourceFileUtf8(m_path.c_str(), log))
-        return file.m_openRefused ? kAccessDenied : file.m_openError == FileSys::kNotFound ? kNotFound : kFailed;
+    if (!file.openDataSourceFileUtf8(m_path.c_str(), log)) {
+        if (file.m_openRefused) return kAccessDenied;
+        return file.m_openError == FileSys::kNotFound ? kNotFound : kFailed;
+    }
     m_size = std::max(file.getFileSize64(&log), 0LL);
     return writer.zipSourceEntry64(*this, file, m_size) ? kWritten : kFailed;
 }

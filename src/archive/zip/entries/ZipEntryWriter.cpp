@@ -119,6 +119,14 @@ static void setName(const std::string& name, int codePage, ZipWriteInfo& info) {
     if (!info.record.isMadeOnUnix()) info.addUnicodePath(name);
 }
 
+// Of the format, times ten, that a reader must know.
+static uint16_t versionFor(int method, bool hasZip64, bool isDirectory) {
+    if (method == kLzma) return 63;
+    if (method == kBzip2) return 46;
+    if (hasZip64) return kZip64Version;
+    return isDirectory ? 10 : 20;
+}
+
 void ZipEntryWriter::describe(const ZipEntryBase& entry, Job& job) const {
     constexpr uint64_t kMayOutgrow32Bits = 0xE0000000;
     ZVZ_DirectoryEntry2& record = job.record;
@@ -141,11 +149,7 @@ void ZipEntryWriter::describe(const ZipEntryBase& entry, Job& job) const {
     job.hasLocalZip64 = m_forceZip64 || record.size >= kMayOutgrow32Bits;
     job.comment = entry._get_Comment();
 
-    record.versionNeeded = job.method == kLzma    ? 63
-                           : job.method == kBzip2 ? 46
-                           : job.hasLocalZip64    ? kZip64Version
-                           : isDirectory          ? 10
-                                                  : 20;
+    record.versionNeeded = versionFor(job.method, job.hasLocalZip64, isDirectory);
     record.versionMadeBy |= record.versionNeeded;
     record.method = job.protection.kind == kAes ? kAesMethod : job.method;
     const ZipEntryBase::DosTime time = entry.dosTime();
@@ -189,11 +193,15 @@ bool ZipEntryWriter::zipSourceEntry64(const ZipEntryBase& entry, _zvDataSource& 
 
 bool ZipEntryWriter::writeData(Job& job, _zvOutput& output) {
     const long long start = output.ftell64();
-    const bool ok = job.protection.kind == kAes           ? writeAes(job, output)
-                    : job.protection.kind == kTraditional ? writeTraditional(job, output)
-                                                          : compress(job, output);
+    bool ok;
+    if (job.protection.kind == kAes)
+        ok = writeAes(job, output);
+    else if (job.protection.kind == kTraditional)
+        ok = writeTraditional(job, output);
+    else
+        ok = compress(job, output);
     if (!ok) return false;
-    job.record.crc = job.protection.kind == kAes ? 0 : job.source.getFinalCrc();
+    job.record.crc = job.protection.kind == kAes ? 0 : job.source.getFinalCrc();  // AES has a code of its own
     job.record.size = job.source.getByteCount64();
     job.record.compressedSize = output.ftell64() - start;
     return job.hasLocalZip64 || !job.record.needsZip64() ||

@@ -1,20 +1,17 @@
 #include "archive/zip/format/ZipArchive.h"
 
 #include <algorithm>
-#include <cstring>
-#include <utility>
 
 #include "codec/KnownFormat.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/streams/MemDataObjSource.h"
-#include "core/text/CharsetNaming.h"
-#include "core/text/EncodingConvert.h"
-#include "core/text/NameBytes.h"
 
 using namespace Zip;
 
-static constexpr char kSplitMark[] = "PK\7\10";  // in front of the first entry
+// What records begin with.
+static constexpr std::string_view kLocalHeader = "PK\3\4", kDirectoryRecord = "PK\1\2", kZip64End = "PK\6\6";
+static constexpr std::string_view kSplitMark = "PK\7\10";  // in front of the first entry
 
 bool ZipArchive::openCopyOf(const void* data, unsigned int n, LogBase& log) {
     if (!m_copy.append(data, n)) return failWith(log, "Failed to copy zip in-memory zip image.");
@@ -55,7 +52,7 @@ bool ZipArchive::readEnd(uint64_t offset, const unsigned char* record, LogBase& 
     uint64_t at = number(locator.getData2() + 8, 8);
     // With other data in front of the archive it is elsewhere, but still in front of its locator.
     const uint64_t usual = offset - std::min<uint64_t>(offset, m_end.kLocatorSize + m_end.kZip64Size);
-    if (!isAt(at, "PK\6\6") && isAt(usual, "PK\6\6")) at = usual;
+    if (!isAt(at, kZip64End) && isAt(usual, kZip64End)) at = usual;
     if (!read(at, m_end.kZip64Size, zip64, log))
         return failWith(log, "Failed to read the Zip64 end-of-central-dir-record.");
     if (number(zip64.getData2(), 4) != m_end.kZip64Signature) return true;
@@ -87,11 +84,25 @@ bool ZipArchive::locateDirectory() {
     if (!fits(m_end, m_endOffset)) return false;
     // The directory stands in front of the end records. Where its offset says less, other data came in front of all.
     const uint64_t ahead = m_endOffset - m_end.directoryOffset - m_end.directorySize;
-    if (ahead > 0 && isAt(m_end.directoryOffset + ahead, "PK\1\2")) m_numAhead = ahead;
-    return ahead == 0 || (m_numAhead > 0 ? !beginsWithEntry() : isAt(m_end.directoryOffset, "PK\1\2"));
+    if (ahead == 0) return true;
+    if (!isAt(m_end.directoryOffset + ahead, kDirectoryRecord)) return isAt(m_end.directoryOffset, kDirectoryRecord);
+    m_numAhead = ahead;
+    return !beginsWithEntry();
 }
 
-// A comment may hold the signature too, so the last record counts that can be true; else the last of all.
+// A comment may hold the signature too, so the last record counts that can be true; else the last of all. -1 for none.
+int ZipArchive::findEnd(const DataBuffer& tail, uint64_t tailOffset) {
+    LogNull quiet;
+    int last = -1;
+    for (int at = static_cast<int>(tail.getSize()) - static_cast<int>(m_end.kSize); at >= 0; --at) {
+        const unsigned char* const record = tail.getData2() + at;
+        if (number(record, 4) != m_end.kSignature) continue;
+        if (readEnd(tailOffset + at, record, quiet) && (locateDirectory() || m_numAhead > 0)) return at;
+        if (last < 0) last = at;
+    }
+    return last;
+}
+
 bool ZipArchive::getCentralDirLocations(LogBase& log) {
     constexpr uint64_t kSmallest = 16, kWindow = 65 << 10;
     const uint64_t size = std::max(m_bytes.getSize64(), 0LL), start = size - std::min(size, kWindow);
@@ -102,14 +113,7 @@ bool ZipArchive::getCentralDirLocations(LogBase& log) {
     DataBuffer window;
     if (!read(start, size - start, window, log)) return failWith(log, "Failed to read end chunk.");
     const unsigned char* const tail = window.getData2();
-    LogNull quiet;
-    int found = -1;
-    bool isTrue = false;
-    for (int at = static_cast<int>(window.getSize()) - static_cast<int>(m_end.kSize); at >= 0 && !isTrue; --at) {
-        if (number(tail + at, 4) != m_end.kSignature) continue;
-        isTrue = readEnd(start + at, tail + at, quiet) && (locateDirectory() || m_numAhead > 0);
-        if (found < 0 || isTrue) found = at;
-    }
+    const int found = findEnd(window, start);
     if (found < 0) {
         logWhatItIs(log);
         return failWith(log, "Failed to find end-of-central-directory-record.");
@@ -146,7 +150,7 @@ bool ZipArchive::isUnchanged() {
            directory.equals2(m_records.data(), m_records.size());
 }
 
-bool ZipArchive::beginsWithEntry() { return isAt(0, "PK\3\4") || isAt(0, kSplitMark); }
+bool ZipArchive::beginsWithEntry() { return isAt(0, kLocalHeader) || isAt(0, kSplitMark); }
 
 bool ZipArchive::readDirectory(LogBase& log) {
     m_size = m_bytes.getSize64();
@@ -166,7 +170,7 @@ bool ZipArchive::readDirectory(LogBase& log) {
 bool ZipArchive::isSplit() {
     return m_end.part != 0 && m_end.part != kAllOnes16 &&
            (m_entries.empty() || std::any_of(m_entries.begin(), m_entries.end(), [this](const ZipEntryInfo& entry) {
-                return !isAt(entry.record.localHeaderOffset, "PK\3\4");
+                return !isAt(entry.record.localHeaderOffset, kLocalHeader);
             }));
 }
 
@@ -223,98 +227,4 @@ bool ZipArchive::loadLocalFileHeader(const ZipEntryInfo& entry, LocalHeader& hea
     header.dataOffset = offset + ZVZ_FileHeader2::kSize + header.fields.nameLength + header.fields.extraLength;
     return (header.dataOffset <= limit && entry.record.compressedSize <= limit - header.dataOffset) ||
            failWith(log, "The entry overlaps another one, or the central directory.");
-}
-
-// ---- Texts ----
-
-static constexpr int kWindows = 1252, kDosWithEuro = 858;
-
-// How many more of its bytes are common letters in Windows' Western code page than in those of DOS.
-static int numWindowsLetters(std::string_view text) {
-    int count = 0;
-    for (const unsigned char c : text) {
-        const auto within = [c](int low, int high) { return c >= low && c <= high; };
-        const bool isDosLetter = within(0xB5, 0xB7) || c == 0xC6 || c == 0xE1;  // "ß", which the other has as "á"
-        const bool isMark = c == 0x85 || within(0x91, 0x97);                    // dashes and quotes of Windows
-        count += c >= 0xA6 ? !isDosLetter : c >= 0x80 && !isMark ? -1 : 0;
-    }
-    return count;
-}
-
-// "Nº", "1½" and "n°" have the bytes of Windows' "§", "«" and "ø" there, so what stands in front tells which it is.
-static bool isDosSign(char before, char c) {
-    return c == '\xF8' ? before && strchr("0123456789Nn", before)
-                       : strchr("\xA6\xA7\xAB\xAC", c) && StringBuffer::isAlphaNumeric(before);
-}
-
-// Of an archive that should have DOS names: whether this one tells another code page, since its bytes would be lines
-// and signs in that of DOS. 0 when it tells none.
-static int codePageOf(std::string_view text) {
-    int letters = 0, punctuation = 0;
-    char before = 0;
-    for (const unsigned char c : text) {
-        const bool isSign = isDosSign(std::exchange(before, c), c);
-        const auto within = [c](int low, int high) { return c >= low && c <= high; };
-        if (c == 0x81 || c == 0x83 || within(0x85, 0x90) || within(0x95, 0x9F) || c == 0xA1 || within(0xA4, 0xA5))
-            return kDosWithEuro;
-        punctuation += within(0xA0, 0xA3);
-        letters += !isSign &&
-                   (within(0xA6, 0xB4) || within(0xB9, 0xBC) || within(0xBF, 0xC5) || within(0xC8, 0xCF) || c >= 0xEF);
-    }
-    return letters < punctuation ? kDosWithEuro : letters > 0 ? kWindows : 0;
-}
-
-int ZipArchive::checkFixPathCodePage(int codePage, bool isChosen) {
-    if (!m_windowsLead) {
-        m_windowsLead.emplace();
-        for (const ZipEntryInfo& entry : m_entries) {
-            for (const std::string_view text : {entry.rawName, entry.comment}) {
-                if ((entry.record.flags & kUtf8) || isUtf8(text)) continue;
-                m_windowsLead->letters += numWindowsLetters(text);
-                m_windowsLead->texts += (codePageOf(text) == kWindows) - (codePageOf(text) == kDosWithEuro);
-            }
-        }
-    }
-    const int lead = isChosen ? m_windowsLead->texts : m_windowsLead->letters;
-    return lead > 0 ? kWindows : lead < 0 ? kDosWithEuro : codePage;
-}
-
-std::string ZipArchive::getPathUtf8(const ZipEntryInfo& entry, int codePage, bool isChosen) {
-    return entry.unicodePath.empty() ? toUtf8(entry, entry.rawName, codePage, isChosen)
-                                     : std::string(entry.unicodePath);
-}
-
-// Bytes that the code page lacks stay apart, so that no two names become one.
-static std::string utf8Of(std::string_view text, int codePage) {
-    LogNull quiet;
-    DataBuffer utf8;
-    EncodingConvert converter;
-    converter.m_copyPdf = false;
-    converter.m_keepsZeros = true;
-    if (converter.EncConvert(codePage, kUtf8CodePage, reinterpret_cast<const unsigned char*>(text.data()), text.size(),
-                             utf8, quiet) &&
-        !converter.m_hadErrors)
-        return {reinterpret_cast<const char*>(utf8.getData2()), utf8.getSize()};
-    StringBuffer bytes, name;
-    bytes.appendN(text.data(), text.size());
-    appendNameText(bytes, CharsetNaming::nameOf(codePage), name);
-    return name.getString();
-}
-
-std::string ZipArchive::toUtf8(const ZipEntryInfo& entry, std::string_view text, int codePage, bool isChosen) {
-    constexpr int kDos = 437, kWesternDos = 850;
-    const bool isUnicode = codePage == kUtf8CodePage,
-               isSure = !isUnicode && codePage != kDos && codePage != kWesternDos;
-    // On Unix a name is any bytes, and keeps them. Elsewhere what isn't UTF-8 has the format's own code page.
-    if ((entry.record.flags & kUtf8) || (isUnicode && entry.record.isMadeOnUnix()) || (!isSure && isUtf8(text)))
-        return std::string(text);
-    if (!isSure) codePage = checkFixPathCodePage(isUnicode ? kDos : codePage, isChosen && !isUnicode);
-    std::string all;
-    // Part by part, so that a directory has one name whatever stands behind it.
-    for (size_t length; !text.empty(); text.remove_prefix(length)) {
-        length = std::min(text.find('/'), text.size() - 1) + 1;
-        const std::string_view part = text.substr(0, length);
-        all += !isSure && isUtf8(part) ? std::string(part) : utf8Of(part, codePage);
-    }
-    return all;
 }

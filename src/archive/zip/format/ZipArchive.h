@@ -18,7 +18,7 @@ class ZipArchive {
     // After a failure, entries() has those in front of the damage.
     bool readDirectory(LogBase& log);
 
-    const std::vector<ZipEntryInfo>& entries() const { return m_entries; }
+    const std::vector<ZipEntryInfo>& entries() const { return m_entries; }  // they stay where they are
     const ZVZ_EndOfDir2& end() const { return m_end; }
     const std::string& comment() const { return m_comment; }
     std::string_view directory() const { return m_records; }
@@ -46,6 +46,7 @@ class ZipArchive {
   private:
     static bool fits(const ZVZ_EndOfDir2& end, uint64_t endOffset);
     bool beginsWithEntry();
+    int findEnd(const DataBuffer& tail, uint64_t tailOffset);
     bool locateDirectory();
     bool getCentralDirLocations(LogBase& log);
     bool readEntries(LogBase& log);

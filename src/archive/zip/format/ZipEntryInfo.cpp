@@ -36,7 +36,9 @@ void ZipEntryInfo::parseExtraCentralDirFields() {
         }
         if (id == kAesBlock && data.size() >= 7 && record.method == kAesMethod) {
             hasCrc = number(&data[0], 2) != 2;
-            keyBits = data[4] == 3 ? 256 : data[4] == 2 ? 192 : 128;
+            keyBits = 128;
+            if (data[4] == 2) keyBits = 192;
+            if (data[4] == 3) keyBits = 256;
             actualMethod = number(&data[5], 2);
         }
     }

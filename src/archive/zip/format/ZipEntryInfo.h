@@ -17,10 +17,11 @@ struct ZipEntryInfo {
     }
 
     Zip::Protection protection() const {
-        return {record.method == Zip::kAesMethod ? Zip::kAes
-                : isTraditional()                ? Zip::kTraditional
-                                                 : Zip::kNoEncryption,
-                isAes() ? keyBits : Zip::Protection().keyLength};
+        Zip::Protection found;
+        if (isTraditional()) found.kind = Zip::kTraditional;
+        if (record.method == Zip::kAesMethod) found.kind = Zip::kAes;
+        if (isAes()) found.keyLength = keyBits;
+        return found;
     }
 
     ZVZ_DirectoryEntry2 record;
