@@ -104,10 +104,13 @@ bool ClsPdf::VerifySignature(int index, ClsJsonObject& out) {
                       "The PDF has been added to after this signature, which covers the earlier revision only.");
     m_log.emitLastJsonData(findings);
     findings.trim2();
-    const bool hasFindings = findings.containsChar('"');
     text.append3("{\"validated\":", valid ? "true" : "false", ",\"signatureDictionary\":");
     text.append(dictionary.getSize() ? dictionary.getString() : "null");
-    text.append2(hasFindings ? "," : "}", hasFindings ? findings.getString() + 1 : "");
+    const bool hasFindings = findings.containsChar('"');
+    if (hasFindings)
+        text.append2(",", findings.getString() + 1);  // behind its "{"
+    else
+        text.append("}");
     out.load(text.getString(), text.getSize(), m_log);
     return call.ends(valid);
 }
@@ -272,8 +275,6 @@ bool ClsPdf::findPageToSign(const PdfSigningOptions& options, _zvPdfPage& page) 
                       "The signature has a new field, since appearance.fillUnsignedSignatureField isn't on.");
     const int number = std::max(options.integer("page"), 1);
     m_log.LogDataLong("page", number);
-    if (options.text("page").getSize() && options.integer("page") < 1)
-        m_log.LogData("warning", "Pages count from 1: the signature is on the first one.");
     PdfId id;
     return m_pages.getPageId(number - 1, id, m_log) &&
            (m_pdf.getPage(id, page, m_log) || failWith(m_log, "Failed to get PDF page."));

@@ -50,7 +50,8 @@ struct Peers : testing::Test {
         };
         const string old = render(before), now = render(after);
         int width = 0, height = 0, inside = 0, outside = 0;
-        ASSERT_TRUE(sscanf(old.c_str(), "P5 %d %d", &width, &height) == 2 && old.size() == now.size());
+        ASSERT_EQ(sscanf(old.c_str(), "P5 %d %d", &width, &height), 2);
+        ASSERT_EQ(old.size(), now.size());
         Pdf pdf(after);
         auto edge = [&](int i) {
             return std::stod(pdf.field(pdf.get_NumSignatures() - 1, "/Rect[" + to_string(i) + "]"));
@@ -110,14 +111,16 @@ done)-",
 TEST_F(PdfPeers, TheFileBehindALinkIsReplacedWithItsRights) {
     const string path = folder.write("a.pdf", document()), other = folder.path("hard.pdf"),
                  link = folder.path("soft.pdf");
-    ASSERT_TRUE(chmod(path.c_str(), 0640) == 0 && ::link(path.c_str(), other.c_str()) == 0 &&
-                symlink("a.pdf", link.c_str()) == 0);
+    ASSERT_EQ(chmod(path.c_str(), 0640), 0);
+    ASSERT_EQ(::link(path.c_str(), other.c_str()), 0);
+    ASSERT_EQ(symlink("a.pdf", link.c_str()), 0);
     Pdf pdf(document());
     Json options;
     pdf.signWith(fixture("signer.pem"));
     ASSERT_TRUE(pdf.SignPdf(options, XString(link.c_str()), nullptr));
     struct stat status;
-    EXPECT_TRUE(stat(path.c_str(), &status) == 0 && (status.st_mode & 0777) == 0640);
+    ASSERT_EQ(stat(path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0640);
     EXPECT_EQ(Pdf(TempDir::read(path)).verdicts(), "1");
     EXPECT_EQ(TempDir::read(other), document());  // it has never been written to
 }
@@ -145,7 +148,8 @@ TEST_F(SlowPdfPeers, EncryptedFiles) {
         const string file = converted(command, plain), once = Pdf(file).sign(kVisible), twice = Pdf(once).sign();
         expectSound(twice, 2, true);
         expectInkOnlyInTheBox(file, once);
-        EXPECT_FALSE(has(twice, "Checked") || has(twice, "Signature2"));
+        EXPECT_FALSE(has(twice, "Checked"));
+        EXPECT_FALSE(has(twice, "Signature2"));
         EXPECT_EQ(has(twice, "xmp:ModifyDate"), has(command, "cleartext"));
         const string clear = converted("qpdf --decrypt --qdf", twice);
         for (const char* text : {"Checked \\(twice\\)", "(Signature3)", "xmp:ModifyDate", "/Producer (GPL Ghostscript"})
@@ -156,7 +160,10 @@ TEST_F(SlowPdfPeers, EncryptedFiles) {
         const string locked = converted("qpdf --encrypt user owner " + string(strength) + " --", plain);
         Pdf pdf(locked);
         EXPECT_EQ(pdf.sign(), "");
-        strength[0] == '1' ? pdf.put_LoadUserPassword(XString("user")) : pdf.put_LoadOwnerPassword(XString("owner"));
+        if (strength[0] == '1')
+            pdf.put_LoadUserPassword(XString("user"));
+        else
+            pdf.put_LoadOwnerPassword(XString("owner"));
         ASSERT_TRUE(pdf.load(locked));
         const string file = pdf.sign(kVisible);
         EXPECT_TRUE(has(run("pdftotext -upw user in.pdf -", file), "Signed by Ann (Signer)"));
@@ -166,8 +173,9 @@ TEST_F(SlowPdfPeers, EncryptedFiles) {
         EXPECT_EQ(reader.verdicts(), "1");
         EXPECT_EQ(reader.signer(0), "Ann (Signer)");
         EXPECT_EQ(reader.findings.at("signatureDictionary./Reason"), "null");
-        EXPECT_FALSE(reader.GetSigningReason(0, text) || reader.GetUnsignedSigFields(reader.findings) ||
-                     reader.GetDss(reader.findings));
+        EXPECT_FALSE(reader.GetSigningReason(0, text));
+        EXPECT_FALSE(reader.GetUnsignedSigFields(reader.findings));
+        EXPECT_FALSE(reader.GetDss(reader.findings));
     }
 }
 
@@ -249,10 +257,12 @@ TEST_F(SlowPdfPeers, TimeStampsAndRevocationData) {
         ASSERT_NE(file, "") << pdf.log();
     }
     expectSound(file, 3);
-    ASSERT_TRUE(pdf.load(file) && pdf.VerifySignature(0, pdf.findings));
+    ASSERT_TRUE(pdf.load(file));
+    ASSERT_TRUE(pdf.VerifySignature(0, pdf.findings));
     EXPECT_TRUE(has(pdf.findings.text(), R"("timestampSignatureVerified":true)"));
     EXPECT_FALSE(has(pdf.findings.text(), "\"/M\"")) << "the time stamp has the time";
-    EXPECT_TRUE(pdf.VerifySignature(2, pdf.findings) && has(pdf.findings.text(), "\"/M\"")) << "as PAdES wants it";
+    EXPECT_TRUE(pdf.VerifySignature(2, pdf.findings)) << "as PAdES wants it";
+    EXPECT_TRUE(has(pdf.findings.text(), "\"/M\"")) << "as PAdES wants it";
     ASSERT_TRUE(pdf.VerifySignature(0, pdf.findings));
     const string archive =
         run("pdfsig -nocert -dump in.pdf >/dev/null && openssl asn1parse -inform der -in in.pdf.sig0", file);

@@ -105,7 +105,9 @@ struct Pdf : ClsPdf {
     void signWith(const string& pem) {
         ClsCert cert;
         DataBuffer bytes;
-        EXPECT_TRUE(appendText(bytes, pem) && cert.LoadFromBinary(bytes) && SetSigningCert(cert));
+        EXPECT_TRUE(appendText(bytes, pem));
+        EXPECT_TRUE(cert.LoadFromBinary(bytes));
+        EXPECT_TRUE(SetSigningCert(cert));
         m_hasSigner = true;
     }
     // Empty after a failure.

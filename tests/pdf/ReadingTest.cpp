@@ -117,7 +117,8 @@ TEST(PdfReports, Structure) {
     ClsBinData rewritten;
     pdf.put_UncommonOptions(XString("WriteStandardXref"));
     ASSERT_TRUE(pdf.WriteOptimizedBd(all, rewritten));
-    EXPECT_FALSE(has(stringOf(rewritten.m_data), "/Prev") || has(stringOf(rewritten.m_data), "6 0 obj"));
+    EXPECT_FALSE(has(stringOf(rewritten.m_data), "/Prev"));
+    EXPECT_FALSE(has(stringOf(rewritten.m_data), "6 0 obj"));
     EXPECT_EQ(Pdf(stringOf(rewritten.m_data)).data(4), pdf.data(4));
 }
 
@@ -140,10 +141,12 @@ TEST(PdfTextExtraction, LinesAndParagraphs) {
         "2 beginbfrange <20> <7E> <0020>\n<02> <02> [<00660069>] endbfrange");
     _zvPdf doc;
     _zvPdfPage page;
-    ASSERT_TRUE(doc.initFromBuffer(file, quiet) && doc.getPage({3, 0}, page, quiet));
+    ASSERT_TRUE(doc.initFromBuffer(file, quiet));
+    ASSERT_TRUE(doc.getPage({3, 0}, page, quiet));
     auto* cmap = new _zvPdfCmap;
     cmap->incRefCount();
-    ASSERT_TRUE(doc.m_cmaps.hashInsert("6.0", cmap) && cmap->loadPdfCmap(map, quiet));
+    ASSERT_TRUE(doc.m_cmaps.hashInsert("6.0", cmap));
+    ASSERT_TRUE(cmap->loadPdfCmap(map, quiet));
     for (const auto& [content, expected] : cases) {
         PdfContentStream extractor(doc, page, quiet);
         const bool ok = extractor.loadContentStream(content);

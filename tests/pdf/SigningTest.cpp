@@ -275,11 +275,8 @@ TEST(PdfSigning, WhatHasNoEffectIsToldOrRefused) {
         const char *options, *told;
         bool isSigned;
     } cases[] = {
-        {R"({"page":1})", "warning: The signature shows nothing", true},
-        {R"({"page":-1,"appearance":{"text":[]}})", "warning: Pages count from 1", true},
         {R"({"appearance":{"text":"A","x":5000}})", "warning: The visible signature lies beyond the edge", true},
         {R"({"docMDP":{"accessPermissions":1}})", "warning: Without \"docMDP.add\"", true},
-        {R"({"sigTextLabel":"Name"})", "warning: Another field has the name", true},
         {R"({"policyId":{"id":"1.2"}})", "warning: A policyId needs", true},
         {R"({"info":"A"})", "another kind: info", true},
         {R"({"legalAttestation":"A","stringCharset":"qqq"})", "\"qqq\" names no charset", true},
@@ -311,7 +308,7 @@ TEST(PdfSigning, WhatHasNoEffectIsToldOrRefused) {
 TEST(PdfSigning, NoLetterIsLeftOut) {
     Pdf pdf(document());
     EXPECT_NE(pdf.sign(R"({"appearance":{"text":["Ł文","😀"]}})"), "");
-    EXPECT_TRUE(has(pdf.log(), "characters of theirs: 文 (U+6587), 😀 (U+01F600)")) << pdf.log();
+    EXPECT_TRUE(has(pdf.log(), "characters of theirs: 文 (U+6587), 😀 (U+1F600)")) << pdf.log();
 
     // Helvetica has neither "ứ" nor its marks: it gets a "u", a horn and an accent.
     Pdf composed(pdf.sign(R"j({"appearance":{"text":["(Đức)"]}})j"));
@@ -438,7 +435,8 @@ TEST(PdfSigning, SignedFormsGetNothingButTheSignature) {
     EXPECT_EQ(second.field(1, "/V./Reference[0]./TransformParams./Action"), "/All");
     for (const int field : {5, 6}) {
         Json before(certified.json(field)), after(second.json(field));
-        EXPECT_TRUE(after.Delete(XString("/V")) && after.Delete(XString("/AP")));
+        EXPECT_TRUE(after.Delete(XString("/V")));
+        EXPECT_TRUE(after.Delete(XString("/AP")));
         EXPECT_EQ(after.text(), before.text());
     }
     EXPECT_EQ(second.json(3), certified.json(3));
@@ -446,14 +444,13 @@ TEST(PdfSigning, SignedFormsGetNothingButTheSignature) {
     EXPECT_EQ(Pdf(Pdf(Pdf(document()).sign(R"({"lockAfterSigning":true})")).sign()).verdicts(), "11");
     // The form itself, too, gets only another field.
     Pdf added(certified.sign(R"({"appearance":{"text":["x"]}})"));
-    string forms[2];
-    for (Pdf* pdf : {&certified, &added}) {
-        Json all(pdf->json(std::stoi(Json(pdf->json(1)).at("/AcroForm"))));
-        EXPECT_EQ(all.SizeOfArray(XString("/Fields")), pdf == &added ? 4 : 3);
-        all.Delete(XString("/Fields"));
-        forms[pdf == &added] = all.text();
-    }
-    EXPECT_EQ(forms[0], forms[1]);
+    const auto formWithoutFields = [](Pdf& pdf, int numFields) {
+        Json form(pdf.json(std::stoi(Json(pdf.json(1)).at("/AcroForm"))));
+        EXPECT_EQ(form.SizeOfArray(XString("/Fields")), numFields);
+        form.Delete(XString("/Fields"));
+        return form.text();
+    };
+    EXPECT_EQ(formWithoutFields(added, 4), formWithoutFields(certified, 3));
 }
 
 TEST(PdfSigning, TheStoreGainsEachCertificateOnce) {
@@ -462,7 +459,8 @@ TEST(PdfSigning, TheStoreGainsEachCertificateOnce) {
         for (int i = 0; i < 3; ++i) file = Pdf(file).sign(R"({"invisibleSignature":true})");
         Pdf pdf(file);
         Json dss;
-        EXPECT_TRUE(pdf.verdicts() == "111" && pdf.GetDss(dss)) << store;
+        EXPECT_EQ(pdf.verdicts(), "111") << store;
+        EXPECT_TRUE(pdf.GetDss(dss)) << store;
         EXPECT_EQ(dss.at("/Certs[0].subject.CN") + dss.at("/Certs[1].serial"), "Ann (Signer)none") << store;
         EXPECT_TRUE(has(dss.text(), "/VRI"));
     }

@@ -22,7 +22,9 @@ bool PdfJpegImage::createJpgImageResource(_zvPdf& doc, const DataBuffer& jpeg, M
     unsigned int bits = 0, components = 0;
     if (!_zvJpeg::getJpegInfo(source, width, height, bits, components, log) || !width || !height)
         return failWith(log, "Unable to parse JPEG.");
-    const char* colours = components == 1 ? "/DeviceGray" : components == 4 ? "/DeviceCMYK" : "/DeviceRGB";
+    const char* colours = "/DeviceRGB";
+    if (components == 1) colours = "/DeviceGray";
+    if (components == 4) colours = "/DeviceCMYK";
     // With this marker, four colours are stored inverted.
     constexpr PdfText kAdobeMarker("\377\356\0\16Adobe", 9);
     const bool isInverted = components == 4 && bytes.find(kAdobeMarker) != PdfText::npos;

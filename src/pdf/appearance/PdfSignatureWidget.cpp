@@ -102,9 +102,9 @@ bool PdfSignatureWidget::addToPage() {
 }
 
 StringBuffer PdfSignatureWidget::chooseLabel() const {
-    const StringBuffer given = m_options.text("sigTextLabel");
+    StringBuffer label = m_options.text("sigTextLabel");
+    if (label.getSize()) return label;
     // Fields of one name are one field.
-    StringBuffer label;
     _zvPdfDict form;
     PdfList<PdfId> fields;
     PdfMarks seen;
@@ -114,12 +114,6 @@ StringBuffer PdfSignatureWidget::chooseLabel() const {
     for (const PdfId field : fields) {
         if (seen.isFirstVisit(field.objNum) && m_job.signatures.getFieldName(field, label, m_log))
             taken.emplace(label.getString());
-    }
-    if (given.getSize()) {
-        if (taken.count(given.getString()))
-            m_log.LogData("warning",
-                          "Another field has the name of \"sigTextLabel\", and programs may take both for one.");
-        return given;
     }
     int number = m_job.signatures.numSignatures() + 2;
     do {
@@ -192,10 +186,6 @@ bool PdfSignatureWidget::makeVisible() {
     readSize();
     if (!readTextLines() || !m_n2.doTextSubstitutions(m_job.time, m_job.signer, m_log) || !readImage()) return false;
 
-    LogNull quiet;
-    if (showsNothing() && (m_options.text("page").getSize() || m_options.json().hasMember("appearance", quiet)))
-        m_log.LogData("warning", "The signature shows nothing: it has neither \"appearance.text\" nor an image.");
-
     PdfAcroForm form(m_doc, m_job.catalog, m_log);
     PdfSyntax fonts;
     if (!(m_fills || addToForm(form, PdfAcroForm::kVisible)) || !chooseFonts(form, fonts)) return false;
@@ -229,8 +219,6 @@ bool PdfSignatureWidget::readTextLines() {
     return true;
 }
 
-bool PdfSignatureWidget::showsNothing() const { return !m_n2.m_hasImage && m_n2.m_textTemplates.getSize() == 0; }
-
 bool PdfSignatureWidget::readImage() {
     const StringBuffer name = m_options.text("appearance.image"),
                        placement = m_options.text("appearance.imagePlacement");
@@ -239,18 +227,15 @@ bool PdfSignatureWidget::readImage() {
     if (name.getSize() && !m_n2.m_hasImage)
         m_log.LogData("warning",
                       "\"appearance.image\" names no built-in icon, and SetSignatureJpeg has set no picture.");
-    m_n2.m_imagePlacement = placement.equalsIgnoreCase("right")    ? _zvPdfN2::kRight
-                            : placement.equalsIgnoreCase("center") ? _zvPdfN2::kCenter
-                                                                   : _zvPdfN2::kLeft;
+    if (placement.equalsIgnoreCase("right")) m_n2.m_imagePlacement = _zvPdfN2::kRight;
+    if (placement.equalsIgnoreCase("center")) m_n2.m_imagePlacement = _zvPdfN2::kCenter;
     m_n2.m_imageOpacity =
         static_cast<int>(std::min(std::fabs(decimalOption(m_options, "appearance.imageOpacity", 100)), 100.0));
     // A picture that isn't shown stays out of the document: it is mostly somebody's handwriting.
     if (m_n2.m_hasImage && !m_n2.m_icon &&
         !(m_jpeg.createJpgImageResource(m_doc, m_job.jpeg, PdfJpegImage::kStripMetadata, m_log) &&
-          m_doc.addPdfObjectToUpdates(m_jpeg.object))) {
-        m_log.LogData("cause", "What SetSignatureJpeg was given isn't a JPEG picture that can be read.");
+          m_doc.addPdfObjectToUpdates(m_jpeg.object)))
         return pdfParseError(63798, m_log);
-    }
     m_n2.m_imagePixelWidth = m_n2.m_icon ? m_n2.m_icon->pixelWidth : m_jpeg.width;
     m_n2.m_imagePixelHeight = m_n2.m_icon ? m_n2.m_icon->pixelHeight : m_jpeg.height;
     return true;
@@ -282,14 +267,14 @@ void PdfSignatureWidget::readSize() {
     m_n2.m_fontSize = decimalOption(m_options, "appearance.fontScale", 12);
     const bool growsLeftward = m_x.equalsIgnoreCase("right") || m_x.equalsIgnoreCase("middle");
     const double room = growsLeftward ? m_cropBox.width() : m_cropBox.right - leftEdge();
-    m_n2.m_bboxWidth = std::max(m_hasFieldRect ? m_fieldRect.width()
-                                : widthIsAuto  ? room
-                                               : numberIn(width),
-                                kLeastWidth);
-    m_n2.m_bboxHeight = std::max(m_hasFieldRect ? m_fieldRect.height()
-                                 : heightIsAuto ? m_cropBox.height()
-                                                : numberIn(height),
-                                 kLeastHeight);
+    double boxWidth = widthIsAuto ? room : numberIn(width);
+    double boxHeight = heightIsAuto ? m_cropBox.height() : numberIn(height);
+    if (m_hasFieldRect) {
+        boxWidth = m_fieldRect.width();
+        boxHeight = m_fieldRect.height();
+    }
+    m_n2.m_bboxWidth = std::max(boxWidth, kLeastWidth);
+    m_n2.m_bboxHeight = std::max(boxHeight, kLeastHeight);
 }
 
 double PdfSignatureWidget::leftEdge() const {
@@ -326,9 +311,8 @@ void PdfSignatureWidget::setRect() {
     const double top = toTenths(topEdge());
     const PdfRect shown{left, top - height - 1, left + width + 1, top};
     constexpr double kHardlyVisible = 2;
-    if (!showsNothing() &&
-        (shown.left < m_cropBox.left - kHardlyVisible || shown.right > m_cropBox.right + kHardlyVisible ||
-         shown.bottom < m_cropBox.bottom - kHardlyVisible || shown.top > m_cropBox.top + kHardlyVisible))
+    if (shown.left < m_cropBox.left - kHardlyVisible || shown.right > m_cropBox.right + kHardlyVisible ||
+        shown.bottom < m_cropBox.bottom - kHardlyVisible || shown.top > m_cropBox.top + kHardlyVisible)
         m_log.LogData("warning", "The visible signature lies beyond the edge of the page, wholly or in part.");
     const PdfRect rect = m_view.toPage(shown);
     m_dict->addOrUpdateKeyValue("/Rect", PdfSyntax('[', edge(rect.left), ' ', edge(rect.top), ' ', Decimal{rect.right},

@@ -14,6 +14,7 @@ class PdfSigningOptions;
 // cover.
 class PdfSignatureWidget {
   public:
+    // All that it refers to must outlive the widget.
     struct Job {
         _zvPdf& doc;
         PdfSignatures& signatures;
@@ -46,7 +47,6 @@ class PdfSignatureWidget {
     bool makeVisible();
     bool readTextLines();
     bool readImage();
-    bool showsNothing() const;
     void readPlace();
     void readSize();
     double leftEdge() const;
@@ -57,7 +57,7 @@ class PdfSignatureWidget {
     PdfOwnedObject newLayer(const PdfSyntax& operators, const PdfSyntax& resources);
     PdfOwnedObject newFrame(PdfText operators, const PdfSyntax& forms, PdfText more = "");
 
-    const Job& m_job;
+    const Job m_job;
     _zvPdf& m_doc;
     const PdfSigningOptions& m_options;
     LogBase& m_log;

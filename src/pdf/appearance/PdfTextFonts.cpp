@@ -1,6 +1,7 @@
 #include "pdf/appearance/PdfTextFonts.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "core/strings/chars/Utf8Char.h"
 
@@ -23,23 +24,31 @@ uint32_t PdfTextFonts::indexOf(uint32_t letter) const {
 // In place of a horn and of the hook above a letter an apostrophe has to do.
 static constexpr uint32_t kApostrophe = 0x2019;
 
+bool PdfTextFonts::enterParts(uint32_t letter) {
+    const PdfComposedLetter* const composed = PdfComposedLetter::find(letter);
+    if (!composed) return enter(letter);
+    if (!enter(composed->letter)) return false;
+    if (composed->tone && !enter(composed->tone)) return false;
+    return !composed->hasHorn || enter(kApostrophe);
+}
+
+// Such as "漢 (U+6F22)", once each.
+static void addToMissing(uint32_t letter, StringBuffer& missing) {
+    StringBuffer name;
+    char number[16];
+    snprintf(number, sizeof number, " (U+%04X)", letter);
+    appendUtf8Char(name, letter);
+    name.append(number);
+    if (!missing.containsSubstring(name.getString())) missing.append2(missing.getSize() ? ", " : "", name.getString());
+}
+
 bool PdfTextFonts::add(PdfText utf8, StringBuffer& missing) {
     bool ok = true;
     forEachLetter(utf8, [&](uint32_t letter) {
-        const PdfComposedLetter* const composed = PdfComposedLetter::find(letter);
-        m_isNeeded |= letter > kLastAscii;
-        if (!composed ? enter(letter)
-                      : enter(composed->letter) && (!composed->tone || enter(composed->tone)) &&
-                            (!composed->hasHorn || enter(kApostrophe)))
-            return;
+        if (letter > kLastAscii) m_isNeeded = true;
+        if (enterParts(letter)) return;
+        addToMissing(letter, missing);
         ok = false;
-        const char number[] = {static_cast<char>(letter >> 16), static_cast<char>(letter >> 8),
-                               static_cast<char>(letter)};
-        StringBuffer name;
-        appendUtf8Char(name, letter);
-        PdfSyntax(" (U+", PdfSyntax::Hex{PdfText(number, 3).substr(letter <= 0xFFFF)}, ')').appendTo(name);
-        if (!missing.containsSubstring(name.getString()))
-            missing.append2(missing.getSize() ? ", " : "", name.getString());
     });
     return ok;
 }
@@ -196,7 +205,10 @@ void PdfTextFonts::showLine(const StringBuffer& utf8, double fontSize, PdfSyntax
     Line line(*this, fontSize, out);
     forEachLetter(text, [&](uint32_t letter) {
         const PdfComposedLetter* const composed = PdfComposedLetter::find(letter);
-        composed ? line.addComposed(*composed) : line.add(letter);
+        if (composed)
+            line.addComposed(*composed);
+        else
+            line.add(letter);
     });
     line.finish();
     if (isComposed) out.add("EMC\n");

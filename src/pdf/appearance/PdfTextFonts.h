@@ -22,6 +22,7 @@ class PdfTextFonts {
     static constexpr uint32_t kFirstCode = 128, kCodesPerFont = 128;
 
     bool enter(uint32_t letter);
+    bool enterParts(uint32_t letter);  // itself, or what it is put together from
     uint32_t indexOf(uint32_t letter) const;
     bool createFont(_zvPdf& doc, uint32_t font, PdfId descriptor, PdfId& id, LogBase& log) const;
 

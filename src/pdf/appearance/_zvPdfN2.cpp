@@ -74,10 +74,11 @@ struct WidthTable {
     int unitsPerFontSize, unknown, special[kSpecial.size()];
 
     int widthOf(uint32_t c) const {
+        const char key = c >= '0' && c <= '9' ? '0' : static_cast<char>(c);  // all digits are as wide
+        const size_t index = c <= '~' ? kSpecial.find(key) : PdfText::npos;
+        if (index != PdfText::npos) return special[index];
         const int width = pdfLetterWidth(c);
-        const size_t index =
-            c <= '~' ? kSpecial.find(c >= '0' && c <= '9' ? '0' : static_cast<char>(c)) : PdfText::npos;
-        return index != PdfText::npos ? special[index] : width ? (width * unitsPerFontSize + 999) / 1000 : unknown;
+        return width ? (width * unitsPerFontSize + 999) / 1000 : unknown;
     }
 };
 constexpr WidthTable arialWidths = {36, 21, {15, 25, 35, 20, 8, 30, 21, 38}};
@@ -146,7 +147,10 @@ void _zvPdfN2::doN2Calcs() {
     constexpr uint32_t kLeastPixels = 10;
     m_imagePixelWidth = std::max(m_imagePixelWidth, kLeastPixels);
     m_imagePixelHeight = std::max(m_imagePixelHeight, kLeastPixels);
-    m_sizeAuto ? fitBoxToText() : fitTextToBox();
+    if (m_sizeAuto)
+        fitBoxToText();
+    else
+        fitTextToBox();
 }
 
 void _zvPdfN2::fitBoxToText() {
@@ -166,10 +170,12 @@ double _zvPdfN2::bboxWidthCalc(double fontSize, double height) {
     const double text = calcLongestTextWidth(std::max(fontSize, 1.0));
     const bool isBeside = m_hasImage && m_imagePlacement != kCenter;
     m_imageWidth = m_hasImage ? imageWidthFor(height) : 0;
-    m_bboxWidth = isBeside     ? text + kGap + m_imageWidth
-                  : text != 0  ? text
-                  : m_hasImage ? m_imageWidth
-                               : kWidthOfNothing;
+    if (isBeside)
+        m_bboxWidth = text + kGap + m_imageWidth;
+    else if (text != 0)
+        m_bboxWidth = text;
+    else
+        m_bboxWidth = m_hasImage ? m_imageWidth : kWidthOfNothing;
     m_textX = isBeside && m_imagePlacement == kLeft ? m_imageWidth + kGap : 0;
     m_textWidth = isBeside ? text : m_bboxWidth;
     return m_bboxWidth;

@@ -193,7 +193,11 @@ bool PdfWriter::writeXrefStandard() {
            pdfParseError(17605, m_log);
 }
 
-static uint32_t widthOf(uint32_t value) { return 1 + (value > 0xFF) + (value > 0xFFFF) + (value > 0xFFFFFF); }
+static uint32_t widthOf(uint32_t value) {
+    uint32_t numBytes = 1;
+    while (value >>= 8) ++numBytes;
+    return numBytes;
+}
 
 static void uintToBytes(uint32_t value, uint32_t width, DataBuffer& out) {
     while (width--) out.appendChar(static_cast<unsigned char>(value >> 8 * width));

@@ -361,7 +361,8 @@ bool _zvPdfEncrypt::treatStrings(PdfText token, DataBuffer& out, Treat treat, Lo
     for (scanner.skipWs(); !scanner.atEnd(); scanner.skipWs()) {
         if (scanner.skip("<<") || scanner.skip(">>") || scanner.skip("[") || scanner.skip("]")) continue;
         if (!scanner.parseDirectObject(value, log)) return false;
-        const bool isSignature = std::exchange(previous, value) == "/Contents" && hasSignature;
+        const bool isSignature = previous == "/Contents" && hasSignature;
+        previous = value;
         if (PdfScanner::kindOf(value) != PdfKind::kString || isSignature) continue;
         DataBuffer before, after;
         if (!unescapePdfString(value, before, log) || !treat(textOf(before), after)) return false;

@@ -29,6 +29,7 @@ bool _zvPdfPage::takePage(_zvPdf& doc, const PdfObject& page, LogBase& log) {
 
 // ---- Its place before the reader ----
 
+// Quarter by quarter. What was the right edge lies at the bottom afterwards, so heights are counted from there.
 PdfRect PdfPageView::turn(PdfRect rect, int from, int to) const {
     for (int i = from; i < to; ++i) {
         const double right = m_part.left + (i % 2 ? m_part.height() : m_part.width());
@@ -99,7 +100,8 @@ bool _zvPdfPage::findFurthestWidget(_zvPdf& doc, Measure measure, PdfRect& furth
         PdfRect rect;
         if (!dict.getDictRect(doc, "/Rect", rect, log) || rect.width() == 0 || rect.height() == 0) return;
         rect = view.toShown(rect);
-        if (!std::exchange(found, true) || measure(rect) > measure(furthest)) furthest = rect;
+        if (!found || measure(rect) > measure(furthest)) furthest = rect;
+        found = true;
     });
     return found;
 }

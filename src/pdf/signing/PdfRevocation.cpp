@@ -87,8 +87,10 @@ bool PdfRevocation::fetchGoodOcspReply(Certificate& cert, const char* url, DataB
         return false;
     }
     const int status = json.intOf(kStatusPath, quiet);
-    m_log.LogInfo(status == 0   ? "OCSP reply indicates certificate status is Good."
-                  : status == 1 ? "OCSP reply indicates certificate status is Revoked."
-                                : "OCSP reply indicates certificate status is Unknown.");
-    return status == 0;
+    constexpr int kGood = 0, kRevoked = 1;
+    const char* meaning = "OCSP reply indicates certificate status is Unknown.";
+    if (status == kGood) meaning = "OCSP reply indicates certificate status is Good.";
+    if (status == kRevoked) meaning = "OCSP reply indicates certificate status is Revoked.";
+    m_log.LogInfo(meaning);
+    return status == kGood;
 }

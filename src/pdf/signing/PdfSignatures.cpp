@@ -26,7 +26,8 @@ void PdfSignatures::clearFoundSignatures() {
 
 bool PdfSignatures::findSignatures(LogBase& log) {
     LogContextExitor context(log, "findPdfSignatures");
-    if (std::exchange(m_sigsFound, true)) return true;
+    if (m_sigsFound) return true;
+    m_sigsFound = true;
     const PdfObject root = m_doc.getTrailerIndirectObject("/Root", log);
     if (!root) return failWith(log, "/Root not found.");
     const _zvPdfDict* catalog = root->checkCacheDict(log);
@@ -162,7 +163,9 @@ bool PdfSignatures::getSignaturesJson(StringBuffer& out, LogBase& log) {
     out.append("{ \"signatures\": [");
     for (const SignedField& signature : m_signed) {
         const PdfObject field = m_doc.fetchPdfObject(signature.field, log);
-        if (field && out.append(std::exchange(comma, ",")) && !json.toJson(field->token())) return false;
+        if (!field) continue;
+        out.append(std::exchange(comma, ","));
+        if (!json.toJson(field->token())) return false;
     }
     return out.append("]}") && !out.isIncomplete();
 }

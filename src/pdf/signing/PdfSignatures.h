@@ -23,7 +23,7 @@ class PdfSignatures {
     int numSignatures() const { return static_cast<int>(m_signed.size()); }
     bool mayBeSigned() const;  // not every signature is in a field
     // The last one of that name, its own or its full one, or for an empty one the first of all. Null, with a sentence
-    // in the log, if there is none.
+    // in the log, if there is none. Good until the found signatures are cleared.
     const UnsignedField* findUnsigned(const StringBuffer& name, LogBase& log);
     PdfObject getSignatureObject(int index, LogBase& log);  // its dictionary
 

@@ -17,6 +17,7 @@ class PdfRevocation;
 // is written anew. The loaded document stays as it is, whatever the result.
 class PdfSigner {
   public:
+    // All that it refers to must outlive the signer.
     struct Job {
         _zvPdf& doc;
         PdfSignatures& signatures;
@@ -58,7 +59,7 @@ class PdfSigner {
     bool chooseAttributes(Stamp stamp);
     bool doSigning(_zvDataSource& data, Stamp stamp, DataBuffer& cms, LogBase& log);
 
-    const Job& m_job;
+    const Job m_job;
     _zvPdf& m_doc;
     const PdfSigningOptions& m_options;
     const bool m_mayBeSigned;

@@ -8,11 +8,27 @@
 
 namespace {
 
-constexpr PdfText kEscapeLetters = "nrbf()\\t", kEscapedBytes = "\n\r\b\f()\\\t";
+// What stands behind a backslash, and what it means.
+struct Escape {
+    char letter, byte;
+};
+constexpr Escape kEscapes[] = {{'n', '\n'}, {'r', '\r'}, {'t', '\t'}, {'b', '\b'},
+                               {'f', '\f'}, {'(', '('},  {')', ')'},  {'\\', '\\'}};
+
+// 0 for a byte that has none.
+char escapeLetterOf(char byte) {
+    for (const Escape& escape : kEscapes) {
+        if (escape.byte == byte) return escape.letter;
+    }
+    return 0;
+}
+
+// The places in this file that refuse a string, as `pdfParseError` logs them.
+enum { kNoString = 5100, kOpenLiteral = 5101, kOpenHex = 5103, kOpenEscape = 5278 };
 
 bool unescapeHex(PdfText token, DataBuffer& out, LogBase& log) {
     const size_t end = token.find('>');
-    if (end == PdfText::npos) return pdfParseError(5103, log);
+    if (end == PdfText::npos) return pdfParseError(kOpenHex, log);
     int high = -1;
     for (const char c : token.substr(1, end - 1)) {
         const int digit = hexDigitValue(c);
@@ -32,8 +48,11 @@ size_t readEscape(PdfText text, size_t at, DataBuffer& out) {
     const char c = text[at];
     if (c == '\r' || c == '\n') return behindLineEnd(text, at);
     if (!isOctal(text, at)) {
-        const size_t known = kEscapeLetters.find(c);
-        out.appendChar(static_cast<unsigned char>(known == PdfText::npos ? c : kEscapedBytes[known]));
+        char meant = c;
+        for (const Escape& escape : kEscapes) {
+            if (escape.letter == c) meant = escape.byte;
+        }
+        out.appendChar(static_cast<unsigned char>(meant));
         return at + 1;
     }
     unsigned int value = 0;
@@ -42,14 +61,17 @@ size_t readEscape(PdfText text, size_t at, DataBuffer& out) {
     return at;
 }
 
-size_t unescapeLiteral(PdfText text, bool unifyLineEnds, DataBuffer& out, LogBase& log) {
+enum LineEnds { kKeepLineEnds, kUnifyLineEnds };
+
+// Answers where the string ends; 0 for a failure.
+size_t unescapeLiteral(PdfText text, LineEnds lineEnds, DataBuffer& out, LogBase& log) {
     size_t depth = 1;
     for (size_t at = 1; at < text.size();) {
         const char c = text[at];
         if (c == '\\') {
-            if (at + 1 == text.size()) return pdfParseError(5278, log);
+            if (at + 1 == text.size()) return pdfNoResult<size_t>(kOpenEscape, log);
             at = readEscape(text, at + 1, out);
-        } else if (c == '\r' && unifyLineEnds) {
+        } else if (c == '\r' && lineEnds == kUnifyLineEnds) {
             out.appendChar('\n');
             at = behindLineEnd(text, at);
         } else {
@@ -59,7 +81,7 @@ size_t unescapeLiteral(PdfText text, bool unifyLineEnds, DataBuffer& out, LogBas
             out.appendChar(static_cast<unsigned char>(c));
         }
     }
-    return pdfParseError(5101, log);
+    return pdfNoResult<size_t>(kOpenLiteral, log);
 }
 
 // Where it isn't Latin-1: ISO 32000-1, table D.2.
@@ -82,20 +104,21 @@ bool isUtf8(PdfText bytes) {
 
 bool unescapePdfString(PdfText token, DataBuffer& out, LogBase& log) {
     if (beginsWith(token, "<")) return unescapeHex(token, out, log);
-    return beginsWith(token, "(") ? unescapeLiteral(token, false, out, log) != 0 : pdfParseError(5100, log);
+    if (beginsWith(token, "(")) return unescapeLiteral(token, kKeepLineEnds, out, log) != 0;
+    return pdfParseError(kNoString, log);
 }
 
 size_t unescapeShownString(PdfText text, DataBuffer& out) {
     LogNull quiet;
-    return beginsWith(text, "(") ? unescapeLiteral(text, true, out, quiet) : 0;
+    return beginsWith(text, "(") ? unescapeLiteral(text, kUnifyLineEnds, out, quiet) : 0;
 }
 
 bool pdfEscapeString(PdfText bytes, bool escapeAll, DataBuffer& out) {
     for (const char c : bytes) {
         const auto byte = static_cast<unsigned char>(c);
-        const size_t known = kEscapedBytes.find(c);
-        if (known != PdfText::npos && (escapeAll || c != '\t')) {
-            out.appendChar2('\\', static_cast<unsigned char>(kEscapeLetters[known]));
+        const char letter = escapeLetterOf(c);
+        if (letter && (escapeAll || c != '\t')) {
+            out.appendChar2('\\', static_cast<unsigned char>(letter));
         } else if (escapeAll && (byte < 0x20 || byte > 0x7E)) {
             out.appendChar('\\');
             for (const int shift : {6, 3, 0}) out.appendChar(static_cast<unsigned char>('0' + (byte >> shift & 7)));
@@ -110,6 +133,8 @@ bool decodePdfTextString(PdfText bytes, StringBuffer& out) {
     if (bytes.empty()) return true;
     if (beginsWith(bytes, "\xFE\xFF"))
         return BerSlice::appendString(Asn1::kBmpString, bytesOf(bytes) + 2, (sizeOf(bytes) - 2) & ~1u, out);
+    // UTF-8 has a mark of its own only since PDF 2.0, and many programs write it without. Text in PDFDocEncoding that
+    // isn't ASCII is hardly ever valid UTF-8.
     if (isUtf8(bytes)) {
         if (beginsWith(bytes, "\xEF\xBB\xBF")) bytes.remove_prefix(3);
         return BerSlice::appendString(Asn1::kUtf8String, bytesOf(bytes), sizeOf(bytes), out);

@@ -54,7 +54,8 @@ struct PdfRect {
     double height() const { return top - bottom; }
 };
 
-// The answer of a failure, to be returned as it is: false, or an empty result.
+// The answer of a failure, to be returned as it is: false, or an empty result. The code tells in a log which place in
+// the source refused the document; it is looked up by a search, and otherwise means nothing.
 inline bool pdfParseError(int code, LogBase& log) {
     log.LogDataLong("pdfParseError", code);
     return false;

@@ -82,11 +82,14 @@ bool _zvPdfObject2::getDecodedStreamData(_zvPdf& doc, uint64_t& budget, PdfStrea
 
 // One try: it may lead back here, through a reference to one of its own members.
 const PdfObjectStream* _zvPdfObject2::checkCacheObjectStream(_zvPdf& doc, LogBase& log) {
-    if (std::exchange(m_triedObjectStream, true)) return m_objectStream;
+    if (m_triedObjectStream) return m_objectStream;
+    m_triedObjectStream = true;
     auto* members = new (std::nothrow) PdfObjectStream;
-    if (members && members->load(doc, *this, log)) return m_objectStream = members;
-    delete members;
-    return nullptr;
+    if (members && members->load(doc, *this, log))
+        m_objectStream = members;
+    else
+        delete members;
+    return m_objectStream;
 }
 
 // ---- With bytes of its own ----

@@ -137,9 +137,9 @@ bool PdfContentStream::runOtherOperator() {
     }
     const char c = m_scanner.peek();
     if (kIgnoredLetters.find(c) != PdfText::npos) return m_scanner.advance(1);
-    return stop(c == 'D'   ? "Unrecognized token beginning with 'D' in PDF content stream"
-                : c == 'E' ? "Unrecognized token beginning with 'E' in PDF content stream"
-                           : "Unrecognized token in PDF content stream");
+    if (c == 'D') return stop("Unrecognized token beginning with 'D' in PDF content stream");
+    if (c == 'E') return stop("Unrecognized token beginning with 'E' in PDF content stream");
+    return stop("Unrecognized token in PDF content stream");
 }
 
 bool PdfContentStream::setFont() {
@@ -181,7 +181,8 @@ void PdfContentStream::setTextStateItem(const char* op, float& target) {
 // A rectangle, as of a table's cell, ends the paragraph.
 bool PdfContentStream::beginText() {
     ++m_textDepth;
-    if (!std::exchange(m_sawRectangle, false)) return true;
+    if (!m_sawRectangle) return true;
+    m_sawRectangle = false;
     if (!m_map && !m_accumRaw.empty()) return stop("End-of-text object (ET) found without an active CMap installed");
     if (!pushRawToUtf16()) return stop(kNotConverted);
     if (m_accumOnDeck.empty() && m_accumUtf16.empty()) return true;

@@ -27,7 +27,11 @@ void PdfArgStack::logOpWithArgs(const char* op, LogBase& log) const {
 bool PdfTextState::setMatrix(const PdfArgStack& args) {
     if (args.stackSize() != 6) return false;
     bool changed = false;
-    for (int i = 0; i < 6; ++i) changed |= std::exchange(m_tm[i], args.floatArgAt(i)) != args.floatArgAt(i);
+    for (int i = 0; i < 6; ++i) {
+        const float value = args.floatArgAt(i);
+        if (m_tm[i] != value) changed = true;
+        m_tm[i] = value;
+    }
     if (changed) {
         ++m_tmChanges;
         m_lineMoves = 0;

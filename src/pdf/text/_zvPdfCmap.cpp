@@ -20,9 +20,12 @@ class _zvPdfCmap::Parser {
         if (!hasRange) return 1002;
         int error = 0;
         while (!error && skipBehind("begin")) {
-            error = beginsWith(m_rest, "bfchar")    ? parseSection("endbfchar", 1000, &Parser::parseChar)
-                    : beginsWith(m_rest, "bfrange") ? parseSection("endbfrange", 2000, &Parser::parseRange)
-                                                    : 1004;
+            if (beginsWith(m_rest, "bfchar"))
+                error = parseSection("endbfchar", 1000, &Parser::parseChar);
+            else if (beginsWith(m_rest, "bfrange"))
+                error = parseSection("endbfrange", 2000, &Parser::parseRange);
+            else
+                error = 1004;
         }
         return error;
     }
@@ -152,11 +155,15 @@ bool _zvPdfCmap::loadPdfCmap(const DataBuffer& cmapText, LogBase& log) {
 }
 
 bool _zvPdfCmap::setEncoding(PdfText name, LogBase& log) {
-    const int codePage = name == "/Identity-H" || name == "/Identity-V" ? kUtf16BigEndian
-                         : name == "/WinAnsiEncoding"                   ? 1252
-                         : name == "/MacRomanEncoding"                  ? 10000
-                                                                        : 0;
-    if (codePage) return (m_codePage = codePage);
+    constexpr int kWindows1252 = 1252, kMacRoman = 10000;
+    int codePage = 0;
+    if (name == "/Identity-H" || name == "/Identity-V") codePage = kUtf16BigEndian;
+    if (name == "/WinAnsiEncoding") codePage = kWindows1252;
+    if (name == "/MacRomanEncoding") codePage = kMacRoman;
+    if (codePage) {
+        m_codePage = codePage;
+        return true;
+    }
     log.LogError("Unhandled CMap encoding.");
     logRawPdfBytesQP("cmap_encoding", name, 64, log);
     return false;
