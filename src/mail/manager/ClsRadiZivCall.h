@@ -1,17 +1,12 @@
 #pragma once
 
 // What the sources of the mail manager have in common.
+#include "core/base/Owned.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "mail/email/object/ClsEmailBundle.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "mail/manager/ClsRadiZiv.h"
 #include "objects/ClsStringArray.h"
-
-struct ReleaseObject {
-    void operator()(ClsBase* object) const { object->deleteSelf(); }
-};
-template <typename Object>
-using Owned = std::unique_ptr<Object, ReleaseObject>;
 
 inline void resetProgress(SocketParams& params, int64_t total, LogBase& log) {
     if (params.m_progressMonitor) params.m_progressMonitor->progressReset(total, log);

@@ -4,9 +4,11 @@
 
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
-#include "core/text/CodePages.h"
+#include "mime/header/MimeText.h"
 
 // What the sources of this folder share.
+
+using mimetext::codePageByMark, mimetext::isWideCodePage, mimetext::textOf;
 
 constexpr char kWhiteSpace[] = " \t\r\n";
 
@@ -49,9 +51,4 @@ inline StringBuffer withoutQuery(const char* url) {  // and without fragment
 inline void useForwardSlashes(StringBuffer& path) {
     path.replaceAllOccurances("\\/", "/");
     path.replaceCharAnsi('\\', '/');
-}
-
-inline bool isWideCodePage(int codePage) {
-    return codePage == 1200 || codePage == 1201 || codePage == 12000 || codePage == 12001 || codePage == 65005 ||
-           codePage == 65006;
 }

@@ -30,7 +30,8 @@ void getDeclaredCharset(const StringBuffer& html, _zvCharset& out) {
     StringBuffer name;
     _zvHtmlHelp::getCharset(html, name);
     const int codePage = codePageNamed(name);
-    codePage == 0 || isWideCodePage(codePage) ? out.clear() : out.setByCodePage(codePage);
+    out.clear();
+    if (codePage != 0 && !isWideCodePage(codePage)) out.setByCodePage(codePage);
 }
 
 void declareUtf8(MhtmlContext& document, LogBase& log) {
@@ -83,10 +84,8 @@ void writeDebugFile(const XString& path, const StringBuffer& html) {
 // written as it declares.
 void MhtmlConversion::decodeDocument(DataBuffer& bytes, const StringBuffer& servedAs, const _zvCharset& otherwise,
                                      MhtmlContext& document) {
-    int source = bytes.beginsWith("\xEF\xBB\xBF", 3) ? kUtf8
-                 : bytes.beginsWith("\xFF\xFE", 2)   ? 1200
-                 : bytes.beginsWith("\xFE\xFF", 2)   ? 1201
-                                                     : codePageNamed(servedAs);
+    int source = codePageByMark(textOf(bytes));
+    if (source == 0) source = codePageNamed(servedAs);
     if (isWideCodePage(source) && bytes.containsChar(0)) {
         convertToUtf8(bytes, source, m_log);
         takeAsText(bytes, document.html);
@@ -152,8 +151,7 @@ bool MhtmlConversion::loadFile(const char* given, MhtmlContext& page) {
     m_log.LogDataSb("baseDir", page.localDir);
     m_log.LogDataSb("baseUrl", page.baseUrl);
     // Included files are in the page's charset; those of a wide page are taken as UTF-8.
-    const bool isWide = fetched.bytes.beginsWith("\xFF\xFE", 2) || fetched.bytes.beginsWith("\xFE\xFF", 2);
-    if (isWide) {
+    if (isWideCodePage(codePageByMark(textOf(fetched.bytes)))) {
         decodeDocument(fetched.bytes, StringBuffer(), _zvCharset(), page);
         processIncludes(page.html, page.localDir, 1);
         return true;

@@ -80,7 +80,7 @@ void writeFrameForDebugging(const char* prefix, int number, const StringBuffer& 
 bool MhtmlConversion::isPage(const Fetched& fetched) {
     const char* const sniffed = sniffType(fetched.bytes);
     const StringBuffer type = sniffed ? sniffed : announcedType(fetched.location, true, fetched.result);
-    const bool isWide = fetched.bytes.beginsWith("\xFF\xFE", 2) || fetched.bytes.beginsWith("\xFE\xFF", 2);
+    const bool isWide = isWideCodePage(codePageByMark(textOf(fetched.bytes)));
     const bool mayBeText = isWide || type.getSize() == 0 || type.beginsWith("text/") ||
                            type.containsSubstring("html") || type.containsSubstring("xml");
     if (!sniffed && (mayBeText || !fetched.bytes.containsChar(0))) return true;

@@ -11,11 +11,10 @@
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
-#include "core/log/LogNull.h"
 #include "core/platform/Portable.h"
 #include "core/streams/EnclosedOutput.h"
 #include "core/text/CharsetNaming.h"
-#include "core/text/EncodingConvert.h"
+#include "core/text/ExactConversion.h"
 #include "html/_zvHtmlHelp.h"
 #include "mail/mht/MhtText.h"
 #include "mail/mht/ReferenceMap.h"
@@ -99,29 +98,27 @@ void checkFixHtmlContentLocations(StringBuffer& base, StringBuffer& html) {
     if (base.replaceAllOccurances(" ", "%20") > 0) recode();
 }
 
-bool convertWhole(StringBuffer& utf8, int codePage) {
-    LogNull quiet;
-    DataBuffer converted, back;
-    const auto* const bytes = reinterpret_cast<const unsigned char*>(utf8.getString());
-    EncodingConvert().EncConvert(kUtf8, codePage, bytes, utf8.getSize(), converted, quiet);
-    EncodingConvert().EncConvert(codePage, kUtf8, converted.getData2(), converted.getSize(), back, quiet);
-    return back.equals2(bytes, utf8.getSize()) && utf8.takeFromDb(converted);
+bool convertExactly(const char* charset, StringBuffer& utf8) {
+    StringBuffer converted;
+    if (!appendExactlyIn(charset, utf8, converted)) return false;
+    utf8.takeSb(converted);
+    return true;
 }
 
 // Makes the bytes and the declaration agree: by the declared charset when that holds all of the text, else by UTF-8.
 void convertToDeclaredCharset(StringBuffer& html, bool wasLabelled, LogBase& log) {
-    constexpr int kUtf7 = 65000, kLatin1 = 28591;
     LogContextExitor context(log, "convertHtmlToUtf8");
     StringBuffer name;
     _zvHtmlHelp::getCharset(html, name);
     log.LogDataSb("htmlCharset", name);
     const int codePage = name.getSize() > 0 ? CharsetNaming::GetCodePage(name) : 0;
     if (codePage == kUtf8) return;
-    if (codePage >= 100 && codePage != kUtf7 && !isWideCodePage(codePage)) {
+    if (codePage >= 100 && codePage != mimetext::kUtf7 && !isWideCodePage(codePage)) {
         log.LogDataLong("toCodePage", codePage);
         log.LogInfo("Converting from utf-8 to toCodePage...");
         // 8-bit text without a label was read as Latin-1, so that gives its bytes back.
-        if (!html.isValidUtf8() || convertWhole(html, codePage) || (!wasLabelled && convertWhole(html, kLatin1)))
+        if (!html.isValidUtf8() || convertExactly(name.getString(), html) ||
+            (!wasLabelled && convertExactly("iso-8859-1", html)))
             return;
     }
     _zvHtmlHelp::removeCharsetMetaTag(html);
@@ -172,7 +169,11 @@ StringBuffer withFinalSlash(const XString& directory) {
 // So that a browser finds the file, and the attribute stays whole.
 void appendAsReference(const StringBuffer& name, StringBuffer& out) {
     for (const char* p = name.getString(); *p; ++p) {
-        strchr("%#?\"'<>", *p) ? _zvUrlEncode::urlEncodeOAuth1(p, 1, out) : static_cast<void>(out.appendChar(*p));
+        if (strchr("%#?\"'<>", *p)) {
+            _zvUrlEncode::urlEncodeOAuth1(p, 1, out);
+        } else {
+            out.appendChar(*p);
+        }
     }
 }
 
@@ -205,7 +206,7 @@ class MhtmlUnpack::Run {
             StringBuffer name;
             name.append_d("part_%d", i);
             LogContextExitor context(m_log, name.getString());
-            success &= unpackPart(*part);
+            if (!unpackPart(*part)) success = false;
         }
         DataBuffer html;
         if (!(m_settings.rewriteHtml ? rewrite(*htmlPart, html) : htmlPart->getMimeBodyForFile(html))) return false;
@@ -214,7 +215,7 @@ class MhtmlUnpack::Run {
             if (!FileSys::writeFileUtf8(htmlPath().getString(), html, &m_log))
                 return failWith(m_log, "Failed to write HTML output file.");
         }
-        success &= !htmlOut || htmlOut->append(html);
+        if (htmlOut && !htmlOut->append(html)) success = false;
         m_log.LogDataLong("success", success);
         return success;
     }

@@ -1,12 +1,12 @@
 #include "mime/entity/MessageText.h"
 
 #include <algorithm>
-#include <string>
-#include <vector>
+#include <functional>
 
-#include "core/buffers/DataBuffer.h"
 #include "core/strings/ConvertText.h"
-#include "mime/header/MimeText.h"
+#include "mime/entity/MimeMessage2.h"
+#include "mime/entity/PartSplitter.h"
+#include "mime/header/MimeParser.h"
 
 using namespace mimetext;
 
@@ -65,7 +65,11 @@ bool decode(Text bytes, int codePage, DataBuffer& out) {
     while (!bytes.empty() && !out.isIncomplete()) {
         const Text line = bytes.substr(0, std::min(bytes.find('\n'), bytes.size() - 1) + 1);
         bytes.remove_prefix(line.size());
-        is7bit(line) ? append(out, line) : decodeWhole(line, codePage, out) || appendMarked(out, line);
+        if (is7bit(line)) {
+            append(out, line);
+        } else if (!decodeWhole(line, codePage, out)) {
+            appendMarked(out, line);
+        }
     }
     return !out.isIncomplete();
 }
@@ -87,222 +91,120 @@ bool encode(Text utf8, int codePage, DataBuffer& out) {
     return true;
 }
 
-// ---- Entities ----
+// ---- Pieces ----
+
+// What is in one charset: a header, with the body where that has no parts, or what stands between parts.
+struct Piece {
+    Text header, body;
+    Text charset = {};  // a slice of the header, which names it
+    bool isBinary = false;
+};
+using TakePiece = std::function<void(const Piece&)>;
+
+Text findType(Text header) {
+    constexpr Text kField = "Content-Type:";
+    while (!header.empty()) {
+        const Text field = header.substr(0, MimeParser::fieldLength(header.data(), header.size()));
+        if (beginsWithNoCase(field, kField)) return trimmed(field.substr(kField.size()));
+        header.remove_prefix(field.size());
+    }
+    return {};
+}
 
 // One and the same walk goes over bytes and over text: it looks at ASCII only, which is the same in both.
-class Walk {
-  public:
-    Walk(Text message, bool toText, DataBuffer& out) : m_rest(message), m_toText(toText), m_out(out) {
-        m_next = findDelimiter();
+void forEachPiece(Text entity, const TakePiece& take, int level = 0) {
+    const size_t bodyAt = MimeMessage2::findBody(entity);
+    const Text header = entity.substr(0, bodyAt), type = findType(header);
+    const Text charset = parameterOf(type, "charset"), boundary = parameterOf(type, "boundary");
+    const bool isMultipart = beginsWithNoCase(type, "multipart/"), isMessage = beginsWithNoCase(type, "message/rfc822");
+    const bool isBinary = !type.empty() && !beginsWithNoCase(type, "text") && !isMultipart && !isMessage;
+    Piece piece{header, entity.substr(bodyAt), charset.substr(0, charset.find_first_of(" \t\r\n")), isBinary};
+
+    Text rest = piece.body;
+    PartSplitter parts(rest);
+    const bool hasParts = isMultipart && !boundary.empty() && is7bit(boundary) &&
+                          parts.start(boundary, PartSplitter::Where::AtLineStarts);
+    if ((!isMessage && !hasParts) || level == MimeMessage2::kMostLevels) return take(piece);
+    piece.body = {};
+    take(piece);
+    if (isMessage) return forEachPiece(rest, take, level + 1);
+    for (Text part; parts.next(part);) {
+        const size_t partAt = part.data() - rest.data();
+        take({{}, rest.substr(0, partAt)});
+        forEachPiece(part, take, level + 1);
+        rest.remove_prefix(partAt + part.size());
     }
-    // Only looks which charsets the parts name. False when the text and the bytes are the same, as of most messages.
-    bool findCharsets();
-    bool run(const Walk& survey);
-
-  private:
-    struct Type {
-        bool isMultipart = false, isMessage = false, isText = true;
-        Text charset, boundary;
-    };
-    static Type readType(Text header);
-    int codePageOf(const Type& type) const;
-
-    // The next line with the delimiter of a multipart around, or the end.
-    struct Delimiter {
-        const char* at;
-        size_t level;
-        bool closes;
-    };
-    void passAll();
-    void note(Text charset);
-    Delimiter findDelimiter() const;
-    size_t sizeToDelimiter() const { return m_next.at - m_rest.data(); }
-    Text take(size_t size);
-    void pass(Text piece, int codePage);
-    void passLeaf(Text header, Text body, const Type& type);
-    void passDelimiters();
-    void passEntity();
-
-    Text m_rest;
-    const bool m_toText;
-    DataBuffer& m_out;
-    int m_usualCodePage = kUnlabelled;
-    bool m_isSurvey = false, m_knowsUsual = false, m_isAllUtf8 = true;
-    std::vector<std::string> m_delimiters;  // of the multiparts around
-    Delimiter m_next;
-};
+    take({{}, rest});
+}
 
 // UTF-8 for a name that tells nothing: bytes that aren't that then stay what they are.
 int codePageNamed(Text name) {
-    const int codePage = mimetext::codePageOf(name);
+    const int codePage = name.empty() ? kUsAscii : codePageOf(name);
     return codePage && !isWideCodePage(codePage) && isAsciiBased(codePage) ? codePage : kUtf8;
 }
 
-void Walk::note(Text charset) {
-    const int codePage = charset.empty() ? kUsAscii : codePageNamed(charset);
-    m_isAllUtf8 = m_isAllUtf8 && (codePage == kUtf8 || codePage == kUsAscii);
-    if (m_knowsUsual || codePage == kUsAscii || isSevenBitCharset(codePage)) return;
-    m_knowsUsual = true;
-    if (codePage != kUtf8) m_usualCodePage = codePage;
+// What headers and pieces without a label are in: the first charset that the message names. False when the text and the
+// bytes are the same, as of most messages.
+bool findUsualCodePage(Text message, int& usual) {
+    if (is7bit(message)) return false;
+    bool areAllUtf8 = true;
+    int first = kUsAscii;
+    forEachPiece(message, [&](const Piece& piece) {
+        const int codePage = codePageNamed(piece.charset);
+        areAllUtf8 = areAllUtf8 && (codePage == kUtf8 || codePage == kUsAscii);
+        if (first == kUsAscii && !isSevenBitCharset(codePage)) first = codePage;
+    });
+    usual = first == kUsAscii || first == kUtf8 ? kUnlabelled : first;
+    return !areAllUtf8 || !isUtf8(message) || findMark(message) != npos;
 }
 
-void Walk::passAll() {
-    while (!m_rest.empty() && !m_out.isIncomplete()) passEntity();
-}
-
-bool Walk::findCharsets() {
-    const Text message = m_rest;
-    m_isSurvey = true;
-    passAll();
-    return !m_isAllUtf8 || !isUtf8(message) || findMark(message) != npos;
-}
-
-bool Walk::run(const Walk& survey) {
-    m_usualCodePage = survey.m_usualCodePage;
-    passAll();
-    return !m_out.isIncomplete();
-}
-
-Text parameter(Text value, const char* nameAndEquals) {
-    size_t at = findNoCase(value, nameAndEquals);
-    while (at != npos && at > 0 && !contains("; \t\r\n", value[at - 1])) {
-        const size_t next = findNoCase(value.substr(at + 1), nameAndEquals);
-        at = next == npos ? npos : at + 1 + next;
+struct CodePages {
+    CodePages(const Piece& piece, int usual) : body(codePageNamed(piece.charset)) {
+        if (body == kUsAscii) body = piece.isBinary ? kUtf8 : usual;
+        // Nobody knows what raw letters in a header are in. UTF-8 is the standard's.
+        header = body == kUtf8 || isSevenBitCharset(body) ? kUnlabelled : body;
     }
-    if (at == npos) return {};
-    value = trimmedLeft(value.substr(at + strlen(nameAndEquals)));
-    const bool isQuoted = beginsWith(value, "\"");
-    if (isQuoted) value.remove_prefix(1);
-    return value.substr(0, value.find_first_of(isQuoted ? "\"" : "; \t\r\n"));
-}
+    int body, header;
+};
 
-size_t lineEnd(Text text, size_t from = 0) { return std::min(text.find('\n', from), text.size() - 1) + 1; }
-
-// Its empty line is part of it.
-size_t headerSize(Text entity) {
-    for (size_t start = 0, end; start < entity.size(); start = end) {
-        end = lineEnd(entity, start);
-        if (trimmed(entity.substr(start, end - start)).empty()) return end;
+void encodePiece(const Piece& piece, CodePages codePages, DataBuffer& out) {
+    const unsigned int before = out.getSize();
+    if (encode(piece.header, codePages.header, out) && encode(piece.body, codePages.body, out)) return;
+    out.shorten(out.getSize() - before);
+    Text header = piece.header;
+    if (!piece.charset.empty()) {
+        const size_t label = piece.charset.data() - header.data();
+        encode(header.substr(0, label), kUtf8, out);
+        out.appendStr("utf-8");
+        header.remove_prefix(label + piece.charset.size());
     }
-    return entity.size();
-}
-
-Walk::Type Walk::readType(Text header) {
-    constexpr char kField[] = "Content-Type:";
-    while (!header.empty() && !beginsWithNoCase(header, kField)) header.remove_prefix(lineEnd(header));
-    if (header.empty()) return {};
-    size_t end = lineEnd(header);
-    while (end < header.size() && isBlank(header[end])) end = lineEnd(header, end);
-    const Text value = trimmed(header.substr(strlen(kField), end - strlen(kField)));
-    return {beginsWithNoCase(value, "multipart/"), beginsWithNoCase(value, "message/rfc822"),
-            value.empty() || beginsWithNoCase(value, "text"), parameter(value, "charset="),
-            parameter(value, "boundary=")};
-}
-
-int Walk::codePageOf(const Type& type) const {
-    const int codePage = type.charset.empty() ? kUsAscii : codePageNamed(type.charset);
-    if (codePage != kUsAscii) return codePage;
-    return type.isText || type.isMultipart || type.isMessage ? m_usualCodePage : kUtf8;
-}
-
-Walk::Delimiter Walk::findDelimiter() const {
-    for (size_t at = 0; !m_delimiters.empty() && at < m_rest.size(); at++) {
-        if (at > 0 || !beginsWith(m_rest, "--")) {
-            if ((at = find(m_rest, "\n--", at)) == npos) break;
-            at++;
-        }
-        const Text line = trimmedRight(m_rest.substr(at, lineEnd(m_rest, at) - at));
-        for (size_t i = m_delimiters.size(); i-- > 0;) {
-            const Text ending = line.substr(std::min(m_delimiters[i].size(), line.size()));
-            if (beginsWith(line, m_delimiters[i]) && (ending.empty() || ending == "--"))
-                return {m_rest.data() + at, i, !ending.empty()};
-        }
-    }
-    return {m_rest.data() + m_rest.size(), 0, false};
-}
-
-Text Walk::take(size_t size) {
-    const Text piece = m_rest.substr(0, size);
-    m_rest.remove_prefix(piece.size());
-    return piece;
-}
-
-void Walk::pass(Text piece, int codePage) {
-    if (m_isSurvey) return;
-    const unsigned int before = m_out.getSize();
-    if (m_toText ? decode(piece, codePage, m_out) : encode(piece, codePage, m_out)) return;
-    m_out.shorten(m_out.getSize() - before);
-    encode(piece, kUtf8, m_out);
-}
-
-void Walk::passLeaf(Text header, Text body, const Type& type) {
-    if (m_isSurvey) return;
-    const int codePage = codePageOf(type);
-    // Nobody knows what raw letters in a header are in. UTF-8 is the standard's.
-    const int ofHeader = codePage == kUtf8 || isSevenBitCharset(codePage) ? kUnlabelled : codePage;
-    if (m_toText) {
-        pass(header, ofHeader);
-        pass(body, codePage);
-        return;
-    }
-    const unsigned int before = m_out.getSize();
-    if (encode(header, ofHeader, m_out) && encode(body, codePage, m_out)) return;
-    m_out.shorten(m_out.getSize() - before);
-    if (!type.charset.empty()) {
-        const size_t label = type.charset.data() - header.data();
-        encode(header.substr(0, label), kUtf8, m_out) && m_out.appendStr("utf-8");
-        header.remove_prefix(label + type.charset.size());
-    }
-    encode(header, kUtf8, m_out) && encode(body, kUtf8, m_out);
-}
-
-// What remains is nothing, or begins with a delimiter.
-void Walk::passDelimiters() {
-    while (!m_rest.empty()) {
-        const bool closes = m_next.closes;
-        m_delimiters.resize(m_next.level + !closes);
-        pass(take(lineEnd(m_rest)), m_usualCodePage);
-        m_next = findDelimiter();
-        if (!closes) break;
-        pass(take(sizeToDelimiter()), m_usualCodePage);
-    }
-}
-
-void Walk::passEntity() {
-    constexpr size_t kMostLevels = 100;
-    const Text header = take(headerSize(m_rest.substr(0, sizeToDelimiter())));
-    const Type type = readType(header);
-    if (m_isSurvey) note(type.charset);
-    const bool hasParts =
-        type.isMultipart && !type.boundary.empty() && is7bit(type.boundary) && m_delimiters.size() < kMostLevels;
-    if (!hasParts && !type.isMessage) {
-        passLeaf(header, take(sizeToDelimiter()), type);
-    } else {
-        pass(header, codePageOf(type));
-        if (!hasParts) return;  // the header of the message inside follows
-        m_delimiters.push_back("--" + std::string(trimmedRight(type.boundary)));
-        m_next = findDelimiter();
-        pass(take(sizeToDelimiter()), m_usualCodePage);
-    }
-    passDelimiters();
+    encode(header, kUtf8, out);
+    encode(piece.body, kUtf8, out);
 }
 
 }  // namespace
 
 bool messageToText(DataBuffer& message) {
+    int usual;
+    if (!findUsualCodePage(textOf(message), usual)) return true;
     DataBuffer utf8;
-    Walk survey(textOf(message), true, utf8);
-    if (is7bit(textOf(message)) || !survey.findCharsets()) return true;
-    if (!Walk(textOf(message), true, utf8).run(survey)) return false;
+    forEachPiece(textOf(message), [&](const Piece& piece) {
+        const CodePages codePages(piece, usual);
+        decode(piece.header, codePages.header, utf8);
+        decode(piece.body, codePages.body, utf8);
+    });
+    if (utf8.isIncomplete()) return false;
     message.takeData(utf8);
     return true;
 }
 
 bool textToMessage(const char* utf8, unsigned int size, DataBuffer& message) {
-    const Text text(utf8, size);
+    int usual;
     message.clear();
-    Walk survey(text, false, message);
-    if (!is7bit(text) && survey.findCharsets()) return Walk(text, false, message).run(survey);
-    message.borrowData(utf8, size);
-    return true;
+    if (!findUsualCodePage({utf8, size}, usual)) {
+        message.borrowData(utf8, size);
+        return true;
+    }
+    forEachPiece({utf8, size}, [&](const Piece& piece) { encodePiece(piece, {piece, usual}, message); });
+    return !message.isIncomplete();
 }

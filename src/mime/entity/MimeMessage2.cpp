@@ -142,7 +142,7 @@ bool MimeMessage2::isPkcs7Mime() const {
 }
 
 bool MimeMessage2::isMultipartSigned() const {
-    return hasType("multipart/signed") && !m_contentType.m_protocol.equalsIgnoreCase("application/pgp-signature");
+    return hasType("multipart/signed") && !equalsNoCase(textOf(m_contentType.m_protocol), "application/pgp-signature");
 }
 
 bool MimeMessage2::isFromGroupWise() const {
@@ -156,11 +156,11 @@ bool MimeMessage2::isGroupWiseSigned() const {
 }
 
 bool MimeMessage2::isEnvelopedData() const {
-    return isPkcs7Mime() && !m_contentType.m_smimeType.equalsIgnoreCase("signed-data") && !isGroupWiseSigned();
+    return isPkcs7Mime() && !equalsNoCase(textOf(m_contentType.m_smimeType), "signed-data") && !isGroupWiseSigned();
 }
 
 bool MimeMessage2::isSmimeEncrypted() const {
-    return isEnvelopedData() && !m_contentType.m_protocol.containsSubstring("signature");
+    return isEnvelopedData() && !contains(textOf(m_contentType.m_protocol), "signature");
 }
 
 bool MimeMessage2::isSignedData() const { return isPkcs7Mime() && !isSmimeEncrypted(); }

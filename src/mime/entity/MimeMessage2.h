@@ -280,8 +280,8 @@ class MimeMessage2 : public ZelvaneObjectWithId, public HasSource<MimeMessage2> 
     void refreshCache(const char* fieldName, LogBase& log);
     void cacheContentType(LogBase& log);
     void cacheDisposition(LogBase& log);
-    template <typename Parameter>  // a StringBuffer or a RareText
-    void setParameter(Parameter& parameter, const char* value, LogBase& log);
+    void setParameter(StringBuffer& parameter, const char* value, LogBase& log);
+    void setParameter(CompactText& parameter, const char* value, LogBase& log);
     void newMultipart(const char* type, const char* reportType, LogBase& log);
     bool isTextType() const { return typeBeginsWith("text/") || typeBeginsWith("application/xml"); }
     void keepBodyAsBytes();
@@ -293,8 +293,8 @@ class MimeMessage2 : public ZelvaneObjectWithId, public HasSource<MimeMessage2> 
     bool loadNested(const DataBuffer& bytes, int level, LogBase& log);
 
     DataBuffer m_body;
-    ExtPtrArray m_parts;       // MimeMessage2s, never null
-    int m_labelCodePage = 0;   // what the field says of text that is kept as bytes; a rebuild mustn't lose it
+    ExtPtrArray m_parts;      // MimeMessage2s, never null
+    int m_labelCodePage = 0;  // what the field says of text that is kept as bytes; a rebuild mustn't lose it
     bool m_useMmMessage = false;
     bool m_settingContentType = false;  // the field is rebuilt once, at the end
     StringBuffer m_disposition;

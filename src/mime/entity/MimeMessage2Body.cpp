@@ -46,21 +46,12 @@ bool MimeMessage2::setBodyFromText(const XString& text, const char* type, LogBas
 
 // ---- Charsets ----
 
-// The code page that a byte-order mark of UTF-16 or UTF-32 stands for; or 0.
-static int wideCodePageByMark(Text text) {
-    using namespace std::string_view_literals;
-    if (beginsWith(text, "\xFF\xFE\0\0"sv)) return kUtf32;
-    if (beginsWith(text, "\0\0\xFE\xFF"sv)) return kUtf32BigEndian;
-    if (beginsWith(text, "\xFF\xFE")) return kUtf16;
-    return beginsWith(text, "\xFE\xFF") ? kUtf16BigEndian : 0;
-}
-
 bool MimeMessage2::convertBodyToUtf8(int codePage, LogBase& log) {
     const Text body = textOf(m_body);
     if (codePage == 0 || codePage == kUtf8 || body.empty() || (extendsAscii(codePage) && is7bit(body))) return true;
     if (isWideCodePage(codePage)) {
         if (is7bit(body) && !contains(body, '\0')) return true;  // mislabelled
-        if (const int marked = wideCodePageByMark(body)) codePage = marked;
+        if (const int marked = codePageByMark(body); isWideCodePage(marked)) codePage = marked;
     }
     DataBuffer utf8;
     if (codePage == kLatin1) {  // which gets another label where it is Windows-1252
@@ -107,7 +98,7 @@ static bool isAlwaysBelieved(int codePage) {
 static int actualCodePage(Text body, int labelled) {
     constexpr size_t kWhereHtmlNamesItsCharset = 8000;
     if (isWideCodePage(labelled)) return labelled;
-    if (body.size() > 2 && (beginsWith(body, "\xEF\xBB\xBF") || wideCodePageByMark(body))) return 0;
+    if (body.size() > 2 && codePageByMark(body)) return 0;
     if (labelled == 0 || labelled == kUtf8 || isAlwaysBelieved(labelled) || is7bit(body)) return labelled;
     if (isUtf8(body)) return contains(body.substr(0, kWhereHtmlNamesItsCharset), "utf-8") ? kUtf8 : labelled;
     const auto isOnlyIn1252 = [](unsigned char c) { return c >= 0x82 && c <= 0x9F; };

@@ -153,9 +153,9 @@ void MimeMessage2::setContentType(const char* type, bool refresh, LogBase& log) 
     if (typeBeginsWith("image/") || typeBeginsWith("text/") ||
         isOneOf(getContentType(), {"application/octet-stream", "multipart/mixed", "multipart/alternative",
                                    "multipart/related", "message/rfc822"})) {
-        m_contentType.m_protocol.weakClear();
-        m_contentType.m_micalg.weakClear();
-        m_contentType.m_smimeType.weakClear();
+        m_contentType.m_protocol.clear();
+        m_contentType.m_micalg.clear();
+        m_contentType.m_smimeType.clear();
     }
     if (refresh) refreshContentTypeHeader(log);
 }
@@ -173,17 +173,24 @@ void MimeMessage2::setContentType(const TypeSettings& settings, LogBase& log) {
     refreshContentTypeHeader(log);
 }
 
-template <typename Parameter>
-void MimeMessage2::setParameter(Parameter& parameter, const char* value, LogBase& log) {
-    if (parameter.equalsIgnoreCase(value ? value : "")) return;
+static StringBuffer asParameter(const char* value) {
     StringBuffer text(value);
     dropControlBytes(text);
     text.trim2();
-    parameter.setString(text);
+    return text;
+}
+
+void MimeMessage2::setParameter(StringBuffer& parameter, const char* value, LogBase& log) {
+    if (equalsNoCase(textOf(parameter), textOf(value))) return;
+    parameter = asParameter(value);
     refreshContentTypeHeader(log);
 }
-template void MimeMessage2::setParameter(StringBuffer&, const char*, LogBase&);
-template void MimeMessage2::setParameter(RareText&, const char*, LogBase&);
+
+void MimeMessage2::setParameter(CompactText& parameter, const char* value, LogBase& log) {
+    if (equalsNoCase(textOf(parameter), textOf(value))) return;
+    parameter.set(asParameter(value));
+    refreshContentTypeHeader(log);
+}
 
 void MimeMessage2::setNewBoundary(LogBase& log) {
     BoundaryGen::generateBoundary(m_contentType.m_boundary);
@@ -215,7 +222,7 @@ void MimeMessage2::newMultipart(const char* type, const char* reportType, LogBas
     clear();
     StringBuffer parameter;
     setLowerCase(parameter, textOf(reportType));
-    m_contentType.m_reportType.setString(parameter);
+    m_contentType.m_reportType.set(parameter);
     setContentType(type, false, log);
     setNewBoundary(log);
 }

@@ -329,6 +329,12 @@ bool MimeMessage2::Parser::findParts(MimeMessage2& entity, PartSplitter& splitte
     return !boundary.is7bit(0) && findPartsInAnsi(entity, splitter);
 }
 
+static unsigned char asSevenBit(unsigned char c) {
+    if (c < 0x80) return c;
+    if (c < 0xB0) return '0';
+    return c < 0xFB ? c - 0x80 : 'z';
+}
+
 // The header was converted to UTF-8, the body wasn't. Such an entity is written with a 7-bit boundary.
 bool MimeMessage2::Parser::findPartsInAnsi(MimeMessage2& entity, PartSplitter& splitter) {
     note("Still looking for the boundary: Searching using ANSI instead...");
@@ -340,7 +346,7 @@ bool MimeMessage2::Parser::findPartsInAnsi(MimeMessage2& entity, PartSplitter& s
     };
     if (!isFoundIn(Psdk::getAnsiCodePage()) && !isFoundIn(entity.getHeaderDetectedCP())) return false;
     StringBuffer plain;
-    for (unsigned char c : boundary) plain.appendUChar(c < 0x80 ? c : c < 0xB0 ? '0' : c < 0xFB ? c - 0x80 : 'z');
+    for (unsigned char c : boundary) plain.appendUChar(asSevenBit(c));
     entity.setBoundary(plain.getString(), m_log);
     return true;
 }
@@ -455,7 +461,7 @@ void MimeMessage2::Parser::preferWindows1252(MimeMessage2& entity) {
     DataBuffer bytes;
     if (at == npos || !convertWhole(kUtf8, kLatin1, body, bytes)) return;
     entity.m_body.takeData(bytes);
-    convertBody(entity, kWindows1252) || convertBody(entity, kLatin1);
+    if (!convertBody(entity, kWindows1252)) convertBody(entity, kLatin1);
 }
 
 bool MimeMessage2::Parser::decodeBody(MimeMessage2& entity, Text body, bool isText) {

@@ -254,15 +254,18 @@ MimeMessage2::Unwrapper::Outcome MimeMessage2::Unwrapper::unwrapClaimedSignature
 MimeMessage2::Unwrapper::Outcome MimeMessage2::Unwrapper::unwrapMime(MimeMessage2& entity, bool& wasSigned, int level) {
     wasSigned = false;
     m_info.m_anyLayer = true;
-    if (entity.m_contentType.m_smimeType.equalsIgnoreCase("compressed-data")) return Outcome::Left;
+    if (equalsNoCase(textOf(entity.m_contentType.m_smimeType), "compressed-data")) return Outcome::Left;
     Pkcs7 cms;
     const bool loaded = load(entity, Pkcs7::kEnvelopedData, cms);
     const bool isSigned = loaded && cms.getType() == Pkcs7::kSignedData;
     if (!loaded || (!isSigned && cms.getType() != Pkcs7::kEnvelopedData)) {
-        const bool isAuthenticated = entity.m_contentType.m_smimeType.equalsIgnoreCase("authEnveloped-data");
-        m_log.LogError(loaded            ? "The PKCS7 is neither signed nor enveloped."
-                       : isAuthenticated ? "Authenticated encryption, such as AES-GCM, isn't supported in S/MIME."
-                                         : "Not PKCS7 DER");
+        if (loaded) {
+            m_log.LogError("The PKCS7 is neither signed nor enveloped.");
+        } else if (equalsNoCase(textOf(entity.m_contentType.m_smimeType), "authEnveloped-data")) {
+            m_log.LogError("Authenticated encryption, such as AES-GCM, isn't supported in S/MIME.");
+        } else {
+            m_log.LogError("Not PKCS7 DER");
+        }
         m_info.m_allDecrypted = false;
         return Outcome::Failed;
     }

@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "core/base/Owned.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogContextExitor.h"
 #include "mime/entity/MimeMessage2.h"
@@ -15,10 +16,7 @@ namespace {
 
 constexpr char kEntityTag[] = "mime_message";
 
-struct Release {
-    void operator()(ClsXml* element) const { element->deleteSelf(); }
-};
-using Element = std::unique_ptr<ClsXml, Release>;
+using Element = Owned<ClsXml>;
 
 }  // namespace
 
@@ -48,9 +46,14 @@ bool MimeMessage2::getMimeXmlR(ClsXml& element, LogBase& log) const {
     StringBuffer text;
     const bool staysRaw = isRaw && !becomesBase64;
     body->put_Cdata(staysRaw);
-    const bool ok = staysRaw            ? text.append(m_body)
-                    : isQuotedPrintable ? getMimeBodyQP(text, 0, log)
-                                        : getMimeBodyBase64(text, 0, log);
+    bool ok;
+    if (staysRaw) {
+        ok = text.append(m_body);
+    } else if (isQuotedPrintable) {
+        ok = getMimeBodyQP(text, 0, log);
+    } else {
+        ok = getMimeBodyBase64(text, 0, log);
+    }
     return ok && body->put_ContentUtf8(text.getString());
 }
 
@@ -146,7 +149,11 @@ void headerToText(const ClsXml& header, StringBuffer& text) {
         const bool hasAddresses = isOneOf(textOf(line), {"from", "return-path", "zvx-bounce-address", "sender",
                                                          "reply-to", "to", "cc", "bcc", "x-rcpt-to"});
         line.append(": ");
-        hasAddresses ? appendAddresses(*field, line) : appendValueAndAttributes(*field, line);
+        if (hasAddresses) {
+            appendAddresses(*field, line);
+        } else {
+            appendValueAndAttributes(*field, line);
+        }
         appendOneLine(text, textOf(line));
         text.append("\r\n");
     }

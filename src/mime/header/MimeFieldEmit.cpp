@@ -21,14 +21,6 @@ static constexpr size_t kColumnTooFar = 900;
 
 static bool isIso2022(int codePage) { return codePage >= kIso2022Jp && codePage <= 50225; }
 
-// Those in which Q encoding would escape nearly every byte.
-static bool prefersBase64(int codePage) {
-    for (int wide : {932, 936, 949, 950, 874, 1361, 1256, 20866, 21866, 28596}) {
-        if (codePage == wide) return true;
-    }
-    return codePage > 50000 && codePage < kUtf7;
-}
-
 // Works on the UTF-8 value and converts piece by piece, so that no byte of another charset is taken for a separator.
 class MimeField::Emitter {
   public:
@@ -159,10 +151,12 @@ bool MimeField::Emitter::emitMfAddressList(StringBuffer& out) {
 // ---- Attribute lists ----
 
 static bool attrValueNeedsQuotes(Text attribute, Text value) {
-    // RFC 2231 allows none around a value such as utf-8''%C3%A4.txt.
-    const char* specials = equalsNoCase(attribute, "charset") ? " \t;\""
-                           : endsWith(attribute, "*")         ? " \t;=()/,:@<>[]?\\\""
-                                                              : " \t;=-.()'/,:@<>[]?\\\"";
+    const char* specials = " \t;=-.()'/,:@<>[]?\\\"";
+    if (equalsNoCase(attribute, "charset")) {
+        specials = " \t;\"";
+    } else if (endsWith(attribute, "*")) {  // RFC 2231 allows none around a value such as utf-8''%C3%A4.txt
+        specials = " \t;=()/,:@<>[]?\\\"";
+    }
     return value.find_first_of(specials) != npos;
 }
 

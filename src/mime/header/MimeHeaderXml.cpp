@@ -1,5 +1,5 @@
 // Headers, fields and addresses as XML elements.
-#include "core/base/_clsOwner.h"
+#include "core/base/Owned.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "mime/header/_zvEmailAddress.h"
 #include "mime/header/MimeHeader.h"
@@ -17,9 +17,7 @@ static void makeXmlName(StringBuffer& name) {
 }
 
 bool _zvEmailAddress::toAddrXml(ClsXml& parent) const {
-    _clsOwner owner;
-    ClsXml* element = parent.newChild("address", "");
-    owner.m_object = element;
+    const Owned<ClsXml> element(parent.newChild("address", ""));
     return element && element->appendNewChild2("addr", m_address.getString()) &&
            element->appendNewChild2("name", m_friendlyName.getString());
 }
@@ -58,9 +56,7 @@ bool MimeField::mimeFieldToXml(ClsXml& parent, int codePage, const MimeControl& 
     StringBuffer tag;
     setLowerCase(tag, textOf(m_mfName));
     makeXmlName(tag);
-    _clsOwner owner;
-    ClsXml* element = parent.createChildAtUtf8(parent.get_NumChildren(), tag.getString(), "");
-    owner.m_object = element;
+    const Owned<ClsXml> element(parent.createChildAtUtf8(parent.get_NumChildren(), tag.getString(), ""));
     if (!element) return false;
 
     const Text name = textOf(tag);
@@ -80,15 +76,12 @@ bool MimeField::mimeFieldToXml(ClsXml& parent, int codePage, const MimeControl& 
 }
 
 bool MimeHeader::mimeHeaderToXml(ClsXml& parent, int codePage, const ExtPtrArray* bccAddresses, LogBase& log) const {
-    _clsOwner headerOwner, bccOwner;
-    ClsXml* header = parent.newChild("header", "");
-    headerOwner.m_object = header;
+    const Owned<ClsXml> header(parent.newChild("header", ""));
     if (!header) return false;
     for (int i = 0; i < getNumFields(); i++) {
         if (!fieldAt(i).mimeFieldToXml(*header, emitCodePage(codePage), m_control, log)) return false;
     }
     if (!bccAddresses || bccAddresses->getSize() == 0) return true;
-    ClsXml* bcc = header->newChild("bcc", "");
-    bccOwner.m_object = bcc;
+    const Owned<ClsXml> bcc(header->newChild("bcc", ""));
     return bcc && addressesToXml(*bccAddresses, *bcc);
 }

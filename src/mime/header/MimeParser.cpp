@@ -91,25 +91,20 @@ void MimeParser::getFieldValue(const char* field, StringBuffer& out) {
 }
 
 bool MimeParser::getSubField(const char* text, const char* name, StringBuffer& out) {
-    Text rest = textOf(text);
-    for (size_t equals; name && (equals = rest.find('=')) != npos;) {
-        const Text before = rest.substr(0, equals);
-        const Text found = before.substr(before.find_last_of(" \t\r\n;") + 1);
-        rest = trimmedLeft(rest.substr(equals + 1));
-        const bool isQuoted = beginsWith(rest, "\"");
-        if (isQuoted) rest.remove_prefix(1);
-        const Text value = rest.substr(0, rest.find(isQuoted ? '"' : ';'));
-        if (equalsNoCase(found, name)) return append(out, value);
-        rest.remove_prefix(std::min(rest.find(';', value.size()), rest.size()));
-    }
-    return false;
+    const Text value = name ? parameterOf(textOf(text), name) : Text();
+    return value.data() && append(out, value);
 }
 
 bool MimeParser::getEntireAfterHeader(const void* data, unsigned int length, DataBuffer& out) {
     if (!data) return false;
     const Text text(static_cast<const char*>(data), length);
     const size_t proper = find(text, "\r\n\r\n"), bare = find(text.substr(0, proper), "\n\n");
-    const size_t body = bare != npos ? bare + 2 : proper != npos ? proper + 4 : npos;
+    size_t body = npos;
+    if (bare != npos) {
+        body = bare + strlen("\n\n");
+    } else if (proper != npos) {
+        body = proper + strlen("\r\n\r\n");
+    }
     return body < length && !contains(text.substr(0, body), '\0') && append(out, text.substr(body));
 }
 

@@ -24,6 +24,11 @@ int codePageOf(Text charsetName) {
     return codePage > kEncodingUnicodeEscape ? codePage : 0;
 }
 
+int codePageByMark(Text text) {
+    const _zvUtf::Mark* const mark = _zvUtf::markAt(text.data(), sizeOf(text));
+    return mark ? mark->codePage : 0;
+}
+
 Text textOf(const DataBuffer& bytes) {
     return bytes.empty() ? Text("") : Text(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize());
 }
@@ -82,7 +87,16 @@ bool convertWhole(int fromCodePage, int toCodePage, Text text, DataBuffer& out) 
 
 bool convertToLabelled(int codePage, Text utf8, DataBuffer& out) {
     constexpr int kUhc = 949, kEucKr = 51949, kGbk = 936, kEucCn = 51936;
-    return convertWhole(kUtf8, codePage == kUhc ? kEucKr : codePage == kGbk ? kEucCn : codePage, utf8, out);
+    if (codePage == kUhc) codePage = kEucKr;
+    if (codePage == kGbk) codePage = kEucCn;
+    return convertWhole(kUtf8, codePage, utf8, out);
+}
+
+bool prefersBase64(int codePage) {
+    for (int other : {874, 932, 936, 949, 950, 1256, 1361, 20866, 21866, 28596}) {
+        if (codePage == other) return true;
+    }
+    return isWideCodePage(codePage) || (codePage > 50000 && codePage < kUtf7);
 }
 
 bool hasQBIndicators(Text text) {
@@ -112,6 +126,20 @@ void appendUnescaped(StringBuffer& out, Text content) {
         append(out, content.substr(0, at));
     }
     append(out, content);
+}
+
+Text parameterOf(Text rest, Text name) {
+    for (size_t equals; (equals = rest.find('=')) != npos;) {
+        const Text before = rest.substr(0, equals);
+        const Text found = before.substr(before.find_last_of(" \t\r\n;") + 1);
+        rest = trimmedLeft(rest.substr(equals + 1));
+        const bool isQuoted = beginsWith(rest, "\"");
+        if (isQuoted) rest.remove_prefix(1);
+        const Text value = rest.substr(0, rest.find(isQuoted ? '"' : ';'));
+        if (equalsNoCase(found, name)) return value;
+        rest.remove_prefix(std::min(rest.find(';', value.size()), rest.size()));
+    }
+    return {};
 }
 
 bool captureAttrValue(Text raw, StringBuffer& value) {

@@ -19,8 +19,6 @@ constexpr size_t npos = Text::npos;
 constexpr int kUtf7 = 65000;
 constexpr int kUtf16 = 1200;
 constexpr int kUtf16BigEndian = 1201;
-constexpr int kUtf32 = 12000;
-constexpr int kUtf32BigEndian = 12001;
 constexpr int kUsAscii = 20127;
 constexpr int kLatin1 = 28591;
 constexpr int kLatin2 = 28592;
@@ -28,15 +26,14 @@ constexpr int kWindows1252 = 1252;
 constexpr int kIso2022Jp = 50220;
 constexpr int kIso2022JpAnyForm = 50222;
 
-inline bool isWideCodePage(int codePage) {
-    return codePage == kUtf16 || codePage == kUtf16BigEndian || codePage == kUtf32 || codePage == kUtf32BigEndian;
-}
+inline bool isWideCodePage(int codePage) { return codeUnitSize(codePage) > 1; }
 // ASCII itself, and the pages of ISO 8859 and of Windows with one byte a character.
 inline bool extendsAscii(int codePage) {
     return codePage == kUsAscii || (codePage >= kLatin1 && codePage <= 28605) || (codePage >= 1250 && codePage <= 1258);
 }
 // 0 for a name that isn't a charset's, such as "base64".
 int codePageOf(Text charsetName);
+int codePageByMark(Text text);  // that of its byte-order mark; 0 when it has none
 
 inline Text textOf(const char* s) { return s ? Text(s) : Text(); }
 inline Text textOf(const StringBuffer& s) { return {s.getString(), s.getSize()}; }
@@ -112,6 +109,8 @@ inline bool isUnicodeText(Text text) { return isUtf8(text) && !contains(text, '\
 bool convertWhole(int fromCodePage, int toCodePage, Text text, DataBuffer& out);
 // For text that goes out under the code page's registered name: that may promise fewer letters than the page has.
 bool convertToLabelled(int codePage, Text utf8, DataBuffer& out);
+// Of encoded words in the code page: in their Q form nearly every byte would be escaped.
+bool prefersBase64(int codePage);
 // "?Q?" or "?B?", in either case: the sign of encoded words.
 bool hasQBIndicators(Text text);
 
@@ -122,6 +121,9 @@ size_t closingQuote(Text text, size_t open);
 // The first c outside quotes.
 size_t findUnquoted(Text text, char c, size_t from = 0);
 void appendUnescaped(StringBuffer& out, Text content);
+// The value of name=value in a field's value, without its quotes or else with the white space behind it. A slice; null
+// where there is none.
+Text parameterOf(Text fieldValue, Text name);
 // Appends what stands behind a "=", without white space and quotes around it. True when it had a quote at either end.
 bool captureAttrValue(Text raw, StringBuffer& value);
 // With quotes around it. Backslashes before a quote or at the end are dropped, since they would undo the escape.

@@ -11,13 +11,13 @@ std::atomic<bool> _zvContentType::m_noFormatFlowed{false};
 
 static constexpr StringBuffer _zvContentType::*kTexts[] = {&_zvContentType::m_mediaType, &_zvContentType::m_name,
                                                            &_zvContentType::m_boundary};
-static constexpr RareText _zvContentType::*kRareTexts[] = {&_zvContentType::m_protocol, &_zvContentType::m_micalg,
-                                                           &_zvContentType::m_smimeType, &_zvContentType::m_type,
-                                                           &_zvContentType::m_reportType};
+static constexpr CompactText _zvContentType::*kRareTexts[] = {&_zvContentType::m_protocol, &_zvContentType::m_micalg,
+                                                              &_zvContentType::m_smimeType, &_zvContentType::m_type,
+                                                              &_zvContentType::m_reportType};
 
 void _zvContentType::clear() {
     for (auto text : kTexts) (this->*text).weakClear();
-    for (auto text : kRareTexts) (this->*text).weakClear();
+    for (auto text : kRareTexts) (this->*text).clear();
     m_params.clearAllParams();
     m_formatFlowed = false;
 }
@@ -25,17 +25,17 @@ void _zvContentType::clear() {
 void _zvContentType::copyFrom(const _zvContentType& other) {
     if (&other == this) return;
     for (auto text : kTexts) (this->*text).setString(other.*text);
-    for (auto text : kRareTexts) (this->*text).setString(other.*text);
+    for (auto text : kRareTexts) (this->*text).set(other.*text);
     m_params.copyFrom(other.m_params);
     m_formatFlowed = other.m_formatFlowed;
 }
 
 // ---- Parsing ----
 
-static void setLowerCase(RareText& out, Text text) {
+static void setLowerCase(CompactText& out, Text text) {
     StringBuffer lowerCase;
     mimetext::setLowerCase(lowerCase, text);
-    out.setString(lowerCase);
+    out.set(lowerCase);
 }
 
 void _zvContentType::setParameter(const StringBuffer& nameBuffer, const StringBuffer& valueBuffer,
@@ -99,18 +99,20 @@ void _zvContentType::loadFromMimeHeaderValue(const char* value, _zvCharset& char
 
 bool _zvContentType::mayNameCharset() const { return m_mediaType.beginsWith("text"); }
 
-static void appendQuotedParameter(StringBuffer& out, const char* name, const StringBuffer& value) {
+static void appendQuotedParameter(StringBuffer& out, const char* name, Text value) {
     out.append3("; ", name, "=");
-    appendQuotedLine(out, textOf(value));
+    appendQuotedLine(out, value);
 }
 
-static void appendIfAny(StringBuffer& out, const char* name, const StringBuffer& value) {
-    if (value.getSize()) appendQuotedParameter(out, name, value);
+static void appendIfAny(StringBuffer& out, const char* name, Text value) {
+    if (!value.empty()) appendQuotedParameter(out, name, value);
 }
 
-static void appendToken(StringBuffer& out, const char* name, const StringBuffer& value) {
-    if (value.containsAnyOf(";\" \t")) return appendQuotedParameter(out, name, value);
-    if (value.getSize()) out.append3("; ", name, "=") && out.append(value);
+static void appendToken(StringBuffer& out, const char* name, Text value) {
+    if (value.find_first_of(";\" \t") != npos) return appendQuotedParameter(out, name, value);
+    if (value.empty()) return;
+    out.append3("; ", name, "=");
+    append(out, value);
 }
 
 void _zvContentType::buildMimeHeaderValue(StringBuffer& out, const _zvCharset& charset, bool usAsciiDefault,
@@ -126,14 +128,14 @@ void _zvContentType::buildMimeHeaderValue(StringBuffer& out, const _zvCharset& c
     const bool mayNameOther = out.getSize() == typeEnd && (!limitCharset || mayNameCharset());
 
     if (!m_mediaType.containsSubstring("multipart") || m_mediaType.equalsIgnoreCase("multipart/related")) {
-        appendIfAny(out, "type", m_type);
+        appendIfAny(out, "type", textOf(m_type));
     }
-    if (m_mediaType.equalsIgnoreCase("multipart/report")) appendIfAny(out, "report-type", m_reportType);
-    appendIfAny(out, "boundary", m_boundary);
-    appendIfAny(out, "name", m_name);
-    appendIfAny(out, "protocol", m_protocol);
-    appendToken(out, "micalg", m_micalg);
-    appendToken(out, "smime-type", m_smimeType);
+    if (m_mediaType.equalsIgnoreCase("multipart/report")) appendIfAny(out, "report-type", textOf(m_reportType));
+    appendIfAny(out, "boundary", textOf(m_boundary));
+    appendIfAny(out, "name", textOf(m_name));
+    appendIfAny(out, "protocol", textOf(m_protocol));
+    appendToken(out, "micalg", textOf(m_micalg));
+    appendToken(out, "smime-type", textOf(m_smimeType));
 
     StringBuffer others, name, value;
     bool namesFormat = false;  // such as format=fixed, which one more format would contradict
@@ -143,7 +145,7 @@ void _zvContentType::buildMimeHeaderValue(StringBuffer& out, const _zvCharset& c
         m_params.getParamByIndex(i, name, value);
         if (!mayNameOther && name.equalsIgnoreCase("charset")) continue;
         namesFormat = namesFormat || name.equalsIgnoreCase("format");
-        appendQuotedParameter(others, name.getString(), value);
+        appendQuotedParameter(others, name.getString(), textOf(value));
     }
     if (m_formatFlowed && !m_noFormatFlowed && !namesFormat && m_mediaType.equalsIgnoreCase("text/plain"))
         out.append("; format=flowed");

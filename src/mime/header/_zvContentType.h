@@ -3,8 +3,8 @@
 #include <atomic>
 
 #include "core/containers/_zvParamSet.h"
+#include "core/strings/CompactText.h"
 #include "core/strings/StringBuffer.h"
-#include "mime/header/RareText.h"
 
 class _zvCharset;
 class LogBase;
@@ -28,12 +28,12 @@ class _zvContentType {
 
     StringBuffer m_mediaType;  // in lower case, as are the parameters but for name and boundary
     StringBuffer m_name;
-    RareText m_protocol;
-    RareText m_micalg;
+    CompactText m_protocol;
+    CompactText m_micalg;
     StringBuffer m_boundary;
-    RareText m_smimeType;
-    RareText m_type;
-    RareText m_reportType;
+    CompactText m_smimeType;
+    CompactText m_type;
+    CompactText m_reportType;
     bool m_formatFlowed = false;  // the text is encoded so; readers join the lines of one that merely says it
     _zvParamSet m_params;         // all other parameters, in order
 

@@ -196,6 +196,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     }
     // The library's own notes. In a message from outside they would steer what is sent and deleted.
     void removePrivateFields();
+    void setPrivateFields(const char* lines);  // in the place of all that there are
     void setDate(const char* rfc822, bool writeHeader);
     void resetDate();
     bool getDate(ZelvaneSysTime& out) const;  // false when no date could be read: it is when the node was made
@@ -307,7 +308,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     bool dropSingleAttachment(int i, LogBase& log);  // false also for a message that is nothing but its attachment
     void dropAttachments();
     void warnOfMissingAttachments(LogBase& log);  // that a fetch has left on the server
-    void dropAllButTexts();                             // and the pictures in them
+    void dropAllButTexts();                       // and the pictures in them
     // Those of them that are below this one; `taken` gets them, for the caller to delete.
     void dropParts(const ExtPtrArray& nodes, ExtPtrArray* taken = nullptr);
     // Without a type (null or empty) the name's extension decides.

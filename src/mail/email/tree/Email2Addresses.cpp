@@ -46,13 +46,7 @@ static void appendMailboxes(const char* text, ExtPtrArray& list) {
     for (int i = before; i < list.getSize(); i++) addressAt(list, i).decodeFriendlyName(log);
 }
 
-// The Q form, unless nearly every byte of a name would be escaped in it.
-static bool qbChooseForEmailAddrEncoding(int codePage) {
-    for (int other : {874, 932, 936, 949, 950, 1361, 1200, 1201, 1256, 28596, 20866, 21866}) {
-        if (codePage == other) return false;
-    }
-    return codePage <= 50000 || codePage >= kUtf7;
-}
+static bool qbChooseForEmailAddrEncoding(int codePage) { return !prefersBase64(codePage); }
 
 static StringBuffer asFieldValue(const _zvEmailAddress& mailbox, int codePage) {
     StringBuffer value;

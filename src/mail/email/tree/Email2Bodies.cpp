@@ -127,9 +127,8 @@ bool Email2::getHtmlBodyUtf8(StringBuffer& out) {
 }
 
 bool Email2::getPlainTextBodyUtf8(StringBuffer& out) {
-    const Email2* part = isMultipartReport() && getNumParts() ? getPart(0)
-                         : hasType("text/plain")              ? this
-                                                              : getPlainTextAlternative();
+    if (isMultipartReport() && getNumParts()) return getPart(0)->getEffectiveText(out);
+    const Email2* part = hasType("text/plain") ? this : getPlainTextAlternative();
     return part && part->getEffectiveText(out);
 }
 
@@ -163,7 +162,8 @@ int Email2::chooseFirstCharset(const DataBuffer& utf8, LogBase& log) const {
     const XString& preferred = m_common.m_preferredCharset;
     scripts.suggestCharset(suggested, preferred.isEmpty() ? nullptr : preferred.getUtf8(), utf8, log);
     if (suggested.getCodePage()) return suggested.getCodePage();
-    return fits(utf8, kLatin1) ? kLatin1 : fits(utf8, kLatin2) ? kLatin2 : kUtf8;
+    if (fits(utf8, kLatin1)) return kLatin1;
+    return fits(utf8, kLatin2) ? kLatin2 : kUtf8;
 }
 
 void Email2::chooseCharsetIfNecessary(const DataBuffer& utf8, LogBase& log) {
@@ -357,7 +357,7 @@ void Email2::removeAlternative(const char* type, LogBase& log) {
         return enclosure->removeTextsOf(*mixed, type);
     for (int i = 0; i < enclosure->getNumParts(); i++) {
         Email2& part = *enclosure->getPart(i);
-        const bool holdsIt = part.isMultipartRelated() && (part.m_contentType.m_type.equalsIgnoreCase(type) ||
+        const bool holdsIt = part.isMultipartRelated() && (equalsNoCase(textOf(part.m_contentType.m_type), type) ||
                                                            part.firstLeaf().equalsContentType(type));
         if (!holdsIt && !part.equalsContentType(type)) continue;
         delete enclosure->extractSubpartByIndex(i);

@@ -134,6 +134,14 @@ void Email2::removeHeaderField(const char* name) {
 
 void Email2::removePrivateFields() { ::removePrivateFields(editHeader(kPrivatePrefix)); }
 
+void Email2::setPrivateFields(const char* lines) {
+    LogNull log;
+    MimeHeader fields;
+    fields.loadWholeText(lines, sizeOf(lines), kUtf8, nullptr, log);
+    removePrivateFields();
+    for (int i = 0; i < fields.getNumFields(); i++) m_header.appendMimeField(fields.getMimeField(i)->cloneMimeField());
+}
+
 // ---- Date and identifiers ----
 
 void Email2::setDate(const char* rfc822, bool writeHeader) {
@@ -199,9 +207,9 @@ void Email2::setContentTypeUtf8(const char* type, const TypeSettings& parameters
     fresh.clear();
     setLowerCase(fresh.m_mediaType, textOf(type && *type ? type : *getContentType() ? getContentType() : "text/plain"));
     assign(fresh.m_name, trimmed(textOf(parameters.name)));
-    fresh.m_protocol.setString(parameters.protocol);
-    fresh.m_micalg.setString(parameters.micalg);
-    fresh.m_smimeType.setString(parameters.smimeType);
+    fresh.m_protocol.set(parameters.protocol);
+    fresh.m_micalg.set(parameters.micalg);
+    fresh.m_smimeType.set(parameters.smimeType);
     noteChange(true);
     m_contentType.copyFrom(fresh);
     if (isMultipart()) BoundaryGen::generateBoundary(m_contentType.m_boundary);
@@ -228,7 +236,7 @@ void Email2::setName(const char* name) {
 }
 
 void Email2::setMicalg(const char* hashName) {
-    m_contentType.m_micalg.setString(stringOf(trimmed(textOf(hashName))));
+    m_contentType.m_micalg.set(stringOf(trimmed(textOf(hashName))));
     refreshContentTypeHeader();
 }
 

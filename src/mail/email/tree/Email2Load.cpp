@@ -143,10 +143,13 @@ class Email2::Loader {
 
 void Email2::Loader::logUnwrapping(const UnwrapInfo& info, bool isJustHeader) {
     if (!info.m_anyLayer) return;
-    if (info.m_numSigned || info.m_numEncrypted)
-        m_log.LogInfo(!info.m_numEncrypted ? "A digitally signed email was received"
-                      : info.m_numSigned   ? "A signed and encrypted email was received"
-                                           : "An encrypted email was received");
+    if (info.m_numSigned && info.m_numEncrypted) {
+        m_log.LogInfo("A signed and encrypted email was received");
+    } else if (info.m_numSigned) {
+        m_log.LogInfo("A digitally signed email was received");
+    } else if (info.m_numEncrypted) {
+        m_log.LogInfo("An encrypted email was received");
+    }
     if (!info.m_allSigsValid) m_log.LogError("Not all signatures were valid");
     if (info.m_allSigsValid && info.m_numSigned) m_log.LogInfo("All signatures are valid");
     if (!info.m_allDecrypted) m_log.LogError("Not all data was decrypted");
@@ -514,8 +517,7 @@ void Email2::liftOutOfRelated(Enclosure kind, LogBase& log) {
     type.copyFrom(outer->m_contentType);
     outer->m_contentType.copyFrom(inner->m_contentType);
     inner->m_contentType.copyFrom(type);
-    if (inner->firstLeaf().hasType("text/html") && type.m_type.getSize())
-        inner->m_contentType.m_type.setString("text/html");
+    if (inner->firstLeaf().hasType("text/html") && type.m_type.getSize()) inner->m_contentType.m_type.set("text/html");
     outer->refreshContentTypeHeader();
     inner->refreshContentTypeHeader();
     outer->insertSubPartAtIndex(inner, kind == kMixed ? 0 : -1);

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/base/_clsOwner.h"
+#include "core/base/Owned.h"
 #include "core/codings/ContentCoding.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
@@ -221,7 +221,7 @@ bool Email2::Writer::writeNode(Email2& node, bool contentFieldsOnly) {
         BoundaryGen::generateBoundary(boundary);
     }
     if (node.isMultipartRelated() && node.m_contentType.m_params.hasParam("start") < 0)
-        node.m_contentType.m_type.setString(node.getPart(0)->m_contentType.m_mediaType);
+        node.m_contentType.m_type.set(node.getPart(0)->m_contentType.m_mediaType);
     if (node.isMultipartAlternative() || isOneOf(node.getContentEncoding(), {"base64", "quoted-printable"}))
         node.setContentEncodingNonRecursive("");
     node.refreshContentTypeHeader();
@@ -272,28 +272,20 @@ bool Email2::getMimeAsReceived(bool withNotes, StringBuffer& out) const {
 
 // ---- XML: bodies are in their transfer encoding, but text stays UTF-8 ----
 
-static ClsXml* addChild(ClsXml& parent, const char* tag, _clsOwner& owner) {
-    ClsXml* child = parent.newChild(tag, "");
-    owner.m_object = child;
-    return child;
-}
-
 bool Email2::getEmailXmlR(ClsXml& element, LogBase& log) {
     const Text bytes = textOf(m_body);
     if (!isOneOf(getContentEncoding(), {"base64", "quoted-printable"}) && !isUnicodeText(bytes))
         setContentEncodingNonRecursive("base64");
     refreshContentTypeHeader();
-    _clsOwner bodyOwner;
     // A Bcc field that was loaded is in the list, too.
     if (!header().mimeHeaderToXml(element, get_charset_codepage(), hasHeaderField("Bcc") ? nullptr : &recipients(kBcc),
                                   log))
         return false;
-    ClsXml* body = addChild(element, "body", bodyOwner);
+    const Owned<ClsXml> body(element.newChild("body", ""));
     if (!body) return false;
     for (int i = 0; i < getNumParts(); i++) {
-        _clsOwner subpartOwner, innerOwner;
-        ClsXml* subpart = addChild(*body, "subpart", subpartOwner);
-        ClsXml* inner = subpart ? addChild(*subpart, "mime_message", innerOwner) : nullptr;
+        const Owned<ClsXml> subpart(body->newChild("subpart", ""));
+        const Owned<ClsXml> inner(subpart ? subpart->newChild("mime_message", "") : nullptr);
         if (!inner || !getPart(i)->getEmailXmlR(*inner, log)) return false;
     }
     if (bytes.empty()) return true;
@@ -310,9 +302,7 @@ bool Email2::getEmailXmlR(ClsXml& element, LogBase& log) {
 }
 
 bool Email2::getEmailXml(bool withDeclaration, StringBuffer& out, LogBase& log) {
-    _clsOwner owner;
-    ClsXml* root = ClsXml::createNewCls();
-    owner.m_object = root;
+    const Owned<ClsXml> root(ClsXml::createNewCls());
     if (!root) return false;
     root->put_TagUtf8("mime_message");
     safeguardBodies();
