@@ -62,7 +62,12 @@ void appendEnvelopeId(Text id, StringBuffer& out) {
         const unsigned char c = id[i];
         const bool isEscape = i + 2 < id.size() && id.substr(i + 1, 2).find_first_not_of("0123456789ABCDEF") == npos;
         const bool isPlain = c > ' ' && c < 0x7F && c != '=' && (c != '+' || isEscape);
-        isPlain ? out.appendUChar(c) : out.appendChar('+') && out.appendHex(c, false, 2);
+        if (isPlain) {
+            out.appendUChar(c);
+        } else {
+            out.appendChar('+');
+            out.appendHex(c, false, 2);
+        }
     }
 }
 
@@ -143,9 +148,6 @@ class SmtpConnImpl::Transaction {
     ExtPtrArraySb m_accepted;
     bool m_anyRefused = false;
     SmtpResponse m_mailReply, m_dataReply;
-    // Of the first recipient that was refused.
-    SmtpResponse m_refusal;
-    StringBuffer m_refused;
 };
 
 void SmtpSend::warnOfBadAddresses(LogBase& log) const {
@@ -193,10 +195,11 @@ bool SmtpConnImpl::Transaction::fileRecipient(Text address, const SmtpResponse& 
     StringBuffer text;
     append(text, address);
     m_log.LogDataSb(reply.isSuccess() ? "recipient" : "bad_address", text);
-    m_anyRefused = m_anyRefused || !reply.isSuccess();
-    if (!reply.isSuccess() && !m_refusal.statusCode) {
-        m_refusal = reply;
-        m_refused.append3("The server has refused ", text.getString(), ": ");
+    if (!reply.isSuccess()) {
+        m_anyRefused = true;
+        StringBuffer refusal("The server has refused ");
+        refusal.append2(text.getString(), ": ");
+        reply.logAsCause(refusal.getString(), m_log);
     }
     const bool filed = (reply.isSuccess() ? m_accepted : m_send.badAddresses).appendString(text.getString());
     ProgressMonitor* monitor = m_params.m_progressMonitor;
@@ -207,9 +210,11 @@ bool SmtpConnImpl::Transaction::fileRecipient(Text address, const SmtpResponse& 
 }
 
 bool SmtpConnImpl::Transaction::readReply(size_t index) {
-    SmtpResponse recipientReply;
-    SmtpResponse& reply = index == 0 ? m_mailReply : index == dataIndex() ? m_dataReply : recipientReply;
-    if (!m_engine.readSmtpResponse(reply, m_params, m_log)) {
+    SmtpResponse reply;
+    const bool wasRead = m_engine.readSmtpResponse(reply, m_params, m_log);
+    if (index == 0) m_mailReply = reply;
+    if (index == dataIndex()) m_dataReply = reply;
+    if (!wasRead) {
         // The server has let a connection go that we have kept.
         if (index == 0) m_send.retryAdvised = m_engine.failedFor("ConnectionLost");
         return false;
@@ -220,7 +225,8 @@ bool SmtpConnImpl::Transaction::readReply(size_t index) {
         m_log.LogInfo("Try turning off the radiziv.SmtpPipelining property by setting it equal to false/0.");
         return m_engine.fail("DataFailure", "Strange that a 354 response was already received.", m_log);
     }
-    return &reply != &recipientReply || !m_mailReply.isSuccess() || fileRecipient(m_addresses[index - 1], reply);
+    const bool isOfRecipient = index > 0 && index < dataIndex();
+    return !isOfRecipient || !m_mailReply.isSuccess() || fileRecipient(m_addresses[index - 1], reply);
 }
 
 // MAIL and RCPT; DATA too where nothing depends on their replies. False when the connection is gone.
@@ -325,11 +331,10 @@ bool SmtpConnImpl::Transaction::converse() {
         m_engine.smtpRset(m_params, m_log);
         return true;
     }
-    const bool lacksSome = m_anyRefused && m_engine.m_allOrNone;
-    if ((m_accepted.getSize() == 0 || lacksSome) && m_refusal.statusCode)
-        m_refusal.logAsCause(m_refused.getString(), m_log);
     if (m_accepted.getSize() == 0) return giveUp("NoValidRecipients", "No valid recipients");
-    if (lacksSome) return giveUp("SomeBadRecipients", "Some recipients were refused, and AllOrNone is set.");
+    if (m_anyRefused && m_engine.m_allOrNone)
+        return giveUp("SomeBadRecipients", "Some recipients were refused, and AllOrNone is set.");
+    m_log.goOn();
     if (!m_dataReply.statusCode &&
         !(m_engine.sendCmdToSmtp("DATA\r\n", false, m_params, m_log) && readReply(dataIndex())))
         return false;
