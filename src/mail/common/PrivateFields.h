@@ -8,10 +8,7 @@ class MimeHeader;
 // are listed, which message it is on the server. A sender can write them as well, so whoever brings mail in from
 // outside removes them before he adds his own. Email2 and ClsEmail have members for that.
 
-bool removePrivateFields(MimeHeader& header);  // true when there were any
-// For a header that is kept as text and loaded later. Text without such fields stays as it is; otherwise it is written
-// anew, with an empty line at its end.
-void removePrivateFields(StringBuffer& headerText);
+void removePrivateFields(MimeHeader& header);
 
 // Those of them that steer sending: a file with recipients, Bcc recipients, and where bounces go. They count in the
 // library's own XML form and where the application has set them, never in a message that came as MIME.

@@ -5,7 +5,6 @@
 #include "mail/common/_zvCramMD5.h"
 #include "mail/common/_zvDigestMD5.h"
 #include "mail/common/MailProviders.h"
-#include "mail/common/PrivateFields.h"
 #include "mime/MimeTest.h"
 
 static std::string base64(const std::string& text) {
@@ -46,13 +45,4 @@ TEST(MailProviders, AreKnownByWholeLabels) {
     EXPECT_TRUE(MailProviders::isGmail("SMTP.Gmail.com"));
     EXPECT_FALSE(MailProviders::isGmail("notgmail.com"));
     EXPECT_FALSE(MailProviders::isGmail("gmail.com.example"));
-}
-
-TEST(PrivateFields, GoHoweverTheyAreSpelled) {
-    for (const char* field : {"ZVX-imap-uid: 1\r\n 2", "zvx imap uid: 1", "A: b\rzvz-Size: 1"}) {
-        StringBuffer header(lines("Subject: s|"s + field + "|To: a@b||").c_str());
-        removePrivateFields(header);
-        EXPECT_FALSE(header.containsSubstringNoCase("zv")) << header.getString();
-        EXPECT_TRUE(header.containsSubstring("To: a@b\r\n\r\n"));
-    }
 }

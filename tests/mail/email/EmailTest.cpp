@@ -926,7 +926,7 @@ TEST(SlowEmail, ManyRecipientsAndAttachmentsTakeLinearTime) {
     }
 }
 
-TEST(SlowEmail, ManyFieldsAndEmailsAreFoundInLinearTime) {
+TEST(SlowEmail, ManyFieldsAndEmailsAreFoundSoon) {
     constexpr int kMany = 30000;
     const Ref<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
     const Ref<E> email = newEmail();

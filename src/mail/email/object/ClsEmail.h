@@ -357,7 +357,6 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     bool getHeaderFieldUtf8(const char* name, StringBuffer& out, LogBase& log) const;  // says when it is missing
     void addHeaderField(const char* name, const char* value, LogBase& log);            // or replaces it
     void removeHeaderField(const char* name);
-    void removePrivateFields();  // after a fetch, before the client writes its own
     void get_UidlUtf8(StringBuffer& out) const { _getHeaderFieldUtf8("X-UIDL", out); }
 
     // ---- For other objects: bodies, which are appended, and attachments ----

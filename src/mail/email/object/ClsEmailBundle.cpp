@@ -5,40 +5,86 @@
 #include <string>
 #include <vector>
 
+#include "core/containers/KeyedHash.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/strings/parse/_zvExpression.h"
 #include "mail/email/object/ClsEmailCall.h"
-#include "mail/email/object/EmailFinder.h"
 #include "mime/entity/MimeMessage2.h"
 #include "objects/ClsStringArray.h"
 
-static _clsEmailContainer* containerAt(const ExtPtrArray& emails, int i) {
+namespace {
+
+// An e-mail, or the MIME text of one that nobody has looked at yet.
+class _clsEmailContainer : public ZelvaneObject {
+  public:
+    // Takes over both, or the one that isn't null.
+    _clsEmailContainer(ClsEmail* email, StringBuffer* mime, const char* notes)
+        : m_email(email), m_mimeText(mime), m_notes(notes) {}
+    ~_clsEmailContainer() override { keptIf(false, m_email); }
+
+    // Lent; null when memory is short. Text that doesn't load gives an empty e-mail.
+    ClsEmail* email(SystemCerts* certs, LogBase& log) {
+        if (m_email || !certs || !(m_email = ClsEmail::createNewCls())) return m_email;
+        LogContextExitor context(log, "getFromEmailContainer");
+        m_email->setFromMimeText(*m_mimeText, true, *certs, false, log);
+        m_mimeText.reset();
+        if (!m_notes.empty()) m_email->get_email2_careful()->setPrivateFields(m_notes.c_str());
+        m_notes = {};
+        return m_email;
+    }
+
+    // Of a field's value; one that is missing counts as empty. Each field that is searched for has a number, by which
+    // the hash is known again, until somebody gets the e-mail and may change it.
+    uint64_t hashOf(const char* field, unsigned int number, SystemCerts* certs) {
+        if (m_hashedField == number) return m_hash;
+        LogNull quiet;
+        StringBuffer value;
+        if (email(certs, quiet)) {
+            m_hashedField = m_email->getRefCount() > 1 ? 0 : number;
+            m_email->_getHeaderFieldUtf8(field, value);
+        }
+        m_hash = zvKeyedHash(value.getString(), value.getSize());
+        return m_hash;
+    }
+    void forgetHash() { m_hashedField = 0; }
+
+  private:
+    ClsEmail* m_email;
+    std::unique_ptr<StringBuffer> m_mimeText;
+    std::string m_notes;
+    uint64_t m_hash = 0;
+    unsigned int m_hashedField = 0;
+};
+
+_clsEmailContainer* containerAt(const ExtPtrArray& emails, int i) {
     return static_cast<_clsEmailContainer*>(emails.elementAt(i));
 }
+
+}  // namespace
 
 ClsEmailBundle::ClsEmailBundle() {
     m_clsType = 9;
     m_emails.m_ownsObjects = true;
 }
 
-ClsEmailBundle::~ClsEmailBundle() { delete m_finder; }
-
 ClsEmailBundle* ClsEmailBundle::createNewCls() { return new (std::nothrow) ClsEmailBundle; }
 
 // ---- Adding and removing ----
 
-bool ClsEmailBundle::append(ClsEmail* email, StringBuffer* mime) {
+bool ClsEmailBundle::append(ClsEmail* email, StringBuffer* mime, const char* notes) {
     CritSecExitor lock(this);
-    std::unique_ptr<ZelvaneObject> container(new (std::nothrow) _clsEmailContainer(email, mime, m_nextPlace++));
+    std::unique_ptr<ZelvaneObject> container(new (std::nothrow) _clsEmailContainer(email, mime, notes));
     if (container) return m_emails.appendPtr(container.get()) && container.release();
     keptIf(false, email);
     delete mime;
     return false;
 }
 
-bool ClsEmailBundle::injectEmail(ClsEmail* email) { return email && append(email, nullptr); }
-bool ClsEmailBundle::InjectMimeSb2(StringBuffer* mime) { return mime && append(nullptr, mime); }
+bool ClsEmailBundle::injectEmail(ClsEmail* email) { return email && append(email, nullptr, ""); }
+bool ClsEmailBundle::InjectMimeSb2(StringBuffer* mime, const char* notes) {
+    return mime && append(nullptr, mime, notes);
+}
 
 bool ClsEmailBundle::AddEmail(ClsEmail& email) {
     MethodCall call(*this, "AddEmail");
@@ -47,21 +93,12 @@ bool ClsEmailBundle::AddEmail(ClsEmail& email) {
     return call.ends(injectEmail(email.cloneForBundle()) || failWith(m_log, "Out of memory."));
 }
 
-void ClsEmailBundle::dropFinder() {
-    delete m_finder;
-    m_finder = nullptr;
-}
-
 void ClsEmailBundle::clear() {
     CritSecExitor lock(this);
-    dropFinder();
     m_emails.removeAllObjects();
 }
 
-bool ClsEmailBundle::remove(int index) {
-    if (_clsEmailContainer* container = m_finder ? containerAt(m_emails, index) : nullptr) m_finder->remove(*container);
-    return std::unique_ptr<ZelvaneObject>(m_emails.removeAt(index)) != nullptr;
-}
+bool ClsEmailBundle::remove(int index) { return std::unique_ptr<ZelvaneObject>(m_emails.removeAt(index)) != nullptr; }
 
 bool ClsEmailBundle::RemoveEmailByIndex(int index) {
     MethodCall call(*this, "RemoveEmailByIndex");
@@ -93,7 +130,7 @@ ClsEmail* ClsEmailBundle::emailAt(int index, LogBase& log) const {
 ClsEmail* ClsEmailBundle::getEmailReference(int index, LogBase& log) {
     CritSecExitor lock(this);
     if (ClsEmail* email = emailAt(index, log)) {
-        if (m_finder) m_finder->lend(*containerAt(m_emails, index));
+        containerAt(m_emails, index)->forgetHash();
         email->incRefCount();
         return email;
     }
@@ -107,9 +144,17 @@ ClsEmail* ClsEmailBundle::GetEmail(int index) {
     return call.ends(getEmailReference(index, m_log));
 }
 
+// Applications look for one e-mail after the other by the same field.
 int ClsEmailBundle::findByField(const char* name, const StringBuffer& value) {
-    if (!m_finder) m_finder = new (std::nothrow) EmailFinder(m_emails, *this);
-    return m_finder ? m_finder->find(name, value) : -1;
+    if (!m_searchedField.equalsIgnoreCase(name)) {
+        m_searchedField.setString(name);
+        m_numberOfField++;
+    }
+    const uint64_t wanted = zvKeyedHash(value.getString(), value.getSize());
+    for (int i = 0; i < m_emails.getSize(); i++) {
+        if (containerAt(m_emails, i)->hashOf(name, m_numberOfField, getSystemCertsPtr()) == wanted) return i;
+    }
+    return -1;
 }
 
 ClsEmail* ClsEmailBundle::FindByHeader(const XString& name, const XString& value) {
@@ -148,13 +193,7 @@ void ClsEmailBundle::sortBy(bool ascending, KeyOf keyOf) {
     std::stable_sort(entries.begin(), entries.end(), [ascending](const Entry& a, const Entry& b) {
         return ascending ? a.first < b.first : b.first < a.first;
     });
-    dropFinder();
-    for (int i = 0; i < m_emails.getSize(); i++) {
-        m_emails.setAt(i, entries[i].second);
-        containerAt(m_emails, i)->m_place = i;
-        containerAt(m_emails, i)->m_isLent = false;
-    }
-    m_nextPlace = m_emails.getSize();
+    for (int i = 0; i < m_emails.getSize(); i++) m_emails.setAt(i, entries[i].second);
 }
 
 void ClsEmailBundle::SortBySubject(bool ascending) {

@@ -2,11 +2,11 @@
 
 #include "core/base/ClsBase.h"
 #include "core/containers/ExtPtrArray.h"
+#include "core/strings/StringBuffer.h"
 #include "pki/store/SystemCertsHolder.h"
 
 class ClsEmail;
 class ClsStringArray;
-class EmailFinder;
 
 // A list of e-mails. One that came as MIME text is parsed when somebody first looks at it.
 //
@@ -15,7 +15,6 @@ class EmailFinder;
 class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
   public:
     ClsEmailBundle();
-    ~ClsEmailBundle() override;
     static ClsEmailBundle* createNewCls();
     bool _toString(XString& out) const override;  // as GetXml
     void dotNetDispose() override { clear(); }
@@ -41,9 +40,10 @@ class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
     bool LoadXmlString(const XString& xml);
 
     // ---- For other objects ----
-    // These two take their argument over in any case; null is false.
+    // These two take the e-mail over in any case; null is false.
     bool injectEmail(ClsEmail* email);
-    bool InjectMimeSb2(StringBuffer* mime);
+    // The notes are private header fields, as text: the e-mail then has these, and none of its sender's.
+    bool InjectMimeSb2(StringBuffer* mime, const char* notes = "");
     ClsEmail* getEmailReference(int index, LogBase& log);
     // Only e-mails that pass the filter, if it isn't empty, are added.
     bool loadXmlEmail(const StringBuffer& xml, const StringBuffer& filter, bool resetDate, LogBase& log);
@@ -51,16 +51,15 @@ class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
     void clear();
 
   private:
-    bool append(ClsEmail* email, StringBuffer* mime);
+    bool append(ClsEmail* email, StringBuffer* mime, const char* notes);
     ClsEmail* emailAt(int index, LogBase& log) const;  // lent
     bool remove(int index);
     int findByField(const char* name, const StringBuffer& value);  // -1 when there is none
-    void dropFinder();
     template <typename KeyOf>
     void sortBy(bool ascending, KeyOf keyOf);
     bool getXml(StringBuffer& out, LogBase& log) const;
 
-    ExtPtrArray m_emails;             // _clsEmailContainers
-    uint64_t m_nextPlace = 0;         // of the next e-mail
-    EmailFinder* m_finder = nullptr;  // from the first search on
+    ExtPtrArray m_emails;          // _clsEmailContainers
+    StringBuffer m_searchedField;  // the last one
+    unsigned int m_numberOfField = 1;
 };

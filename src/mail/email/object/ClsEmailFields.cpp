@@ -66,11 +66,6 @@ void ClsEmail::removeHeaderField(const char* name) {
     m_root->removeHeaderField(name);
 }
 
-void ClsEmail::removePrivateFields() {
-    CritSecExitor lock(this);
-    m_root->removePrivateFields();
-}
-
 // ---- Any field ----
 
 bool ClsEmail::get_PrependHeaders() { return m_prependHeaders; }
@@ -240,7 +235,11 @@ void ClsEmail::getDate(const char* method, bool local, ZelvaneSysTime& out) {
         MethodCall call(*this, method);
         m_log.LogError("The e-mail has no date that can be read.  Using the current time.");
     }
-    local ? out.toLocalSysTime() : out.toGmtSysTime();
+    if (local) {
+        out.toLocalSysTime();
+    } else {
+        out.toGmtSysTime();
+    }
     _zvDateParser::checkFixSystemTime(out);
 }
 

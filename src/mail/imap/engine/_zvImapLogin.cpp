@@ -1,6 +1,6 @@
 // LOGIN, and AUTHENTICATE with its mechanisms. Nothing that is made from the password is shown to anybody.
 
-#include "core/base/_clsOwner.h"
+#include "core/base/Owned.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
@@ -24,8 +24,10 @@ struct Secret : StringBuffer {
     std::string_view view() const { return {getString(), getSize()}; }
     void appendQuoted(const StringBuffer& text) {
         appendChar('"');
-        for (const char* p = text.getString(); *p; ++p)
-            *p == '"' || *p == '\\' ? appendChar2('\\', *p) : appendChar(*p);
+        for (const char* p = text.getString(); *p; ++p) {
+            if (*p == '"' || *p == '\\') appendChar('\\');
+            appendChar(*p);
+        }
         appendChar('"');
     }
 };
@@ -126,9 +128,7 @@ bool _zvImap::authenticateDigestMd5(const ImapLogin& login, const ImapIo& io) {
 
 bool _zvImap::authenticateNTLM(const ImapLogin& login, const ImapIo& io) {
     LogContextExitor context(io.log, "authenticateNTLM");
-    ClsNtlm* const ntlm = ClsNtlm::createNewCls();
-    _clsOwner owner;
-    owner.m_object = ntlm;
+    const Owned<ClsNtlm> ntlm(ClsNtlm::createNewCls());
     if (!ntlm) return false;
     ntlm->prepareLogin(login.user, login.password, login.domain);
     XBurnAfterUsing type1, type3;

@@ -278,7 +278,7 @@ ClsCert* ClsImap::GetSslServerCert() {
     Certificate* const certificate =
         m_imap.socket() ? m_imap.socket()->getRemoteServerCerts(getSystemCertsPtr(), &call.log) : nullptr;
     if (!certificate) call.log.LogError("No SSL server certificate.  Check to make sure the connection was SSL.");
-    Made<ClsCert> cert(certificate ? ClsCert::createFromCert(certificate, call.log) : nullptr);
+    Owned<ClsCert> cert(certificate ? ClsCert::createFromCert(certificate, call.log) : nullptr);
     if (cert) cert->setSystemCerts(getSystemCertsPtr());
     return call.finish(std::move(cert));
 }
@@ -438,7 +438,8 @@ bool ClsImap::SendRawCommand(const XString& command, XString& out, ProgressEvent
     call.log.LogData("command_utf8", shown.c_str());
     call.log.LogDataQP("command_utf8_qp", shown.c_str());
     const bool ok = sendRawCommandInner(call, command);
-    ok ? get_LastResponse(out) : out.clear();
+    out.clear();
+    if (ok) get_LastResponse(out);
     return call.finish(ok);
 }
 

@@ -2,11 +2,11 @@
 
 // For the sources of ClsImap only.
 
-#include <memory>
 #include <string>
 #include <vector>
 
 #include "core/base/CritSecExitor.h"
+#include "core/base/Owned.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
@@ -15,13 +15,6 @@
 #include "mail/imap/object/ClsImap.h"
 #include "mail/imap/parse/ImapMsgSummary.h"
 #include "mail/imap/parse/ImapResultSet.h"
-
-// A new object, until it is handed to the application.
-struct ReleaseObject {
-    void operator()(ClsBase* object) const { object->deleteSelf(); }
-};
-template <class Object>
-using Made = std::unique_ptr<Object, ReleaseObject>;
 
 // The frame of a public method: the object's lock, the log's context, and what the engine is handed.
 class ClsImap::Call {
@@ -79,7 +72,7 @@ class ClsImap::Call {
         return ok;
     }
     template <class Object>
-    Object* finish(Made<Object> result, bool ok = true) {
+    Object* finish(Owned<Object> result, bool ok = true) {
         return finish(ok && result) ? result.release() : nullptr;
     }
 

@@ -29,8 +29,8 @@ bool ClsImap::expectSizeOf(Call& call, const std::vector<std::string>& sets, boo
 
 ClsEmail* ClsImap::makeEmail(Call& call, ImapMessageRef message, const ImapMsgSummary& structure,
                              const ImapMsgSummary& facts, DataBuffer& mime) {
-    Made<ClsEmail> email(getSystemCertsPtr() ? ClsEmail::createFromMime(mime, *getSystemCertsPtr(), call.log)
-                                             : nullptr);
+    Owned<ClsEmail> email(getSystemCertsPtr() ? ClsEmail::createFromMime(mime, *getSystemCertsPtr(), call.log)
+                                              : nullptr);
     if (!email) {
         call.log.LogError("Failed to load MIME");
         return nullptr;
@@ -41,8 +41,7 @@ ClsEmail* ClsImap::makeEmail(Call& call, ImapMessageRef message, const ImapMsgSu
     fields.addFlags(facts.flags);
     if (facts.totalSize > 0) fields.add("totalSize", std::to_string(facts.totalSize));
     if (structure.hasStructure && !structure.structureIsBroken) fields.addAttachments(structure.attachments);
-    email->removePrivateFields();
-    fields.addTo(*email->get_email2_careful());
+    email->get_email2_careful()->setPrivateFields(fields.asText().c_str());
     email->checkFixAltRelatedNesting(call.log);
     email->checkFixRelMixNesting(call.log);
     return email.release();
@@ -55,7 +54,7 @@ ClsEmail* ClsImap::FetchSingle(int id, bool isUid, ProgressEvent* event) {
     DataBuffer mime;
     const bool ok = call.isValid(message) && expectSizeOf(call, {rangeText(id, 1)}, isUid) &&
                     call.heard(m_imap.fetchComplete_u(message, structure, facts, mime, call.io));
-    return call.finish(Made<ClsEmail>(ok ? makeEmail(call, message, structure, facts, mime) : nullptr));
+    return call.finish(Owned<ClsEmail>(ok ? makeEmail(call, message, structure, facts, mime) : nullptr));
 }
 
 bool ClsImap::fetchSingleToDb_u(Call& call, ImapMessageRef message, DataBuffer& out) {
@@ -105,7 +104,7 @@ ClsEmail* ClsImap::FetchSingleHeader(int id, bool isUid, ProgressEvent* event) {
     Call call(*this, "FetchSingleHeader", event);
     const ImapMessageRef message = call.logged(id, isUid);
     ImapMsgSummary summary;
-    Made<ClsEmail> email(ClsEmail::createNewCls());
+    Owned<ClsEmail> email(ClsEmail::createNewCls());
     if (!email || !getSystemCertsPtr() || !fetchSummary_u(call, message, summary))
         return call.finish(std::move(email), false);
 
@@ -115,8 +114,9 @@ ClsEmail* ClsImap::FetchSingleHeader(int id, bool isUid, ProgressEvent* event) {
     fields.add("totalSize", std::to_string(summary.totalSize));
     fields.addAttachments(summary.attachments);
     StringBuffer header;
-    const bool ok = fields.joinToHeader(summary.header, header) &&
+    const bool ok = mimetext::appendExactly(header, summary.header) &&
                     email->setFromMimeText(header, true, *getSystemCertsPtr(), false, call.log);
+    email->get_email2_careful()->setPrivateFields(fields.asText().c_str());
     return call.finish(std::move(email), ok);
 }
 

@@ -7,7 +7,6 @@
 #include "mail/imap/parse/ImapMsgSummary.h"
 
 class ClsEmail;
-class Email2;
 
 // What the server knows of a message travels in the header of the e-mail that is fetched, in fields whose names begin
 // with "zvx-imap-". Names here are without that beginning.
@@ -25,9 +24,7 @@ class ImapFields {
     void addAttachments(const std::vector<ImapMsgPart>& attachments);
 
     void writeTo(ClsEmail& email, LogBase& log) const;  // in the place of those that it has
-    void addTo(Email2& tree) const;                     // to one without private fields, which is quicker
-    // A header as the server has sent it, without the fields of this kind that the sender has written, and with these.
-    bool joinToHeader(std::string_view header, StringBuffer& out) const;  // replaces
+    std::string asText() const;                         // for an e-mail that has just come
 
     // ---- Reading. An e-mail may come from a file, so that nothing is taken on trust. ----
     static std::string read(const ClsEmail& email, const std::string& name);  // empty when it is missing
@@ -36,8 +33,5 @@ class ImapFields {
     static bool readId(const ClsEmail& email, ImapMessageRef& message, LogBase& log);
 
   private:
-    bool write(const std::string& header, StringBuffer& out) const;
-    bool areAloneIn(const StringBuffer& text) const;
-
     std::vector<std::pair<std::string, std::string>> m_fields;
 };
