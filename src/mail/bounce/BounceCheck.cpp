@@ -77,7 +77,11 @@ StringBuffer BounceCheck::getBounceData() {
     } else if (m_email.isMultipartMixed() && second && (isMessage || second->equalsContentType("text/plain"))) {
         const StringBuffer body = bodyOf(second);
         const bool isUnreadable = isMessage && body.containsSubstringNoCase("Content-Transfer-Encoding: base64");
-        isUnreadable ? static_cast<void>(text.append(plainText().text())) : appendIfOther(body, text);
+        if (isUnreadable) {
+            text.append(plainText().text());
+        } else {
+            appendIfOther(body, text);
+        }
         m_log.LogDataUint32(isUnreadable ? "newBounceDataSize5" : "newBounceDataSize1", text.getSize());
     }
     if (text.getSize() == 0) {
@@ -158,7 +162,11 @@ void BounceCheck::findMissingAddress() {
         StringBuffer to;
         header.loadMimeHeaderText(bodyOf(m_email.getPart(i)).getString(), nullptr, 0, nullptr, m_log);
         header.getMimeFieldUtf8("To", to);
-        to.containsChar('<') ? to.getBetween("<", ">", m_bounceAddr) : m_bounceAddr.append(to);
+        if (to.containsChar('<')) {
+            to.getBetween("<", ">", m_bounceAddr);
+        } else {
+            m_bounceAddr.append(to);
+        }
         break;
     }
     if (m_bounceAddr.getSize() == 0) m_bounceAddr = field("X-Env-Sender");
@@ -248,7 +256,11 @@ StringBuffer BounceCheck::loadReport(StringBuffer status) {
     status.removeCharOccurances('\r');
     for (Text rest = textOf(status); !rest.empty();) {
         const Text line = rest.substr(0, rest.find('\n'));
-        trimmed(line).empty() ? endBlock() : static_cast<void>(block.append(line).append("\r\n"));
+        if (trimmed(line).empty()) {
+            endBlock();
+        } else {
+            block.append(line).append("\r\n");
+        }
         rest.remove_prefix(std::min(line.size() + 1, rest.size()));
     }
     endBlock();

@@ -43,7 +43,7 @@ constexpr BounceRule BounceRuleTable[] = {
 
 // The text behind an entry of BounceDataMarkers; null when the entry doesn't apply.
 const char* behindMarker(const char* entry, const SearchedText& data) {
-    const size_t numBrackets = entry[0] != '[' ? 0 : entry[1] != '[' ? 1 : 2;
+    const size_t numBrackets = strspn(entry, "[");
     const char* const close = numBrackets > 0 ? strchr(entry, ']') : nullptr;
     const char* const marker = close ? close + 1 : entry + numBrackets;
     const std::string condition(entry + numBrackets, close ? close : entry + numBrackets);
@@ -186,9 +186,8 @@ BounceCheck::Type BounceCheck::checkNotice() {
 BounceCheck::Type BounceCheck::checkWithoutMarker() {
     constexpr unsigned int kLongestScanned = 3999;
     const SearchedText& data = m_bounceData;
-    if (const SearchedText* const text = has(data, VirusIndicators)        ? &data
-                                         : has(m_subject, VirusIndicators) ? &m_subject
-                                                                           : nullptr) {
+    for (const SearchedText* const text : std::initializer_list<const SearchedText*>{&data, &m_subject}) {
+        if (!has(*text, VirusIndicators)) continue;
         if (strstr(text->containsIndicator(VirusIndicators), "GFI MailSecurity")) useSenderIfNone();
         return decide(kVirus, "10.2");
     }
@@ -225,16 +224,23 @@ BounceCheck::Type BounceCheck::checkAttachedMessage() {
     return m_bounceData.containsNoCase("452 4.1.1") ? decide(kSoft, "2.14") : decide(kHard, "1.14");
 }
 
+static bool applies(const BounceRule& rule, const StringBuffer& text) {
+    switch (rule.matchKind) {
+        case BounceRule::kBegins:
+            return text.beginsWith(rule.text);
+        case BounceRule::kBeginsNoCase:
+            return text.beginsWithIgnoreCase(rule.text);
+        default:
+            return text.containsSubstringNoCase(rule.text);
+    }
+}
+
 BounceCheck::Type BounceCheck::applyRules() {
     const StringBuffer* const sources[] = {&m_subject.text(), &m_bounceData.text(), &m_fromName, &m_fromAddr};
     for (const BounceRule& rule : BounceRuleTable) {
-        const StringBuffer& text = *sources[rule.source];
-        if (rule.matchKind == BounceRule::kBegins         ? text.beginsWith(rule.text)
-            : rule.matchKind == BounceRule::kBeginsNoCase ? text.beginsWithIgnoreCase(rule.text)
-                                                          : text.containsSubstringNoCase(rule.text)) {
-            m_log.LogDataLong("BounceType", rule.bounceType);
-            return rule.bounceType;
-        }
+        if (!applies(rule, *sources[rule.source])) continue;
+        m_log.LogDataLong("BounceType", rule.bounceType);
+        return rule.bounceType;
     }
     if (m_isMultipartReport) return kNone;
     m_log.LogDataSbN("m_sbBounceData", m_bounceData.text(), 65536);

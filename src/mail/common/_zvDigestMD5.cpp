@@ -1,5 +1,6 @@
 #include "mail/common/_zvDigestMD5.h"
 
+#include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/containers/ExtPtrArraySb.h"
@@ -55,10 +56,14 @@ class Directives {
     Pieces m_pieces;
 };
 
+// The digest is 16 bytes.
 void hashJoined(std::initializer_list<Text> pieces, unsigned char* digest) {
     DataBuffer joined;
     joined.m_secure = true;
-    for (Text piece : pieces) append(joined, piece) && joined.appendChar(':');
+    for (Text piece : pieces) {
+        append(joined, piece);
+        joined.appendChar(':');
+    }
     joined.shorten(1);
     _zvMd5::digestData(joined, digest);
 }
@@ -69,13 +74,37 @@ StringBuffer hexHashJoined(std::initializer_list<Text> pieces) {
     StringBuffer hex;
     hex.setSecureBuf(true);
     DataBuffer::toHexString2(digest, sizeof digest, false, hex, true);
+    wipeMemory(digest, sizeof digest);
     return hex;
 }
+
+// What both sides prove that they know. The names are those of RFC 2831, 2.1.2.1.
+struct Exchange {
+    Exchange() { ha1.setSecureBuf(true); }
+
+    // "MD5-sess" hashes the password's hash once more with both nonces, so that it serves this login alone.
+    void setSessionKey(const StringBuffer& username, const StringBuffer& password) {
+        unsigned char secret[kDigestSize];
+        hashJoined({textOf(username), textOf(realm), textOf(password)}, secret);
+        ha1 = hexHashJoined({Text(reinterpret_cast<char*>(secret), sizeof secret), textOf(nonce), textOf(cnonce)});
+        wipeMemory(secret, sizeof secret);
+    }
+    StringBuffer responseFor(Text method) const {
+        const StringBuffer ha2 = hexHashJoined({method, textOf(uri)});
+        if (!hasQop) return hexHashJoined({textOf(ha1), textOf(nonce), textOf(ha2)});
+        return hexHashJoined({textOf(ha1), textOf(nonce), kNonceCount, textOf(cnonce), "auth", textOf(ha2)});
+    }
+
+    StringBuffer realm, nonce, cnonce, uri;
+    StringBuffer ha1;
+    bool hasQop = false;
+};
 
 void appendQuotedDirective(const char* name, StringBuffer value, StringBuffer& out) {
     value.replaceAllOccurances("\\", "\\\\");
     value.replaceAllOccurances("\"", "\\\"");
-    out.append2(name, "=\"") && out.append2(value.getString(), "\",");
+    out.append2(name, "=\"");
+    out.append2(value.getString(), "\",");
 }
 
 }  // namespace
@@ -86,38 +115,39 @@ bool _zvDigestMD5::digestMd5(const StringBuffer& username, const StringBuffer& p
     out.clear();
     m_rspauth.clear();
     const Directives directives(challenge);
-    const StringBuffer realm = directives["realm"], nonce = directives["nonce"], charset = directives["charset"],
-                       algorithm = directives["algorithm"], qop = directives["qop"];
-    const bool hasQop = qop.getSize() != 0, isSession = algorithm.equalsIgnoreCase("MD5-sess");
-    if (hasQop && !Pieces(qop, false).containsString("auth", true)) return failWith(log, "auth-int not supported.");
+    const StringBuffer charset = directives["charset"], algorithm = directives["algorithm"], qop = directives["qop"];
+    const bool isSession = algorithm.equalsIgnoreCase("MD5-sess");
+    if (qop.getSize() && !Pieces(qop, false).containsString("auth", true))
+        return failWith(log, "auth-int not supported.");
     if (!isSession && !isOneOf(textOf(algorithm), {"", "MD5"})) return failWith(log, "Unknown digest algorithm.");
+
+    // Some servers name the plain "MD5" of HTTP, or nothing. Such a login has no cnonce, and hashes an empty one.
     if (!isSession) m_cnonce.clear();
     if (isSession && m_cnonce.getSize() == 0 && !ZelvaneRand::randomEncoded(16, "base64", m_cnonce)) return false;
     m_cnonce.trim2();
 
-    StringBuffer uri(textOf(service) == "imap" ? "imap/" : "");
-    uri.append(realm);
-    unsigned char secret[kDigestSize];
-    hashJoined({textOf(username), textOf(realm), textOf(password)}, secret);
-    const StringBuffer ha1 =
-        isSession
-            ? hexHashJoined({Text(reinterpret_cast<char*>(secret), sizeof secret), textOf(nonce), textOf(m_cnonce)})
-            : hexHashJoined({textOf(username), textOf(realm), textOf(password)});
-    const auto responseFor = [&](Text verb) {
-        const StringBuffer ha2 = hexHashJoined({verb, textOf(uri)});
-        return hasQop ? hexHashJoined({textOf(ha1), textOf(nonce), kNonceCount, textOf(m_cnonce), "auth", textOf(ha2)})
-                      : hexHashJoined({textOf(ha1), textOf(nonce), textOf(ha2)});
-    };
-    if (isSession) m_rspauth = responseFor("");
+    Exchange exchange;
+    exchange.realm = directives["realm"];
+    exchange.nonce = directives["nonce"];
+    exchange.cnonce = m_cnonce;
+    exchange.hasQop = qop.getSize() != 0;
+    if (textOf(service) == "imap") exchange.uri.append("imap/");
+    exchange.uri.append(exchange.realm);
+    if (isSession) {
+        exchange.setSessionKey(username, password);
+        m_rspauth = exchange.responseFor("");
+    } else {
+        exchange.ha1 = hexHashJoined({textOf(username), textOf(exchange.realm), textOf(password)});
+    }
 
     if (charset.getSize()) out.append3("charset=", charset.getString(), ",");
     appendQuotedDirective("username", username, out);
-    if (realm.getSize()) appendQuotedDirective("realm", realm, out);
-    if (nonce.getSize()) appendQuotedDirective("nonce", nonce, out);
+    if (exchange.realm.getSize()) appendQuotedDirective("realm", exchange.realm, out);
+    if (exchange.nonce.getSize()) appendQuotedDirective("nonce", exchange.nonce, out);
     out.append3("nc=", kNonceCount, ",");
     if (isSession) appendQuotedDirective("cnonce", m_cnonce, out);
-    if (uri.getSize()) appendQuotedDirective("digest-uri", uri, out);
-    return out.append3("response=", responseFor(method).getString(), hasQop ? ",qop=auth" : "");
+    if (exchange.uri.getSize()) appendQuotedDirective("digest-uri", exchange.uri, out);
+    return out.append3("response=", exchange.responseFor(method).getString(), exchange.hasQop ? ",qop=auth" : "");
 }
 
 bool _zvDigestMD5::checkRspauth(const char* challenge, LogBase& log) const {

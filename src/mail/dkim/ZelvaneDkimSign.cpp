@@ -62,12 +62,9 @@ static void appendSignerAndNames(const ZelvaneDkim::Settings& settings, Text nam
 
 static bool signCanonicalized(const DataBuffer& digest, const _zvPublicKey& key, int hashId, StringBuffer& base64,
                               LogBase& log) {
-    if (!key.isRsa() || !key.isPrivateKey()) {
-        log.LogError(key.isEmpty() ? "No private key has been set."
-                     : key.isRsa() ? "Not a private key."
-                                   : "Not an RSA key.");
-        return false;
-    }
+    if (key.isEmpty()) return failWith(log, "No private key has been set.");
+    if (!key.isRsa()) return failWith(log, "Not an RSA key.");
+    if (!key.isPrivateKey()) return failWith(log, "Not a private key.");
     constexpr int kPrivateExponent = 1;
     DataBuffer signature;
     return Rsa2::padAndSignHash(digest.getData2(), digest.getSize(), Rsa2::kPkcs15, hashId, -1,
@@ -131,8 +128,11 @@ bool ZelvaneDkim::addDkimSig(const DataBuffer& bytes, const Settings& settings, 
                   "; q=dns/txt");
     appendSignerAndNames(settings, textOf(names), field);
     field.append(";\r\n ");
-    if (settings.bodyLimit)
-        field.append("l=") && field.appendInt64(static_cast<long long>(length)) && field.append("; ");
+    if (settings.bodyLimit) {
+        field.append("l=");
+        field.appendInt64(static_cast<long long>(length));
+        field.append("; ");
+    }
     field.append3("bh=", bodyHash.getString(), ";\r\n b=");
     log.LogDataSb("dkimHeader", field);
 

@@ -92,7 +92,11 @@ bool ClsRadiZiv::SetPassword(const XString& protocol, ClsSecureString& password)
     MethodCall call(*this, "SetPassword");
     XBurnAfterUsing text;
     password.getSecStringX(text, m_log);
-    protocol.containsSubstringNoCaseUtf8("pop") ? put_PopPassword(text) : put_SmtpPassword(text);
+    if (protocol.containsSubstringNoCaseUtf8("pop")) {
+        put_PopPassword(text);
+    } else {
+        put_SmtpPassword(text);
+    }
     return true;
 }
 

@@ -6,27 +6,37 @@
 
 void ClsRadiZiv::autoFixPopSettings() {
     if (!m_autoFix) return;
-    int& port = m_pop3.m_port;
-    bool &ssl = m_pop3.m_implicitTls, &stls = m_pop3.m_useStls;
-    if (port == 25) logAutoFix("AutoFix: Port 25 is the standard SMTP port.  Using standard POP3 port 110.", m_log);
-    if (port == 143) logAutoFix("AutoFix: Port 143 is the standard IMAP port.  Using standard POP3 port 110.", m_log);
-    if (port == 993) logAutoFix("AutoFix: Port 993 is for IMAP using implicit SSL/TLS.  Using POP3 port 995.", m_log);
-    port = port == 25 || port == 143 ? 110 : port == 993 ? 995 : port;
-    if (port == 110 && ssl) {
-        logAutoFix("AutoFix: Port 110 is for unencrypted POP3 or explicit SSL/TLS.", m_log);
-        ssl = false;
-        stls = true;  // who has asked for TLS gets it
-    } else if (port == 995 && !ssl) {
-        logAutoFix("AutoFix: Port 995 is the standard implicit SSL/TLS POP3 port.", m_log);
-        ssl = true;
+    constexpr int kPlainPort = 110, kTlsPort = 995;
+    if (m_pop3.m_port == 25) {
+        logAutoFix("AutoFix: Port 25 is the standard SMTP port.  Using standard POP3 port 110.", m_log);
+        m_pop3.m_port = kPlainPort;
+    } else if (m_pop3.m_port == 143) {
+        logAutoFix("AutoFix: Port 143 is the standard IMAP port.  Using standard POP3 port 110.", m_log);
+        m_pop3.m_port = kPlainPort;
+    } else if (m_pop3.m_port == 993) {
+        logAutoFix("AutoFix: Port 993 is for IMAP using implicit SSL/TLS.  Using POP3 port 995.", m_log);
+        m_pop3.m_port = kTlsPort;
     }
-    if (!ssl || !stls) return;
+
+    if (m_pop3.m_port == kPlainPort && m_pop3.m_implicitTls) {
+        logAutoFix("AutoFix: Port 110 is for unencrypted POP3 or explicit SSL/TLS.", m_log);
+        m_pop3.m_implicitTls = false;
+        m_pop3.m_useStls = true;  // who has asked for TLS gets it
+    } else if (m_pop3.m_port == kTlsPort && !m_pop3.m_implicitTls) {
+        logAutoFix("AutoFix: Port 995 is the standard implicit SSL/TLS POP3 port.", m_log);
+        m_pop3.m_implicitTls = true;
+    }
+
+    if (!m_pop3.m_implicitTls || !m_pop3.m_useStls) return;
     m_log.LogInfo("AutoFix: Application is requesting both implicit and explicit SSL/TLS.  Must choose one...");
     m_log.LogInfo("(The Pop3Stls property is for explicit SSL/TLS.  The PopSsl property is for implicit SSL/TLS.)");
-    logAutoFix(port == 995 ? "AutoFix: Port 995 is for POP3 implicit SSL/TLS.  Turning off Pop3Stls."
-                           : "AutoFix: Choosing Pop3Stls for this non-standard POP3 port.",
-               m_log);
-    (port == 995 ? stls : ssl) = false;
+    if (m_pop3.m_port == kTlsPort) {
+        logAutoFix("AutoFix: Port 995 is for POP3 implicit SSL/TLS.  Turning off Pop3Stls.", m_log);
+        m_pop3.m_useStls = false;
+    } else {
+        logAutoFix("AutoFix: Choosing Pop3Stls for this non-standard POP3 port.", m_log);
+        m_pop3.m_implicitTls = false;
+    }
 }
 
 bool ClsRadiZiv::ensurePopSession(SocketParams& params) {
@@ -152,13 +162,18 @@ bool ClsRadiZiv::loadSizesAndUidls(SocketParams& params) {
 
 bool ClsRadiZiv::GetMailboxInfoXml(XString& out, ProgressEvent* event) {
     return popCall("GetMailboxInfoXml", event, false, [&](SocketParams& params) {
-        planCommands(m_pop3.get_NeedsStats() + m_pop3.get_NeedsSizes() + m_pop3.get_NeedsUidls(), params);
+        int numCommands = 0;
+        if (m_pop3.get_NeedsStats()) numCommands++;
+        if (m_pop3.get_NeedsSizes()) numCommands++;
+        if (m_pop3.get_NeedsUidls()) numCommands++;
+        planCommands(numCommands, params);
         if (m_pop3.get_NeedsStats() && !m_pop3.popStat(params, m_log))
             return failWith(m_log, "Failed to get mailbox stats");
         if (!loadSizesAndUidls(params)) return false;
         StringBuffer& xml = emptiedText(out);
         xml.append_d("<mailbox count=\"%d\" size=\"", m_pop3.getMailboxCount());
-        xml.append(m_pop3.getMailboxSize()) && xml.append("\">\r\n");
+        xml.append(m_pop3.getMailboxSize());
+        xml.append("\">\r\n");
         for (int i = 1; i <= m_pop3.getLastMsgNum(); i++) {
             if (m_pop3.lookupSize(i) < 0 || !m_pop3.lookupUidl(i)) continue;
             StringBuffer uidl = escapedForHtml(m_pop3.lookupUidl(i));
@@ -270,7 +285,10 @@ bool ClsRadiZiv::FetchMimeByMsgnum(int msgNum, DataBuffer& out, ProgressEvent* e
 
 ClsEmail* ClsRadiZiv::fetchHeader(int numBodyLines, int msgNum, SocketParams& params) {
     m_log.LogDataLong("msgNum", msgNum);
-    planCommands(1 + (m_pop3.lookupSize(msgNum) < 0) + !m_pop3.lookupUidl(msgNum), params);
+    int numCommands = 1;
+    if (m_pop3.lookupSize(msgNum) < 0) numCommands++;
+    if (!m_pop3.lookupUidl(msgNum)) numCommands++;
+    planCommands(numCommands, params);
     if (m_pop3.lookupSizeWithPossibleRefetch(msgNum, params, m_log) < 0) return nullptr;
     return m_pop3.fetchSingleHeader(numBodyLines, msgNum, params, m_log);
 }
@@ -280,6 +298,7 @@ ClsEmail* ClsRadiZiv::FetchSingleHeader(int numBodyLines, int msgNum, ProgressEv
                    [&](SocketParams& params) { return fetchHeader(numBodyLines, msgNum, params); });
 }
 
+// Both have the same name in the log, which programs may look for.
 ClsEmail* ClsRadiZiv::FetchSingleHeaderByUidl(int numBodyLines, const XString& uidl, ProgressEvent* event) {
     return popCall("FetchSingleHeader", event, kNoEmail, [&](SocketParams& params) {
         return fetchHeader(numBodyLines, findMsgNum(uidl.getUtf8(), params), params);
@@ -290,7 +309,10 @@ ClsEmail* ClsRadiZiv::FetchSingleHeaderByUidl(int numBodyLines, const XString& u
 
 bool ClsRadiZiv::deleteByUidl(const char* uidl, bool absentIsDone, SocketParams& params) {
     m_log.LogData("uidl", uidl);
-    planCommands(1 + m_immediateDelete + (m_pop3.lookupMsgNum(uidl) < 0), params);
+    int numCommands = 1;
+    if (m_immediateDelete) numCommands++;
+    if (m_pop3.lookupMsgNum(uidl) < 0) numCommands++;
+    planCommands(numCommands, params);
     bool refetched;
     const int msgNum = m_pop3.lookupMsgNumWithPossibleRefetchAll(uidl, refetched, params, m_log);
     if (msgNum > 0)
@@ -319,7 +341,10 @@ bool ClsRadiZiv::DeleteByMsgnum(int msgNum, ProgressEvent* event) {
 }
 
 bool ClsRadiZiv::deleteMultiple(const ClsStringArray& uidls, SocketParams& params) {
-    planCommands(uidls.get_Count() + m_pop3.get_NeedsUidls() + m_immediateDelete, params);
+    int numCommands = uidls.get_Count();
+    if (m_pop3.get_NeedsUidls()) numCommands++;
+    if (m_immediateDelete) numCommands++;
+    planCommands(numCommands, params);
     if (!m_pop3.isUidlSupported() || (m_pop3.get_NeedsUidls() && !m_pop3.getAllUidls(params, m_log)))
         return failWith(m_log, "Failed to get UIDLs");
     for (int i = 0; const char* uidl = uidls.getStringUtf8(i); i++) {

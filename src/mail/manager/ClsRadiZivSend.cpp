@@ -17,9 +17,11 @@ Email2* ClsRadiZiv::createSecureEmail(const ClsEmail& settings, Email2& email, L
     SystemCerts& certs = *getSystemCertsPtr();
     OwnedEmail signedEmail;
     if (email.getSendSigned()) {
-        log.LogInfo(email.getSendEncrypted() ? "Creating signed and encrypted email"
-                    : m_opaqueSigning        ? "Creating opaque signed email"
-                                             : "Creating multipart signed email");
+        if (email.getSendEncrypted()) {
+            log.LogInfo("Creating signed and encrypted email");
+        } else {
+            log.LogInfo(m_opaqueSigning ? "Creating opaque signed email" : "Creating multipart signed email");
+        }
         if (!CryptDefs::isHash(security.signingHashAlg, log)) return nullptr;
         StringBuffer hash;
         CryptDefs::hashAlg_intToStr(security.signingHashAlg, hash);
@@ -45,7 +47,8 @@ static void resolvePrivateFields(Email2& email, LogBase& log) {
     email.getHeaderFieldUtf8(kReceiptTo, receiptTo);
     if (wantsReceipt.equals("YES") && receiptTo.getSize() == 0) {
         email.getFromAddrUtf8(receiptTo);
-        receiptTo.prepend("<") && receiptTo.append(">");
+        receiptTo.prepend("<");
+        receiptTo.append(">");
         email.setHeaderField(kReceiptTo, receiptTo.getString());
     }
     if (email.getHeaderFieldUtf8(Email2::kFileDistListField, list)) {

@@ -255,7 +255,11 @@ bool ClsMht::HtmlToEMLFile(const XString& html, const XString& path, ProgressEve
 bool ClsMht::unpack(const XString& source, bool isPath, const XString& unpackDir, const XString& htmlFilename,
                     const XString& partsDir) {
     m_log.LogDataLong("UnpackUseRelPaths", m_unpackUseRelPaths);
-    isPath ? m_log.LogDataX("MhtFilename", source) : m_log.LogDataUint32("MhtStringLen", source.getSizeUtf8());
+    if (isPath) {
+        m_log.LogDataX("MhtFilename", source);
+    } else {
+        m_log.LogDataUint32("MhtStringLen", source.getSizeUtf8());
+    }
     m_log.LogDataX("UnpackDir", unpackDir);
     m_log.LogDataX("HtmlFilename", htmlFilename);
     m_log.LogDataX(isPath ? "PartsDir" : "PartsSubdir", partsDir);

@@ -121,7 +121,11 @@ StringBuffer MhtmlConversion::buildFullUrl(const MhtmlContext& document, const c
     }
     if (url.getSize() == 0) return reference;
     if (url.lastChar() != '/') url.appendChar('/');
-    isHttpUrl(url) ? ZelvaneUrl::CombineUrl(url, reference, url) : url.append(reference + (*reference == '/'));
+    if (isHttpUrl(url)) {
+        ZelvaneUrl::CombineUrl(url, reference, url);
+    } else {
+        url.append(*reference == '/' ? reference + 1 : reference);
+    }
     return url;
 }
 
@@ -159,7 +163,7 @@ bool MhtmlConversion::quickRequest(const UrlObject& url, Fetched& out) {
                                                    {control, m_call.tls, out.result, params, m_log});
     m_log.popVerboseLogging();
     if (!ok) m_builder.m_connPool.removeNonConnected();
-    m_aborted |= params.m_aborted || (monitor && monitor->get_Aborted(m_log));
+    if (params.m_aborted || (monitor && monitor->get_Aborted(m_log))) m_aborted = true;
 
     UrlObject last;
     const bool wasRedirected =

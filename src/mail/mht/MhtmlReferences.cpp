@@ -143,7 +143,11 @@ class MhtmlConversion::Walk {
         const char* const quote = found ? found + opening.getSize() : "";
         const char* const end = *quote == '"' || *quote == '\'' ? strchr(quote + 1, *quote) : nullptr;
         if (!end) return;
-        *quote == '"' ? value.replaceAllOccurances("\"", "%22") : value.replaceAllOccurances("'", "%27");
+        if (*quote == '"') {
+            value.replaceAllOccurances("\"", "%22");
+        } else {
+            value.replaceAllOccurances("'", "%27");
+        }
         m_tag.weakClear();
         appendRange(m_cleaned.getString(), quote + 1, m_tag);
         m_tag.append2(value.getString(), end);

@@ -177,9 +177,12 @@ const char* MhtmlConversion::updateStyleUrl(const Sheet& sheet, const char* argu
     }
     m_log.LogDataUrl("combinedBgUrl", url.getString());
     if (isPicture && toBeEmbedded(url)) url = referenceTo(addUrlToUniqueList(sheet.document, url, sheet.trust));
-    const char* const quote = *start == '\'' && !url.containsChar('\'')    ? "'"
-                              : *start == '"' || url.containsAnyOf(" ()'") ? "\""
-                                                                           : "";
+    const char* quote = "";
+    if (*start == '\'' && !url.containsChar('\'')) {
+        quote = "'";
+    } else if (*start == '"' || url.containsAnyOf(" ()'")) {
+        quote = "\"";
+    }
     url.replaceAllOccurances("\"", "%22");
     out.append3(quote, url.getString(), quote);
     return end;

@@ -40,7 +40,11 @@ bool isQuote(char c) { return c == '"' || c == '\'' || c == ';'; }
 // Quotes of its own would end the attribute that a url() or a srcset may stand in.
 void appendEncoded(const std::string& path, StringBuffer& out) {
     for (const char& c : path) {
-        strchr(" ()',", c) ? _zvUrlEncode::urlEncodeOAuth1(&c, 1, out) : static_cast<void>(out.appendChar(c));
+        if (strchr(" ()',", c)) {
+            _zvUrlEncode::urlEncodeOAuth1(&c, 1, out);
+        } else {
+            out.appendChar(c);
+        }
     }
 }
 

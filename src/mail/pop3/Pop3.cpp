@@ -177,7 +177,8 @@ bool Pop3::readListing(DataBuffer& out, SocketParams& params, LogBase& log) {
     if (readLines(out, kLongestListing, params, log) != Lines::Complete)
         return lose("Failed to received remainder of POP3 multi-line response.", params, log);
     StringBuffer text;
-    text.append(out) && text.append(".\r\n");
+    text.append(out);
+    text.append(".\r\n");
     m_connection.record("", text);
     reportAnswer(textOf(text), params, log);
     return true;
@@ -208,8 +209,12 @@ bool Pop3::sendRawCommand(const XString& command, const char* charset, XString& 
                           containsNoCase(text, "\nPASS ") || containsNoCase(text, "\nAPOP ") ||
                           containsNoCase(text, "\nAUTH ");
     StringBuffer line = secretText(""), shown;
-    append(line, text) && line.append("\r\n");
-    if (isSecret) append(shown, m_awaitsCredentials ? "" : verb) && shown.append(" ****");
+    append(line, text);
+    line.append("\r\n");
+    if (isSecret) {
+        if (!m_awaitsCredentials) append(shown, verb);
+        shown.append(" ****");
+    }
     log.LogData("rawCommand", isSecret ? shown.getString() : command.getUtf8());
 
     StringBuffer status;
@@ -257,7 +262,8 @@ bool Pop3::openPopConnection(_clsTls& options, SocketParams& params, LogBase& lo
     if (!m_connection.open(m_hostname, m_port, m_implicitTls, options, params, log)) return false;
     log.LogInfo("Connected to POP3 server");
     m_connection.m_sessionLog.setString("**** Connected to ");
-    m_connection.m_sessionLog.append(m_hostname) && m_connection.m_sessionLog.append_d(":%d\r\n", m_port);
+    m_connection.m_sessionLog.append(m_hostname);
+    m_connection.m_sessionLog.append_d(":%d\r\n", m_port);
 
     const bool isGreeted = readStatusLine(m_greeting, params, log);
     if (!isGreeted && !m_implicitTls) ZelvaneSocket::logNoGreeting(params, "PopSsl", log);
@@ -369,9 +375,13 @@ bool Pop3::pop_authenticate(StringBuffer& response, SocketParams& params, LogBas
     if (m_inTransaction || !m_connHostname.equals(m_hostname)) return failWith(log, "no connection.");
     forgetMailbox();
     const bool hasToken = !m_oauth2AccessToken.isEmpty() && m_username.getSize();
-    m_inTransaction = m_useSpa   ? spaLoginUsingZelvane(response, params, log)
-                      : hasToken ? pop_xoauth2(response, params, log)
-                                 : pop_login(response, params, log);
+    if (m_useSpa) {
+        m_inTransaction = spaLoginUsingZelvane(response, params, log);
+    } else if (hasToken) {
+        m_inTransaction = pop_xoauth2(response, params, log);
+    } else {
+        m_inTransaction = pop_login(response, params, log);
+    }
     if (m_inTransaction) {
         m_sessionId++;
         m_accountChanged = false;

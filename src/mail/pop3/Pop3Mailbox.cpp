@@ -260,7 +260,11 @@ ClsEmail* Pop3::fetchEmail(int msgNum, int numBodyLines, SystemCerts* unwrapWith
     email->removePrivateFields();
     email->setIdOnServer(msgNum);
     // By one of the sender's, DeleteEmail would delete the message that he names.
-    lookupUidl(msgNum) ? email->setHeaderField("X-UIDL", lookupUidl(msgNum)) : email->removeHeaderField("X-UIDL");
+    if (lookupUidl(msgNum)) {
+        email->setHeaderField("X-UIDL", lookupUidl(msgNum));
+    } else {
+        email->removeHeaderField("X-UIDL");
+    }
     if (numBodyLines >= 0) {
         email->setHeaderField(Email2::kHeaderOnlyField, "true");
         if (lookupSize(msgNum) > 0) email->setHeaderField("ZVZ-Size", commandFor("%d", lookupSize(msgNum)).getString());

@@ -67,7 +67,8 @@ void SmtpConnImpl::forgetLastReply() {
 
 bool SmtpConnImpl::loseConnection(const SocketParams& params) {
     closeSmtpConnection();
-    return fail(params.m_timedOut ? "Timeout" : params.m_aborted ? "Aborted" : "ConnectionLost");
+    if (params.m_timedOut) return fail("Timeout");
+    return fail(params.m_aborted ? "Aborted" : "ConnectionLost");
 }
 
 // ---- Commands and replies ----
@@ -81,7 +82,8 @@ bool SmtpConnImpl::sendLines(const StringBuffer& lines, const StringBuffer& show
     StringBuffer entry;
     for (Text rest = textOf(shown); !rest.empty();) {
         const Text line = rest.substr(0, find(rest, "\r\n"));
-        assign(entry, line) && entry.append("<CRLF>\n");
+        assign(entry, line);
+        entry.append("<CRLF>\n");
         m_connection.record("", entry);
         MailConnection::report(sent ? "SmtpCmdSent" : "SmtpCmdSendFailed", entry, params, log);
         rest.remove_prefix(std::min(line.size() + 2, rest.size()));
@@ -209,7 +211,8 @@ bool SmtpConnImpl::smtpRawCommand(const XString& command, const char* charset, b
         shown.append(kHidden);
     } else if (const size_t arguments = text.find(' ', text.find_first_not_of(' ', 4));
                beginsWithNoCase(text, "AUTH ") && arguments != npos) {
-        append(shown, text.substr(0, arguments + 1)) && shown.append(kHidden);
+        append(shown, text.substr(0, arguments + 1));
+        shown.append(kHidden);
     } else {
         shown.append(line);
     }

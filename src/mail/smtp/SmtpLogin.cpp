@@ -334,8 +334,10 @@ void SmtpConnImpl::getCredentials(XString& out) const {
     m_smtpPassword.get(password);
     StringBuffer& text = out.getUtf8Sb_rw();
     for (const XString* part :
-         std::initializer_list<const XString*>{&m_smtpUsername, &password, &m_oauth2AccessToken, &m_smtpLoginDomain})
-        append(text, trimmed(part->getUtf8())) && text.appendChar('\n');
+         std::initializer_list<const XString*>{&m_smtpUsername, &password, &m_oauth2AccessToken, &m_smtpLoginDomain}) {
+        append(text, trimmed(part->getUtf8()));
+        text.appendChar('\n');
+    }
 }
 
 bool SmtpConnImpl::smtpAuthenticate(_clsTls& options, SocketParams& params, LogBase& log) {

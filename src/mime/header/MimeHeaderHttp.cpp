@@ -50,8 +50,13 @@ void MimeHeader::getHttpQuickRequestHdr(StringBuffer& out, const char* verb, int
     LogContextExitor context(log, "getMimeHeaderHttp1", log.m_verboseLogging);
     for (const char* name : kLeading) emitSpecificMimeHeader(name, out, codePage, log);
     if (!hasField("Accept-Encoding")) {
-        const bool wantsEmpty = contains(log.uncommonOptions(), "EmptyAcceptEncoding");
-        out.append3("Accept-Encoding: ", allowGzip ? "gzip" : wantsEmpty ? "" : "identity", "\r\n");
+        const char* encoding = "identity";
+        if (allowGzip) {
+            encoding = "gzip";
+        } else if (contains(log.uncommonOptions(), "EmptyAcceptEncoding")) {
+            encoding = "";
+        }
+        out.append3("Accept-Encoding: ", encoding, "\r\n");
     }
     emitSpecificMimeHeader("Referer", out, codePage, log);
     out.append(cookieLines);

@@ -12,6 +12,8 @@
 
 using namespace mimetext;
 
+static constexpr int kKoi8R = 20866, kKoi8U = 21866;
+
 class MimeHeader::Loader {
   public:
     // `text` is the header with whatever follows it.
@@ -95,9 +97,9 @@ int MimeHeader::Loader::codePageNamedInHeader() const {
         const int digit = digitAfter(at + strlen("iso-8859-"));
         if (digit >= 1 && digit <= 8) codePage = 28590 + digit;
     } else if (containsNoCase(m_header, "koi8-r")) {
-        codePage = 20866;
+        codePage = kKoi8R;
     } else if (containsNoCase(m_header, "koi8-u")) {
-        codePage = 21866;
+        codePage = kKoi8U;
     }
     return codePage && convertsFrom(codePage) ? codePage : 0;
 }
@@ -129,7 +131,8 @@ int MimeHeader::Loader::codePageNamedAnywhere() const {
             if (testCodePage(name.getString(), codePage)) return codePage;
         }
     }
-    return testCodePage("koi8-r", 20866) ? 20866 : testCodePage("koi8-u", 21866) ? 21866 : 0;
+    if (testCodePage("koi8-r", kKoi8R)) return kKoi8R;
+    return testCodePage("koi8-u", kKoi8U) ? kKoi8U : 0;
 }
 
 int MimeHeader::Loader::likeliestLocalCodePage() const {

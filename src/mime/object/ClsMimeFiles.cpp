@@ -25,7 +25,8 @@ static Text declaredCharset(Text xml) {
 static int codePageOfText(const MimeMessage2& entity, Text type, Text text) {
     if (const int declared = type == "text/xml" ? codePageOf(declaredCharset(text)) : 0) return declared;
     if (entity.getCharsetCodePage()) return entity.getCharsetCodePage();
-    return is7bit(text) ? kUsAscii : isUtf8(text) ? kUtf8 : 0;
+    if (is7bit(text)) return kUsAscii;
+    return isUtf8(text) ? kUtf8 : 0;
 }
 
 static bool decodePkcs7Text(DataBuffer& data, LogBase& log) {
@@ -54,7 +55,11 @@ static bool loadFile(MimeMessage2& entity, const XString& path, bool asAttachmen
     if (!isText || asAttachment) entity.setFilenameUtf8(name, log);
     const bool isPlain =
         isText && std::all_of(bytes.begin(), bytes.end(), [](unsigned char c) { return c && c < 0x7F; });
-    entity.setContentEncoding(!isText ? "base64" : isPlain ? "7bit" : "quoted-printable", log);
+    if (isText) {
+        entity.setContentEncoding(isPlain ? "7bit" : "quoted-printable", log);
+    } else {
+        entity.setContentEncoding("base64", log);
+    }
 
     _zvCharset charset;
     charset.setByCodePage(isText ? codePageOfText(entity, type, bytes) : 0);

@@ -92,10 +92,12 @@ void ClsMime::writeResultFields(MimeMessage2& entity) {
 
 void ClsMime::logUnwrapResults() {
     const int numSigned = m_unwrapInfo.m_numSigned, numEncrypted = m_unwrapInfo.m_numEncrypted;
-    if (numSigned || numEncrypted) {
-        m_log.LogInfo(!numSigned      ? "This message was encrypted, but not signed"
-                      : !numEncrypted ? "This message was signed, but not encrypted"
-                                      : "This message was signed and encrypted");
+    if (numSigned && numEncrypted) {
+        m_log.LogInfo("This message was signed and encrypted");
+    } else if (numSigned) {
+        m_log.LogInfo("This message was signed, but not encrypted");
+    } else if (numEncrypted) {
+        m_log.LogInfo("This message was encrypted, but not signed");
     }
     if (!m_unwrapInfo.m_allSigsValid) {
         m_log.LogError("Not all signatures were valid");

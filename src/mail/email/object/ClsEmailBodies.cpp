@@ -244,10 +244,12 @@ static bool looksLikeHtml(Text text) {
 
 void ClsEmail::put_Body(const XString& text) {
     MethodCall call(*this, "Body");
-    const bool isHtml = looksLikeHtml(text.getUtf8());
-    const StringBuffer type(isHtml                            ? "text/html"
-                            : m_root->typeBeginsWith("text/") ? m_root->getContentType()
-                                                              : "text/plain");
+    StringBuffer type("text/plain");
+    if (looksLikeHtml(text.getUtf8())) {
+        type.setString("text/html");
+    } else if (m_root->typeBeginsWith("text/")) {
+        type.setString(m_root->getContentType());
+    }
     setTextBody(text, type.getString());
 }
 
@@ -257,7 +259,11 @@ void ClsEmail::AppendToBody(const XString& text) {
     XString body;
     get_Body(body);
     if (!body.appendX(text)) return;
-    m_root->getHtmlOfLetter() ? SetTextBody(body, XString("text/html")) : put_Body(body);
+    if (m_root->getHtmlOfLetter()) {
+        SetTextBody(body, XString("text/html"));
+    } else {
+        put_Body(body);
+    }
 }
 
 void ClsEmail::SetTextBody(const XString& text, const XString& contentType) {

@@ -263,12 +263,15 @@ bool ClsEmail::CreateTempMht(const XString& path, XString& out) {
     getHtmlBodyUtf8(html, m_log);
     const OwnedEmail copy(m_root->cloneToMht2(html, m_log));
     if (!copy || !copy->assembleMimeBody2(mht, {}, m_log)) return call.ends(false);
-    XString directory;
-    FileSys::GetTemporaryPath(directory);
-    const bool written =
-        path.isEmpty()
-            ? FileSys::WriteTempFile(directory, XString("tmpMht.mht"), mht.getString(), mht.getSize(), out, &m_log)
-            : FileSys::writeFileX(path, mht.getString(), mht.getSize(), &m_log) && out.copyFromX(path);
+    bool written;
+    if (path.isEmpty()) {
+        XString directory;
+        FileSys::GetTemporaryPath(directory);
+        written = FileSys::WriteTempFile(directory, XString("tmpMht.mht"), mht.getString(), mht.getSize(), out, &m_log);
+    } else {
+        written = FileSys::writeFileX(path, mht.getString(), mht.getSize(), &m_log);
+        if (written) out.copyFromX(path);
+    }
     m_log.LogDataX("outPath", out);
     return call.ends(written);
 }

@@ -244,13 +244,17 @@ bool ClsEmail::ConvertInlineImages() {
     StringBuffer& text = emptiedText(result);
     bool ok = true;
     size_t done = 0;
-    for (size_t start; ok && (start = findDataImage(html, done)) != npos;) {
+    for (size_t start; (start = findDataImage(html, done)) != npos;) {
         const size_t end = html.find('"', start);
         const Text url = html.substr(start, end - start);
-        ok = end == npos ? failWith(m_log, "Did not find end quote terminating the image data")
-                         : contentIds.count(url) || addImage(url);
+        if (end == npos) {
+            ok = failWith(m_log, "Did not find end quote terminating the image data");
+        } else if (!contentIds.count(url)) {
+            ok = addImage(url);
+        }
         if (!ok) break;
-        append(text, html.substr(done, start - done)) && text.append2("cid:", contentIds[url].c_str());
+        append(text, html.substr(done, start - done));
+        text.append2("cid:", contentIds[url].c_str());
         done = end;
     }
     append(text, html.substr(done));

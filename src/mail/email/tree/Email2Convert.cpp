@@ -12,8 +12,10 @@ using namespace mimetext;
 
 static StringBuffer readableRecipients(const Email2& email, Email2::RecipientKind kind) {
     StringBuffer list;
-    for (int i = 0; i < email.getNumRecipients(kind); i++)
-        list.append(i ? ", " : "") && email.getRecipientFullUtf8(kind, i, list);
+    for (int i = 0; i < email.getNumRecipients(kind); i++) {
+        if (i > 0) list.append(", ");
+        email.getRecipientFullUtf8(kind, i, list);
+    }
     return list;
 }
 

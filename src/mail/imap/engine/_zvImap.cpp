@@ -118,13 +118,14 @@ bool _zvImap::connectToImapServer(const StringBuffer& host, int port, StringBuff
     }
     showResponse(viewOf(line), io);
     greeting.append(line);
-    const char* const refusal = ImapCursor(viewOf(line)).takeUntagged("BYE") ? "The IMAP server refuses the connection."
-                                : line.firstByte() != '*'                    ? "This seems to be no IMAP server."
-                                                                             : nullptr;
-    if (refusal) {
+    if (ImapCursor(viewOf(line)).takeUntagged("BYE")) {
         io.log.LogDataSb_copyTrim("greeting", greeting);
-        if (ImapCursor(viewOf(line)).takeUntagged("BYE")) logFarewell(viewOf(line), io.log);
-        return fail(refusal, io.log);
+        logFarewell(viewOf(line), io.log);
+        return fail("The IMAP server refuses the connection.", io.log);
+    }
+    if (line.firstByte() != '*') {
+        io.log.LogDataSb_copyTrim("greeting", greeting);
+        return fail("This seems to be no IMAP server.", io.log);
     }
     return !m_startTls || socket->isTls() || negotiateTls(host, options, io) || fail("STARTTLS failed.", io.log);
 }

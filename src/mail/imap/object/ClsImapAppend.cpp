@@ -15,7 +15,7 @@ void ClsImap::get_LastAppendedMime(XString& out) const {
     CritSecExitor lock(this);
     DataBuffer mime(m_imap.m_lastAppendedMime);
     out.clear();
-    messageToText(mime) && out.takeFromUtf8Db(mime);
+    if (messageToText(mime)) out.takeFromUtf8Db(mime);
 }
 
 struct ClsImap::AppendFlags {

@@ -113,7 +113,11 @@ bool ClsImap::SetMailFlag(ClsEmail& email, const XString& flag, int value, Progr
     }
     ImapFlags flags;
     flags.setFlags(ImapFields::read(email, "flags"));
-    value ? flags.setFlag(name) : flags.clearFlag(name);
+    if (value) {
+        flags.setFlag(name);
+    } else {
+        flags.clearFlag(name);
+    }
     fields.add("flags", flags.getAllFlags());
     fields.writeTo(email, call.log);
     return call.finish(true);

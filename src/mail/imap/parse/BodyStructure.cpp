@@ -104,9 +104,10 @@ class StructureReader {
         if (!read(part.subType) || !readParameter("name", part.name) || !skip(2) || !read(part.encoding) || !read(size))
             return false;
         parseId(size, part.size);
-        // The number of lines; before it, an attached message has its envelope and its structure. Then the MD5.
-        const bool holdsMessage = part.is("message") && m_cursor.peek() == '(';
-        if (!skip(holdsMessage ? 3 : part.is("text") ? 1 : 0) || !skip(1)) return false;
+        int numUnused = 1;                                                 // the MD5
+        if (part.is("text")) numUnused++;                                  // the number of lines
+        if (part.is("message") && m_cursor.peek() == '(') numUnused += 3;  // the same, envelope and structure
+        if (!skip(numUnused)) return false;
         if (!m_cursor.take('(')) {
             if (!read(part.disposition)) return false;
         } else if (!read(part.disposition) || !readParameter("filename", filename) || !m_cursor.skipRestOfList()) {

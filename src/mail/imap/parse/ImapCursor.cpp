@@ -123,7 +123,10 @@ DataBuffer* ImapCursor::readLiteral() {
 bool ImapCursor::readString(ImapString& out) {
     out = {};
     if (peek() == '"') return readQuoted(&out.text);
-    if (peek() == '{') return (out.literal = readLiteral()) != nullptr;
+    if (peek() == '{') {
+        out.literal = readLiteral();
+        return out.literal != nullptr;
+    }
     out.text = readAtom();
     out.isNil = sameWord(out.text, "NIL");
     return !out.text.empty();
@@ -132,12 +135,14 @@ bool ImapCursor::readString(ImapString& out) {
 bool ImapCursor::readText(std::string& out) {
     ImapString value;
     if (!readString(value)) return false;
-    out = value.isNil ? std::string() : value.literal ? std::string(value.view()) : std::move(value.text);
+    out = value.isNil ? std::string() : std::string(value.view());
     return true;
 }
 
 bool ImapCursor::skipString() {
-    return peek() == '"' ? readQuoted(nullptr) : peek() == '{' ? readLiteral() != nullptr : !readAtom().empty();
+    if (peek() == '"') return readQuoted(nullptr);
+    if (peek() == '{') return readLiteral() != nullptr;
+    return !readAtom().empty();
 }
 
 bool ImapCursor::skipValue() { return take('(') ? skipRestOfList() : skipString(); }

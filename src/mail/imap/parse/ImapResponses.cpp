@@ -18,10 +18,15 @@ std::string asJson(const std::string& text) {
 std::string element(const char* tag, std::string_view content) {
     std::string xml = std::string("<") + tag + ">";
     for (const char c : content) {
-        if (c == '<' || c == '>' || c == '&')
-            xml += c == '<' ? "&lt;" : c == '>' ? "&gt;" : "&amp;";
-        else if (static_cast<unsigned char>(c) >= ' ' || c == '\r' || c == '\n' || c == '\t')
+        if (c == '<') {
+            xml += "&lt;";
+        } else if (c == '>') {
+            xml += "&gt;";
+        } else if (c == '&') {
+            xml += "&amp;";
+        } else if (static_cast<unsigned char>(c) >= ' ' || c == '\r' || c == '\n' || c == '\t') {
             xml += c;
+        }
     }
     return xml + "</" + tag + ">";
 }
