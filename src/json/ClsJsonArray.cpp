@@ -1,9 +1,6 @@
 #include "json/ClsJsonArray.h"
 
-#include <algorithm>
-#include <cstdint>
 #include <new>
-#include <string_view>
 
 #include "core/base/_clsPairLock.h"
 #include "core/base/MethodCall.h"
@@ -11,7 +8,6 @@
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/ClsJsonObject.h"
@@ -22,15 +18,11 @@
 
 ClsJsonArray* ClsJsonArray::createNewCls() { return new (std::nothrow) ClsJsonArray; }
 
-// An array of its own lies in a document as the object {"array":[...]}, since the root is always an object.
-static constexpr char kArrayName[] = "array";
-
 bool ClsJsonArray::needDoc() const {
     if (m_doc) return true;
     _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
     if (!doc) return false;
-    _zvJsonValue name = _zvJsonValue::shortText(kArrayName, sizeof kArrayName - 1, true);
-    bool ok = doc->insertMember(doc->root(), -1, name, _zvJsonDoc::makeEmpty(false)) &&
+    bool ok = doc->insertMember(doc->root(), -1, _zvJsonDoc::nameOfArray(), _zvJsonDoc::makeEmpty(false)) &&
               attach(doc, doc->nodeOf(doc->root()->valueAt(0)));
     doc->decRefCount();
     return ok;
@@ -38,54 +30,27 @@ bool ClsJsonArray::needDoc() const {
 
 // ---- Loading ----
 
-// An array is parsed as the only member of an object. The last line may end with a comment.
-static constexpr char kBefore[] = "{\"\":", kBehind[] = "\n}";
-
-// Behind an array that is cut off the brace would end its last value, as if that were whole.
-static void appendClosingBrace(const DataBuffer& array, DataBuffer& out) {
-    const std::string_view text(reinterpret_cast<const char*>(array.getData2()), array.getSize());
-    const size_t last = text.find_last_not_of(" \t\r\n");
-    const bool isClosed = last != text.npos && text[last] == ']';  // long ones needn't be searched
-    if (isClosed || !isCutOffJson(text)) out.appendStr(kBehind);
-}
-
 bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
+    static constexpr unsigned int kMaxPath = 199;
     CritSecExitor lock(this);
-    DataBuffer utf8, bytes;
-    utf8.m_secure = json.m_secure;
-    utf8.borrowData(json.getData2(), json.getSize());
-    if (!jsonToUtf8(utf8, log)) return false;
-    const unsigned int markSize = utf8.beginsWith("\xEF\xBB\xBF", 3) ? 3 : 0;
-    bytes.borrowData(utf8.getData2() + markSize, utf8.getSize() - markSize);
-    static constexpr unsigned int kMaxPath = 199, kAround = sizeof kBefore + sizeof kBehind;
-    if (bytes.getSize() <= kMaxPath && !bytes.containsChar('[')) {
-        log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
-    }
     DataBuffer text;
     text.m_secure = json.m_secure;
-    if (bytes.getSize() > UINT32_MAX - kAround || !text.ensureBuffer(bytes.getSize() + kAround)) {
-        return false;
-    }
-    text.append(kBefore, sizeof kBefore - 1);
-    text.append(bytes);
-    appendClosingBrace(bytes, text);
+    text.borrowData(json.getData2(), json.getSize());
+    if (!jsonToUtf8(text, log)) return false;
+    if (text.getSize() <= kMaxPath && !text.containsChar('['))
+        log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
 
     _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
     if (!doc) return false;
+    _zvJsonDoc::ParseOptions options;
+    options.isArray = true;
+    TextFault fault;
+    const _zvJsonDoc::ParseResult result = doc->parse(text, false, doc->root(), options, &fault);
+    _zvJsonDoc::logProblems(result, fault, text, log);
     bool loaded = false;
-    _zvJsonDoc::Fault fault;
-    const _zvJsonDoc::ParseResult result = doc->parse(text, true, doc->root(), _zvJsonDoc::ParseOptions(), &fault);
-    fault.at -= std::min<unsigned int>(fault.at, sizeof kBefore - 1);
-    _zvJsonDoc::logProblems(result, fault, bytes, log);
     if (result == _zvJsonDoc::kParsed) {
-        _zvJsonValue& value = doc->root()->valueAt(0);
-        if (value.kind() == _zvJsonValue::kArray) {
-            clearJson();
-            loaded = attach(doc, doc->nodeOf(value));
-        } else {
-            log.LogError("Unable to get array at index 0.");
-            log.LogData("cause", "The text is no JSON array.");
-        }
+        clearJson();
+        loaded = attach(doc, doc->nodeOf(doc->root()->valueAt(0)));
     }
     doc->decRefCount();
     return loaded;

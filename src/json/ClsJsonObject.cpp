@@ -9,7 +9,6 @@
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
-#include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/JsonSyntax.h"
@@ -86,7 +85,7 @@ bool ClsJsonObject::loadUtf8(DataBuffer& bytes, LogBase& log) {
     static constexpr unsigned int kSmall = 1 << 20;
     const bool takeText = bytes.getSize() > kSmall;
     _zvJsonDoc::ParseResult result = _zvJsonDoc::kNoMemory;
-    _zvJsonDoc::Fault fault;
+    TextFault fault;
     bool parsed = false;
     {
         _zvJsonLock json(*this);
@@ -296,11 +295,7 @@ bool ClsJsonObject::cloneJsonTo(ClsJsonObject& target) {
     DataBuffer bytes;
     bytes.m_secure = text.getSecureBuf();
     bytes.takeString(text);
-    const bool isIncomplete = hasLosses();
-    if (!target.loadJson(bytes, m_log)) return false;
-    const _zvJsonLock json(target);
-    if (json.m_doc && isIncomplete) json.m_doc->noteLosses();
-    return true;
+    return target.loadJson(bytes, m_log);
 }
 
 ClsJsonObject* ClsJsonObject::GetDocRoot() {

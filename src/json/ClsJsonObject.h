@@ -179,6 +179,7 @@ class ClsJsonObject : public JsonHandle {
 
     // ---- For engines: paths, without PathPrefix but where said ----
     bool hasMember(const char* path, LogBase& log);
+    int typeOf(const char* path, LogBase& log);
     // The text of any value but an object. The first and the third replace `out`, the second appends.
     bool sbOfPathUtf8(const char* path, StringBuffer& out, LogBase& log);
     bool sbOfPathUtf8_inOut(const char* path, StringBuffer& out, LogBase& log);
@@ -226,6 +227,8 @@ class ClsJsonObject : public JsonHandle {
     static int indexOfName(const _zvJsonLock& json, const char* name);
     static bool renameAt(const _zvJsonLock& json, int index, const char* name);
     _zvJsonPath pathFinder(_zvJsonDoc& doc, LogBase& log) const;
+    // Null, and the log says why, when the path leads nowhere. The handle has its object.
+    _zvJsonValue* valueOf(const _zvJsonLock& json, const char* path, LogBase& log) const;
     // Appends. False, and the log says why, when the path leads to no value or to an object.
     bool textAt(_zvJsonDoc& doc, _zvJsonNode* object, const char* path, StringBuffer& out, LogBase& log) const;
     _zvJsonNode* navigateToArray(const _zvJsonLock& json, const char* path, LogBase& log) const;

@@ -25,20 +25,35 @@ static bool hasNode(const _zvJsonLock& json, LogBase& log) {
     return json.m_node || failWith(log, "The JSON object is empty.");
 }
 
-static bool failAt(const _zvJsonValue& value, const char* path, const char* message, LogBase& log) {
+static bool failAt(const char* path, const char* message, LogBase& log) {
     log.LogError(message);
-    log.LogData("cause", value.kind() == _zvJsonValue::kObject  ? "The path leads to an object."
-                         : value.kind() == _zvJsonValue::kArray ? "The path leads to an array."
-                                                                : "The path leads to a single value.");
     log.LogData("failedPath", path);
     return false;
+}
+
+static bool failAtObject(const char* path, const char* message, LogBase& log) {
+    log.LogData("cause", "The path leads to an object.");
+    return failAt(path, message, log);
+}
+
+_zvJsonValue* ClsJsonObject::valueOf(const _zvJsonLock& json, const char* path, LogBase& log) const {
+    _zvJsonPath::Place place;
+    const bool found = pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place);
+    return found ? &place.value() : nullptr;
 }
 
 bool ClsJsonObject::hasMember(const char* path, LogBase& log) {
     CritSecExitor lock(this);
     _zvJsonLock json(*this, _zvJsonLock::kByName);
-    _zvJsonPath::Place place;
-    return json.m_node && pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place);
+    return json.m_node && valueOf(json, path, log);
+}
+
+int ClsJsonObject::typeOf(const char* path, LogBase& log) {
+    CritSecExitor lock(this);
+    _zvJsonLock json(*this, _zvJsonLock::kByName);
+    if (!json.m_node) return 0;
+    const _zvJsonValue* const value = valueOf(json, path, log);
+    return value ? json.m_doc->typeOf(*value) : kJsonNone;
 }
 
 bool ClsJsonObject::textAt(_zvJsonDoc& doc, _zvJsonNode* object, const char* path, StringBuffer& out,
@@ -46,7 +61,7 @@ bool ClsJsonObject::textAt(_zvJsonDoc& doc, _zvJsonNode* object, const char* pat
     _zvJsonPath::Place place;
     if (!pathFinder(doc, log).navigate(object, path, _zvJsonPath::kNothing, place)) return false;
     if (place.value().kind() != _zvJsonValue::kObject) return doc.appendText(place.value(), out);
-    return failAt(place.value(), path, "Path did not end at a JSON value (3)", log);
+    return failAtObject(path, "Path did not end at a JSON value (3)", log);
 }
 
 bool ClsJsonObject::sbOfPathUtf8_inOut(const char* path, StringBuffer& out, LogBase& log) {
@@ -84,14 +99,10 @@ bool ClsJsonObject::boolOf(const char* path, LogBase& log) {
 int ClsJsonObject::sizeOfArray(const char* path, LogBase& log) {
     CritSecExitor lock(this);
     _zvJsonLock json(*this, _zvJsonLock::kByName);
-    _zvJsonPath::Place place;
-    if (!hasNode(json, log) ||
-        !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
-        return -1;
-    }
-    const _zvJsonValue& value = place.value();
-    if (value.kind() == _zvJsonValue::kArray) return value.node() ? static_cast<int>(value.node()->m_count) : 0;
-    failAt(value, path, kNoArray, log);
+    const _zvJsonValue* const value = hasNode(json, log) ? valueOf(json, path, log) : nullptr;
+    if (!value) return -1;
+    if (value->kind() == _zvJsonValue::kArray) return value->node() ? static_cast<int>(value->node()->m_count) : 0;
+    failAt(path, kNoArray, log);
     return -1;
 }
 
@@ -99,25 +110,17 @@ ClsJsonObject* ClsJsonObject::objectOf(const char* path, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "objectOf");
     _zvJsonLock json(*this, _zvJsonLock::kByName);
-    _zvJsonPath::Place place;
-    if (!hasNode(json, log) ||
-        !pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place)) {
-        return nullptr;
-    }
-    if (place.value().kind() == _zvJsonValue::kObject) {
-        return handleOn<ClsJsonObject>(json.m_doc, json.m_doc->nodeOf(place.value()));
-    }
-    failAt(place.value(), path, "Path did not end at a JSON object.", log);
+    _zvJsonValue* const value = hasNode(json, log) ? valueOf(json, path, log) : nullptr;
+    if (!value) return nullptr;
+    if (value->kind() == _zvJsonValue::kObject) return handleOn<ClsJsonObject>(json.m_doc, json.m_doc->nodeOf(*value));
+    failAt(path, "Path did not end at a JSON object.", log);
     return nullptr;
 }
 
 _zvJsonNode* ClsJsonObject::navigateToArray(const _zvJsonLock& json, const char* path, LogBase& log) const {
     LogContextExitor context(log, "navigateToArray");
-    _zvJsonPath::Place place;
-    if (json.m_node && pathFinder(*json.m_doc, log).navigate(json.m_node, path, _zvJsonPath::kNothing, place) &&
-        place.value().kind() == _zvJsonValue::kArray) {
-        return json.m_doc->nodeOf(place.value());
-    }
+    _zvJsonValue* const value = json.m_node ? valueOf(json, path, log) : nullptr;
+    if (value && value->kind() == _zvJsonValue::kArray) return json.m_doc->nodeOf(*value);
     log.LogError(kNoArray);
     return nullptr;
 }
@@ -131,12 +134,7 @@ bool ClsJsonObject::HasMember(const XString& path) {
 
 int ClsJsonObject::JsonTypeOf(const XString& path) {
     MethodCall call(*this, "JsonTypeOf");
-    _zvJsonLock json(*this, _zvJsonLock::kByName);
-    if (!json.m_node) return 0;
-    _zvJsonPath::Place place;
-    FullPath fullPath(*this, path);
-    bool found = pathFinder(*json.m_doc, m_log).navigate(json.m_node, fullPath, _zvJsonPath::kNothing, place);
-    return found ? json.m_doc->typeOf(place.value()) : kJsonNone;
+    return typeOf(FullPath(*this, path), m_log);
 }
 
 bool ClsJsonObject::StringOf(const XString& path, XString& out) {
@@ -182,17 +180,11 @@ ClsJsonObject* ClsJsonObject::ObjectOf(const XString& path) {
 ClsJsonArray* ClsJsonObject::ArrayOf(const XString& path) {
     MethodCall call(*this, "ArrayOf");
     _zvJsonLock json(*this, _zvJsonLock::kByName);
-    _zvJsonPath::Place place;
-    ClsJsonArray* array = nullptr;
-    if (hasNode(json, m_log) &&
-        pathFinder(*json.m_doc, m_log).navigate(json.m_node, FullPath(*this, path), _zvJsonPath::kNothing, place)) {
-        _zvJsonValue& value = place.value();
-        if (value.kind() == _zvJsonValue::kArray)
-            array = newArray(json.m_doc, json.m_doc->nodeOf(value));
-        else
-            failAt(value, FullPath(*this, path), kNoArray, m_log);
-    }
-    return call.ends(array);
+    const FullPath fullPath(*this, path);
+    _zvJsonValue* const value = hasNode(json, m_log) ? valueOf(json, fullPath, m_log) : nullptr;
+    const bool isArray = value && value->kind() == _zvJsonValue::kArray;
+    if (value && !isArray) failAt(fullPath, kNoArray, m_log);
+    return call.ends(isArray ? newArray(json.m_doc, json.m_doc->nodeOf(*value)) : nullptr);
 }
 
 bool ClsJsonObject::DateOf(const XString& path, ClsDateTime& out) {
@@ -235,7 +227,7 @@ bool ClsJsonObject::setOf(const char* path, const char* text, bool isString, Log
         return true;
     }
     json.m_doc->release(value);
-    return found && failAt(place.value(), path, "Path did not end at a JSON value (1)", log);
+    return found && failAtObject(path, "Path did not end at a JSON value (1)", log);
 }
 
 bool ClsJsonObject::updateString(const char* path, const char* value, LogBase& log) {
@@ -329,7 +321,7 @@ bool ClsJsonObject::updateContainer(const char* method, const XString& path, boo
         json.m_doc->setValue(place.node, place.index, _zvJsonDoc::makeEmpty(object));
         return true;
     }
-    return object || failAt(place.value(), FullPath(*this, path), "Path did not end at a JSON value (4)", m_log);
+    return object || failAtObject(FullPath(*this, path), "Path did not end at a JSON value (4)", m_log);
 }
 
 bool ClsJsonObject::UpdateNewArray(const XString& path) { return updateContainer("UpdateNewArray", path, false); }

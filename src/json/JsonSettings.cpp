@@ -42,20 +42,9 @@ bool areReadable(ClsJsonObject& settings, std::initializer_list<const char*> swi
     return true;
 }
 
-static bool isNull(ClsJsonObject& settings, const char* path) {
-    LogNull quiet;
-    const char* const dot = strrchr(path, '.');
-    StringBuffer group;
-    group.appendN(path, dot ? static_cast<unsigned int>(dot - path) : 0);
-    _clsOwner inner;
-    if (dot) inner.m_object = settings.objectOf(group.getString(), quiet);
-    ClsJsonObject* const members = dot ? static_cast<ClsJsonObject*>(inner.m_object) : &settings;
-    return members && members->TypeAt(members->IndexOf(XString(dot ? dot + 1 : path))) == kJsonNull;
-}
-
 bool textOf(ClsJsonObject& settings, const char* path, StringBuffer& out) {
     LogNull quiet;
-    if (settings.sbOfPathUtf8(path, out, quiet) && !(out.equals("null") && isNull(settings, path))) return true;
+    if (settings.typeOf(path, quiet) != kJsonNull && settings.sbOfPathUtf8(path, out, quiet)) return true;
     out.clear();
     return false;
 }

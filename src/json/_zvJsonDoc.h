@@ -2,13 +2,14 @@
 
 #include "core/base/RefCountedObject.h"
 #include "core/buffers/DataBuffer.h"
-#include "json/_zvJsonIndex.h"
+#include "core/strings/TextFault.h"
 #include "json/_zvJsonPool.h"
 #include "json/_zvJsonValue.h"
 
 class LogBase;
 class StringBuffer;
 class _zvHashMap;
+class _zvJsonName;
 struct _zvJsonRecords;
 
 struct _zvJsonEmitParams {
@@ -43,26 +44,21 @@ class _zvJsonDoc : public RefCountedObject {
     void dropHandle(_zvJsonAnchor* anchor);
 
     // ---- Parsing and emitting ----
-    enum ParseResult { kParsed, kNoObject, kTooDeep, kNoMemory };
+    enum ParseResult { kParsed, kNoObject, kNoArray, kTooDeep, kNoMemory };
     static constexpr unsigned int kMaxDepth = 4000000;  // a long run of brackets would take 30 times its size
     struct ParseOptions {
+        bool isArray = false;  // the text is an array, which becomes the only member of the object
         bool lowerCaseNames = false;
         bool postmanVariables = false;  // {{name}} and (name) stand for values
-    };
-    // What the parser took otherwise than it stands in the text.
-    struct Fault {
-        bool exists = false, isLoss = false;
-        unsigned int at = 0;  // the first one's byte
     };
     // Fills an object without members from the first object in the text. Syntax errors are skipped. With `takeText` the
     // root takes the buffer's bytes over.
     ParseResult parse(DataBuffer& text, bool takeText, _zvJsonNode* target, const ParseOptions& options,
-                      Fault* fault = nullptr);
+                      TextFault* fault = nullptr);
     // The text may be empty when the document took it over.
-    static void logProblems(ParseResult result, const Fault& fault, const DataBuffer& text, LogBase& log);
+    static void logProblems(ParseResult result, const TextFault& fault, const DataBuffer& text, LogBase& log);
     // Whether the parser has passed over anything since the root was empty, such as a name without quotes.
     bool hasLosses() const { return m_hasLosses; }
-    void noteLosses() { m_hasLosses = true; }
     // Appends. False also when an output of 4 GiB doesn't do; `out` is as it was then.
     bool emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const;
 
@@ -79,6 +75,8 @@ class _zvJsonDoc : public RefCountedObject {
     int typeOf(const _zvJsonValue& value) const;
     static bool isNumber(const char* p, unsigned int n);  // as JSON defines it
     static bool isNumber(const StringBuffer& text);
+    static bool isBareValue(const char* p, unsigned int n);  // a number, true, false or null
+    static bool isPlain(const char* p, unsigned int n);      // it can stand between quotes as it is
     // The first member of that name, or -1. The name is given as callers write it: plain or escaped.
     int find(_zvJsonNode* object, const char* name, unsigned int n) const;
     // The value of the first member whose name reads so once it is decoded; null when there is none.
@@ -98,6 +96,8 @@ class _zvJsonDoc : public RefCountedObject {
     // From a caller's text: a string, or a bare number (also with a decimal comma), true, false or null.
     bool makeText(const char* text, bool isString, _zvJsonValue& out, LogBase& log);
     bool makeName(const char* p, unsigned int n, _zvJsonValue& out);  // plain or escaped
+    // An array that stands alone is the member {"array":[...]} of the root, which is always an object.
+    static _zvJsonValue nameOfArray() { return _zvJsonValue::shortText("array", 5, true); }
     // An object or array from its text. False also when the text holds none.
     bool parseValue(const StringBuffer& text, bool object, _zvJsonValue& out);
     static _zvJsonValue makeEmpty(bool object) {
@@ -123,8 +123,8 @@ class _zvJsonDoc : public RefCountedObject {
     void rename(_zvJsonNode* object, unsigned int index, _zvJsonValue name);
     // The indexes of these exist.
     void remove(_zvJsonNode* node, unsigned int index);
-    // Moves no other member, so that it takes constant time. From then on the object has holes: members are found by
-    // name, but their indexes are good only for what is done next. Whoever counts on indexes closes the holes before.
+    // Of many members it moves none. From then on the object has holes: members are found by name, but their indexes
+    // are good only for what is done next. Whoever counts on indexes closes the holes before.
     void removeLeavingHole(_zvJsonNode* object, unsigned int index);
     void closeHoles() {
         if (m_holed) closeAllHoles();
@@ -138,37 +138,35 @@ class _zvJsonDoc : public RefCountedObject {
   private:
     friend class _zvJsonParser;
 
-    static constexpr size_t kFirstSize = 616;
+    static constexpr size_t kFirstSize = 608;
 
     void setSecure();
     _zvJsonAnchor* anchor(_zvJsonNode* node) const;
-    bool addSlots(_zvJsonNode* node);
+    bool setCapacity(_zvJsonNode* node, size_t capacity);  // in entries
     _zvJsonValue* makeRoom(_zvJsonNode* node, int index);
+    _zvJsonValue* makeRoomInFront(_zvJsonNode* object);
+    void closeAllHoles();
+    static void closeUp(_zvJsonNode* node);
     void releaseNode(_zvJsonNode* node);
     void put(_zvJsonValue& place, _zvJsonValue value);
     void memberChanges(const _zvJsonValue& name, const _zvJsonValue& oldValue) {
         if (m_records && !recordsOutlive(name, oldValue)) deleteRecords();
     }
+    void entryChanges(const _zvJsonNode* node, unsigned int index);
     bool recordsOutlive(const _zvJsonValue& name, const _zvJsonValue& oldValue) const;
     void deleteRecords();
     void releaseSlots(_zvJsonNode* node);
-    void setSlots(_zvJsonNode* node, _zvJsonValue* slots, unsigned int count) const;
-    int findStored(_zvJsonNode* object, const char* name, unsigned int n) const;
+    static void setSlots(_zvJsonNode* node, _zvJsonValue* slots, unsigned int count, size_t capacity);
 
-    // ---- The index of an object's names. Members go by their numbers there. ----
-    bool isIndexed(_zvJsonNode* object, _zvJsonAnchor* anchor) const;
-    bool buildIndex(_zvJsonNode* object, _zvJsonAnchor* anchor, bool leaveNumbersInFront = false) const;
-    _zvJsonIndex::Entry& entryFor(const _zvJsonNode* object, _zvJsonIndex& index, const _zvJsonText& name) const;
-    void addToIndex(const _zvJsonNode* object, _zvJsonIndex& index, uint32_t number) const;
-    void takeFromIndex(const _zvJsonNode* object, _zvJsonIndex& index, uint32_t number) const;
-    bool keepsIndexWithout(_zvJsonNode* object, unsigned int member);
-    bool isIndexedToSpare(_zvJsonNode* object, unsigned int numMoved);
-    bool countPresent(_zvJsonNode* object, uint32_t first = 0) const;
-    bool hasRoomInFront(_zvJsonNode* object);
-    void insertFirst(_zvJsonNode* object, _zvJsonValue name, _zvJsonValue value);
-    void closeAllHoles();
-    void closeSlots(_zvJsonNode* node, unsigned int index, unsigned int count, bool isIndexed) const;
-    void closeGap(_zvJsonNode* object) const;
+    // ---- Members by name ----
+    static StringBuffer escapedName(const char* p, unsigned int n);
+    static constexpr unsigned int kFewMembers =
+        32;  // up to here no member needs an index, nor has to stay in its place
+    int findStored(_zvJsonNode* object, const _zvJsonName& name) const;
+    static _zvJsonIndex* indexOf(const _zvJsonNode* object) {
+        return object->anchor() ? object->anchor()->index : nullptr;
+    }
+    void buildIndex(_zvJsonNode* object) const;
     void dropIndex(_zvJsonNode* node) const;
 
     DataBuffer m_text;
@@ -178,7 +176,9 @@ class _zvJsonDoc : public RefCountedObject {
     _zvJsonNode m_root;
     _zvJsonAnchor m_rootAnchor{};
     uint32_t m_numHeld = 0;  // nodes other than the root that handles designate or did
-    _zvJsonRecords* m_records = nullptr;
+    uint32_t m_numHoles = 0;
+    uint32_t m_numHolesInFront = 0;  // of these, before the first member
     _zvJsonNode* m_holed = nullptr;  // the only object with holes
+    _zvJsonRecords* m_records = nullptr;
     alignas(8) char m_first[kFirstSize];
 };

@@ -241,8 +241,7 @@ bool Emitter::emitSubstituted(const _zvJsonValue& value) {
     bool typed =
         stored.n > 4 && (!memcmp(stored.p, "{$i.", 4) || !memcmp(stored.p, "{$b.", 4)) && stored.p[stored.n - 1] == '}';
     // Only what is a value by itself goes without quotes: the text may come from anywhere.
-    bool bare =
-        typed && (_zvJsonDoc::isNumber(text) || text.equals("true") || text.equals("false") || text.equals("null"));
+    bool bare = typed && _zvJsonDoc::isBareValue(text.getString(), text.getSize());
     if (!bare) m_writer.put('"');
     m_writer.put(text.getString(), text.getSize());
     if (!bare) m_writer.put('"');

@@ -1,54 +1,59 @@
 #pragma once
 
-#include "core/containers/PlaceCounts.h"
+#include <cstring>
 
-// Where the first member of each name stands, for lookups in objects with many members: an open hash table. It lives
-// until members are inserted between others or moved.
-//
-// Members keep the numbers that they got in order, whoever leaves or comes before them. So that little moves, the slots
-// of those that leave near the beginning stay free there, for others that come first. Those that leave in the middle
-// may leave a hole, a slot without a name, which counts as a member until the document closes it.
-struct _zvJsonIndex {
+#include "json/_zvJsonDoc.h"
+
+// A name to look for, as it would be stored.
+class _zvJsonName {
+  public:
+    _zvJsonName(const char* p, unsigned int n) : m_text{p, n}, m_short{_zvJsonValue::kNone} {
+        if (n <= _zvJsonValue::kMaxShort) m_short = _zvJsonValue::shortText(p, n, true);
+    }
+    _zvJsonName(const _zvJsonText& text) : _zvJsonName(text.p, text.n) {}
+
+    bool equals(const _zvJsonValue& name, const _zvJsonDoc& doc) const {
+        if (m_short.kind() != _zvJsonValue::kNone) return name.m_bits == m_short.m_bits;
+        const _zvJsonText text = doc.storedText(name);
+        return text.n == m_text.n && !memcmp(text.p, m_text.p, text.n);
+    }
+    uint32_t hash() const;
+
+  private:
+    _zvJsonText m_text;
+    _zvJsonValue m_short;  // kNone when it is too long for that
+};
+
+// Where the first member of each name stands in an object with many members: an open hash table in the document's
+// memory. Whoever changes the object
+// - calls `add` after a member has got its name, and `remove` before it loses it;
+// - drops the index before members get other positions.
+class _zvJsonIndex {
+  public:
+    // Null when memory is short.
+    static _zvJsonIndex* create(const _zvJsonDoc& doc, const _zvJsonNode* object, _zvJsonPool& pool);
+    void release(_zvJsonPool& pool);
+
+    int find(const _zvJsonName& name) const;  // the position, or -1
+    void add(uint32_t position);
+    void remove(uint32_t position);
+    bool isFull() const { return m_used >= m_mask / 4 * 3; }  // then it needs a larger one in its place
+
+  private:
     struct Entry {
-        static constexpr uint32_t kRepeated = 1u << 31;  // later members may have the name, too
-
         uint32_t hash;
-        uint32_t member;  // its number plus 1; 0 is a free entry
-
-        uint32_t number() const { return (member & ~kRepeated) - 1; }
+        uint32_t number : 31;     // the position plus 1; 0 in a free entry
+        uint32_t isRepeated : 1;  // later members may have the name, too
     };
 
-    static size_t bytes(size_t numEntries) { return sizeof(_zvJsonIndex) + numEntries * sizeof(Entry); }
-    size_t bytes() const { return bytes(size()); }
-    size_t size() const { return size_t{mask} + 1; }
-    Entry* entries() { return reinterpret_cast<Entry*>(this + 1); }
+    _zvJsonIndex(const _zvJsonDoc& doc, const _zvJsonNode* object, uint32_t size);
+    static size_t bytes(size_t size) { return sizeof(_zvJsonIndex) + size * sizeof(Entry); }
+    Entry* entries() const { return reinterpret_cast<Entry*>(const_cast<_zvJsonIndex*>(this) + 1); }
+    Entry& entryFor(const _zvJsonName& name) const;
+    void erase(Entry& entry);
 
-    // Where a member stands now, and which one stands there.
-    PlaceCounts counts() const { return {present, static_cast<uint32_t>(size())}; }
-    uint32_t positionOf(uint32_t number) const { return present ? counts().before(number) : number; }
-    uint32_t numberAt(uint32_t position) const { return present ? counts().nth(position) : position; }
-
-    bool isFull() const { return used >= mask / 4 * 3 || numbered > mask; }
-    bool hasNumberInFront() const { return !isFull() && numberAt(0) > 0; }
-
-    void erase(Entry& gone) {
-        auto hole = static_cast<uint32_t>(&gone - entries());
-        // Later entries of the run move up when the hole would cut them off from where their search starts.
-        for (uint32_t i = (hole + 1) & mask; entries()[i].member; i = (i + 1) & mask) {
-            if (((i - entries()[i].hash) & mask) < ((i - hole) & mask)) continue;
-            entries()[hole] = entries()[i];
-            hole = i;
-        }
-        entries()[hole].member = 0;
-        --used;
-    }
-
-    uint32_t mask;      // the number of entries, a power of 2, less 1
-    uint32_t used;      // entries
-    uint32_t numbered;  // members so far
-    uint32_t numFree;   // slots before the first member, in members
-    uint32_t* present;  // the counts of the members that are there; null as long as none has left
-    uint32_t numHoles;
-    uint32_t firstHole;  // the slots between which all holes are
-    uint32_t lastHole;
+    const _zvJsonDoc& m_doc;
+    const _zvJsonNode* m_object;
+    uint32_t m_mask;  // the number of entries, a power of 2, less 1
+    uint32_t m_used;
 };

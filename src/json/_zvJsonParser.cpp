@@ -1,6 +1,6 @@
-#include <algorithm>
 #include <climits>
 #include <cstring>
+#include <utility>
 
 #ifdef __SSE2__
 #include <emmintrin.h>
@@ -10,13 +10,11 @@
 #include "core/log/LogBase.h"
 #include "core/platform/CpuFeatures.h"
 #include "core/platform/Portable.h"
-#include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/_zvJsonQuotes.h"
 #include "json/_zvJsonStack.h"
-#include "json/JsonSyntax.h"
 
 static bool isWhite(char c) { return static_cast<unsigned char>(c) <= ' '; }
 
@@ -27,7 +25,7 @@ class _zvJsonParser {
     // Texts that don't fit into values move to `keep`, where there is room for all of the input. It may be the input
     // itself, or null: then they get memory of the pool.
     _zvJsonParser(_zvJsonDoc& doc, const DataBuffer& input, char* keep, const _zvJsonDoc::ParseOptions& options,
-                  _zvJsonDoc::Fault& fault)
+                  TextFault& fault)
         : m_doc(doc),
           m_options(options),
           m_fault(fault),
@@ -50,6 +48,7 @@ class _zvJsonParser {
 
   private:
     static constexpr ptrdiff_t kFewBytes = 32;
+    struct Open;
 
     _zvJsonDoc::ParseResult walk(_zvJsonNode* target);
     _zvJsonDoc::ParseResult walkPortable(_zvJsonNode* target);
@@ -65,19 +64,30 @@ class _zvJsonParser {
     bool store(const char* p, const char* end, bool isString, uint64_t& out);
     bool storeAny(const char* p, const char* end, bool isString, uint64_t& out);
     bool storeLowerCase(const char* p, const char* end, uint64_t& out);
+    bool isVariable(const char* p) const;
+    __attribute__((always_inline)) bool close(Open& open);
+    // These answer where they came to, and null when the text is cut off there or memory is short.
+    const char* enterDocument();
+    __attribute__((always_inline)) const char* toName(const char* p, const char* end, const Open& open, bool& closes);
+    __attribute__((always_inline)) const char* toElement(const char* p, const char* end, const Open& open,
+                                                         bool& closes);
+    __attribute__((always_inline)) const char* readName(const char* p, const char* end, Open& open);
     const char* readVariable(const char* p, const uint64_t& name, uint64_t& out);
+    __attribute__((always_inline)) const char* readBareText(const char* p, const char* end, uint64_t& out);
     bool fill(_zvJsonNode* node, const uint64_t* words, size_t numWords);
     bool makeNode(const uint64_t* words, size_t numWords, bool isObject, uint64_t& out);
 
     _zvJsonDoc& m_doc;
     const _zvJsonDoc::ParseOptions& m_options;
-    _zvJsonDoc::Fault& m_fault;
+    TextFault& m_fault;
     const char* m_text;
     const char* m_end;
     const char* m_roomyEnd;  // up to here a few bytes can be read at once
     char* m_keep;
     char* m_nextKept;
     bool m_inPlace;
+    bool m_isMarkup = false;
+    bool m_isOutOfMemory = false;
     _zvJsonStack m_stack;
     _zvJsonQuotes m_quotes;
 };
@@ -130,12 +140,6 @@ inline const char* bareTextEnd(const char* p, const char* end) {
     return p;
 }
 
-// Whether a bare text at the end of a JSON that is cut off has lost nothing that can be seen: "tru" has.
-bool isWholeValue(const char* p, const char* end) {
-    StringBuffer value;
-    return value.appendN(p, static_cast<unsigned int>(end - p)) && isStrictJson(value.getString());
-}
-
 // Most bare values: decimal numbers, short whole ones, and the three words.
 inline bool isUsual(const _zvJsonValue& value) {
     constexpr uint64_t kEach = 0x0101010101010101, kTrue = 0x65757274, kNull = 0x6C6C756E, kFalse = 0x65736C6166;
@@ -154,9 +158,7 @@ const char* findByte(const char* p, const char* end, char c) {
 }  // namespace
 
 void _zvJsonParser::note(const char* p, bool isLoss) {
-    if (!m_fault.exists) m_fault.at = static_cast<unsigned int>(p - m_text);
-    m_fault.exists = true;
-    m_fault.isLoss |= isLoss;
+    m_fault.note(static_cast<size_t>(p - m_text), isLoss);
     m_doc.m_hasLosses |= isLoss;
 }
 
@@ -285,7 +287,7 @@ bool _zvJsonParser::fill(_zvJsonNode* node, const uint64_t* words, size_t numWor
     auto* slots = static_cast<_zvJsonValue*>(m_doc.m_pool.allocate(numWords * sizeof *words));
     if (!slots) return false;
     memcpy(static_cast<void*>(slots), words, numWords * sizeof *words);
-    m_doc.setSlots(node, slots, static_cast<unsigned int>(count));
+    _zvJsonDoc::setSlots(node, slots, static_cast<unsigned int>(count), count);
     node->m_bits |= _zvJsonNode::kHadMembers;
     return true;
 }
@@ -314,184 +316,219 @@ inline bool _zvJsonParser::makeNode(const uint64_t* words, size_t numWords, bool
     return true;
 }
 
-// A template's variable in place of a value: "{{" and whatever follows until "}}". It becomes a value that fits the
-// member's name.
+// Templates have variables in place of values: "{{name}}" and "(name)".
+bool _zvJsonParser::isVariable(const char* p) const { return *p == '(' || (*p == '{' && m_end - p > 1 && p[1] == '{'); }
+
+// The second kind is kept. The first becomes a value that fits the member's name.
 const char* _zvJsonParser::readVariable(const char* p, const uint64_t& name, uint64_t& out) {
+    const char* const start = p;
+    _zvJsonValue value;
+    if (*p == '(') {
+        while (p < m_end && *p != ')' && *p != '\n' && *p != '\r') ++p;
+        if (m_end - p < 2) return nullptr;
+        ++p;
+        m_isOutOfMemory = !m_doc.makeName(start, static_cast<unsigned int>(p - start), value);  // it may hold quotes
+        out = value.m_bits;
+        return m_isOutOfMemory ? nullptr : p;
+    }
     const _zvJsonValue& storedName = reinterpret_cast<const _zvJsonValue&>(name);
-    StringBuffer value;
-    m_doc.appendText(storedName, value);
-    if (value.endsWithIgnoreCase("Id")) {
-        out = _zvJsonValue::shortText("123", 3, false).m_bits;
+    StringBuffer text;
+    m_doc.appendText(storedName, text);
+    if (text.endsWithIgnoreCase("Id")) {
+        value = _zvJsonValue::shortText("123", 3, false);
     } else {
-        _zvJsonText text = m_doc.storedText(storedName);
-        value.setString("{{");
-        value.appendN(text.p, text.n);
-        value.append("}}");
-        _zvJsonValue stored;
-        if (!m_doc.makeStored(value.getString(), value.getSize(), true, stored)) return nullptr;
-        out = stored.m_bits;
+        const _zvJsonText inside = m_doc.storedText(storedName);
+        text.setString("{{");
+        text.appendN(inside.p, inside.n);
+        text.append("}}");
+        m_isOutOfMemory = !m_doc.makeStored(text.getString(), text.getSize(), true, value);
     }
-    for (p += 2; m_end - p >= 2; ++p) {
-        if (p[0] == '}' && p[1] == '}') return p + 2;
+    out = value.m_bits;
+    const void* const found = findBytes(p + 2, static_cast<size_t>(m_end - p - 2), "}}", 2);
+    return m_isOutOfMemory ? nullptr : found ? static_cast<const char*>(found) + 2 : m_end - 1;
+}
+
+// Behind the bracket that begins the document; null when there is none.
+const char* _zvJsonParser::enterDocument() {
+    const bool hasMark = m_end - m_text >= 3 && !memcmp(m_text, "\xef\xbb\xbf", 3);
+    const char* const begin = m_text + (hasMark ? 3 : 0);
+    if (begin < m_end && *begin == '{' && !m_options.isArray) return begin + 1;
+    const char* const first = skipNothing(begin, m_end);
+    if (first == m_end) return nullptr;
+    if (m_options.isArray) return *first == '[' ? first + 1 : nullptr;
+    m_isMarkup = *first == '<';
+    // A page has braces, too, in its styles and scripts.
+    if (m_isMarkup && isHtmlPage(first, static_cast<size_t>(m_end - first))) return nullptr;
+    const char* const brace = findByte(first, m_end, '{');
+    if (!brace) return nullptr;
+    passOver(first, brace);
+    return brace + 1;
+}
+
+// The containers that are still open. The values of each lie behind its own place, which says meanwhile where the
+// container around it has its place, and in bit 0 whether this one is an object. An object has two words a member.
+struct _zvJsonParser::Open {
+    static constexpr size_t kRoom = 4;  // for what comes in one round
+
+    explicit Open(_zvJsonStack& stack) : stack(stack) { update(); }
+    bool makeRoom() {
+        stack.m_size = static_cast<size_t>(top - words);
+        if (!stack.reserve(kRoom)) return false;
+        update();
+        return true;
     }
-    return m_end - 1;
+    void update() {
+        words = stack.m_words;
+        limit = words + stack.m_capacity - kRoom;
+        top = words + stack.m_size;
+    }
+    void enter(uint64_t* place, bool isObject) {
+        *place = current << 1 | (isObject ? 1 : 0);
+        current = static_cast<size_t>(place - words);
+        inObject = isObject;
+        top = place + 1;
+    }
+    bool hasValues() const { return top != words + current + 1; }
+
+    _zvJsonStack& stack;
+    uint64_t *words, *limit, *top;
+    size_t current = 0;  // the place of the innermost one
+    bool inObject = true;
+};
+
+// The innermost container becomes a value. False when memory is short.
+inline bool _zvJsonParser::close(Open& open) {
+    uint64_t* const place = open.words + open.current;
+    open.current = *place >> 1;
+    if (!makeNode(place + 1, static_cast<size_t>(open.top - place - 1), open.inObject, *place)) return false;
+    open.top = place + 1;
+    open.inObject = open.words[open.current] & 1;
+    return true;
+}
+
+// From the end of a value, or the beginning of an object, to the next name or the brace that closes the object.
+inline const char* _zvJsonParser::toName(const char* p, const char* end, const Open& open, bool& closes) {
+    if (p < m_roomyEnd && *p == ',' && p[1] == '"') return p + 1;  // as it is mostly
+    const char* const gap = p;
+    const bool isParted = p < end && *p == ',';
+    if (isParted) ++p;
+    while (p < end && isWhite(*p)) ++p;
+    if (p >= end) return end;
+    closes = *p == '}' && !isParted;
+    if (closes || (*p == '"' && (isParted || !open.hasValues()))) return p;
+    p = readGap(gap, true, !open.hasValues());
+    closes = p < end && *p == '}';
+    return p;
+}
+
+// The same in an array.
+inline const char* _zvJsonParser::toElement(const char* p, const char* end, const Open& open, bool& closes) {
+    const char* const gap = p;
+    const bool isParted = p < end && *p == ',';
+    if (isParted) ++p;
+    while (p < end && isBlank(*p)) ++p;
+    if (p >= end) return end;
+    closes = *p == ']' && !isParted;
+    if (closes || (!beginsNoValue(*p) && (isParted || !open.hasValues()))) return p;
+    p = readGap(gap, false, !open.hasValues());
+    closes = p < end && (*p == ']' || *p == '}');
+    if (closes && *p == '}') note(p);
+    return p;
+}
+
+// From a name's quote to the member's value; null when the text ends before, or memory is short.
+inline const char* _zvJsonParser::readName(const char* p, const char* end, Open& open) {
+    const char* const name = p + 1;
+    p = m_quotes.closing(name);
+    if (!p) return nullptr;
+    if (!(m_options.lowerCaseNames ? storeLowerCase(name, p, *open.top) : store(name, p, true, *open.top))) {
+        m_isOutOfMemory = true;
+        return nullptr;
+    }
+    open.top[1] = _zvJsonValue::kNone;
+    open.top += 2;
+    ++p;
+    if (p < end && *p != ':') p = nextColon(p);
+    for (++p; p < end && isBlank(*p);) ++p;
+    if (p < end && *p == '/') p = skipNothing(p, end, isBlank);
+    return p < end ? p : nullptr;
+}
+
+// A number or a word.
+inline const char* _zvJsonParser::readBareText(const char* p, const char* end, uint64_t& out) {
+    const char* const behind = bareTextEnd(p, end);
+    // The text is cut off: 1 stays, and "tru" goes.
+    if (behind == end && !_zvJsonDoc::isBareValue(p, static_cast<unsigned int>(end - p))) return nullptr;
+    m_isOutOfMemory = !store(p, behind, false, out);
+    if (!isUsual({out}) && !isNumber({out})) note(p);
+    return m_isOutOfMemory ? nullptr : behind;
 }
 
 __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::walk(_zvJsonNode* target) {
-    const char *const end = m_end, *const roomyEnd = m_roomyEnd;
-    const bool hasMark = end - m_text >= 3 && !memcmp(m_text, "\xef\xbb\xbf", 3);
-    const char* p = m_text + (hasMark ? 3 : 0);
-    bool isMarkup = false;
-    if (p < end && *p != '{') {
-        const char* const first = skipNothing(p, end);
-        isMarkup = first < end && *first == '<';
-        // A page has braces, too, in its styles and scripts.
-        if (isMarkup && isHtmlPage(first, static_cast<size_t>(end - first))) return _zvJsonDoc::kNoObject;
-        p = findByte(first, end, '{');
-        if (p) passOver(first, p);
+    const char* p = enterDocument();
+    if (!p) return m_options.isArray ? _zvJsonDoc::kNoArray : _zvJsonDoc::kNoObject;
+    const char* const end = m_end;
+    const bool hasVariables = m_options.postmanVariables;
+    Open open(m_stack);
+    open.enter(open.top, true);
+    if (m_options.isArray) {
+        *open.top++ = _zvJsonDoc::nameOfArray().m_bits;
+        open.enter(open.top, false);
     }
-    if (!p || p == end) return _zvJsonDoc::kNoObject;
-    ++p;
-
-    // The values of a container that is still open lie behind its own place, which says meanwhile where the container
-    // around it has its place, and in bit 0 whether this one is an object. An object has two words a member.
-    constexpr size_t kRoom = 4;
-    uint64_t* words = m_stack.m_words;
-    uint64_t* limit = words + m_stack.m_capacity - kRoom;
-    uint64_t* top = words;
-    size_t current = 0;
+    const size_t outermost = open.current;
+    if (p < end && *p == ',') p = readGap(p, open.inObject, true);
     unsigned int depth = 0;
-    bool inObject = true;
-    *top++ = 1;
-    if (p < end && *p == ',') p = readGap(p, true, true);
-    _zvJsonQuotes::Place quote = m_quotes.first();
-    const bool lowerCase = m_options.lowerCaseNames, variables = m_options.postmanVariables;
-    bool isCutOff = true;
+    bool isWhole = false;
 
     for (;;) {
-        if (top > limit) {
-            m_stack.m_size = static_cast<size_t>(top - words);
-            if (!m_stack.reserve(kRoom)) return _zvJsonDoc::kNoMemory;
-            words = m_stack.m_words;
-            limit = words + m_stack.m_capacity - kRoom;
-            top = words + m_stack.m_size;
-        }
-
+        if (open.top > open.limit && !open.makeRoom()) return _zvJsonDoc::kNoMemory;
         bool closes = false;
-        if (inObject) {
-            if (p < roomyEnd && *p == ',' && p[1] == '"') {  // as it is mostly
-                ++p;
-            } else {
-                const char* const gap = p;
-                const bool isParted = p < end && *p == ',';
-                if (isParted) ++p;
-                while (p < end && isWhite(*p)) ++p;
-                if (p >= end) break;
-                closes = *p == '}' && !isParted;
-                if (!closes && (*p != '"' || (!isParted && top != words + current + 1))) {
-                    p = readGap(gap, inObject, top == words + current + 1);
-                    if (p >= end) break;
-                    closes = *p == '}';
-                }
-            }
-            if (!closes) {
-                const char* name = ++p;
-                p = m_quotes.closing(p, quote);
-                if (!p) break;
-                if (!(lowerCase ? storeLowerCase(name, p, *top) : store(name, p, true, *top)))
-                    return _zvJsonDoc::kNoMemory;
-                top[1] = 0;
-                top += 2;
-                ++p;
-                if (p < end && *p != ':') p = nextColon(p);
-                for (++p; p < end && isBlank(*p);) ++p;
-                if (p < end && *p == '/') p = skipNothing(p, end, isBlank);
-                if (p >= end) break;
-            }
-        } else {
-            const char* const gap = p;
-            const bool isParted = p < end && *p == ',';
-            if (isParted) ++p;
-            while (p < end && isBlank(*p)) ++p;
-            if (p >= end) break;
-            closes = *p == ']' && !isParted;
-            if (!closes && (beginsNoValue(*p) || (!isParted && top != words + current + 1))) {
-                p = readGap(gap, inObject, top == words + current + 1);
-                if (p >= end) break;
-                closes = *p == ']' || *p == '}';
-                if (*p == '}') note(p);
-            }
-        }
-
+        p = open.inObject ? toName(p, end, open, closes) : toElement(p, end, open, closes);
+        if (p >= end) break;
         if (closes) {
             ++p;
-            if (current == 0) {
-                isCutOff = false;
-                if (p < end) passOver(p, end);
-                break;
-            }
+            isWhole = open.current == outermost;
+            if (isWhole) break;
             --depth;
-            uint64_t* place = words + current;
-            current = *place >> 1;
-            if (!makeNode(place + 1, static_cast<size_t>(top - place - 1), inObject, *place)) {
-                return _zvJsonDoc::kNoMemory;
-            }
-            top = place + 1;
-            inObject = words[current] & 1;
+            if (!close(open)) return _zvJsonDoc::kNoMemory;
             continue;
         }
-
-        uint64_t* place = inObject ? top - 1 : top;
-        const char* start = p;
-        bool stored = true;
-        if (*p == '"') {
-            p = m_quotes.closing(p + 1, quote);
+        if (open.inObject) {
+            p = readName(p, end, open);
             if (!p) break;
-            stored = store(start + 1, p, true, *place);
+        }
+        uint64_t* const place = open.inObject ? open.top - 1 : open.top;
+        if (*p == '"') {
+            const char* const text = p + 1;
+            p = m_quotes.closing(text);
+            if (!p) break;
+            if (!store(text, p, true, *place)) return _zvJsonDoc::kNoMemory;
             ++p;
+        } else if (hasVariables && open.inObject && isVariable(p)) {
+            p = readVariable(p, place[-1], *place);
         } else if ((*p | 0x20) == '{') {  // or a bracket
-            if (variables && inObject && *p == '{' && end - p > 1 && p[1] == '{') {
-                p = readVariable(p, top[-2], *place);
-                stored = p != nullptr;
-            } else {
-                if (++depth > _zvJsonDoc::kMaxDepth) break;
-                inObject = *p++ == '{';
-                *place = current << 1 | (inObject ? 1 : 0);
-                current = static_cast<size_t>(place - words);
-                top = place + 1;
-                if (p < end && *p == ',') p = readGap(p, inObject, true);
-                continue;
-            }
-        } else if (variables && inObject && *p == '(') {
-            while (p < end && *p != ')' && *p != '\n' && *p != '\r') ++p;
-            if (end - p < 2) break;
-            ++p;
-            _zvJsonValue value;
-            stored = m_doc.makeName(start, static_cast<unsigned int>(p - start), value);  // it may hold quotes
-            *place = value.m_bits;
+            if (++depth > _zvJsonDoc::kMaxDepth) break;
+            open.enter(place, *p++ == '{');
+            if (p < end && *p == ',') p = readGap(p, open.inObject, true);
+            continue;
         } else {
-            p = bareTextEnd(p, end);
-            if (p == end && !isWholeValue(start, end)) break;
-            stored = store(start, p, false, *place);
-            if (!isUsual({*place}) && !isNumber({*place})) note(start);
+            p = readBareText(p, end, *place);
         }
-        if (!stored) return _zvJsonDoc::kNoMemory;
-        top = place + 1;
+        if (!p) break;
+        open.top = place + 1;
+    }
+    if (m_isOutOfMemory) return _zvJsonDoc::kNoMemory;
+    if (isWhole) {
+        passOver(p, end);
+    } else {
+        note(end, true);
     }
 
-    if (isCutOff) note(end, true);
-
-    // What a text that has ended too early left open ends here.
-    while (current != 0) {
-        uint64_t* place = words + current;
-        current = *place >> 1;
-        if (!makeNode(place + 1, static_cast<size_t>(top - place - 1), *place & 1, *place)) {
-            return _zvJsonDoc::kNoMemory;
-        }
-        top = place + 1;
+    while (open.current != 0) {
+        if (!close(open)) return _zvJsonDoc::kNoMemory;
     }
-    if (isMarkup && top == words + 1) return _zvJsonDoc::kNoObject;
-    if (!fill(target, words + 1, static_cast<size_t>(top - words - 1))) return _zvJsonDoc::kNoMemory;
+    if (m_isMarkup && !open.hasValues()) return _zvJsonDoc::kNoObject;
+    if (!fill(target, open.words + 1, static_cast<size_t>(open.top - open.words - 1))) return _zvJsonDoc::kNoMemory;
     if (depth <= _zvJsonDoc::kMaxDepth) return _zvJsonDoc::kParsed;
     m_doc.removeAll(target);
     return _zvJsonDoc::kTooDeep;
@@ -516,10 +553,10 @@ static void giveBack(DataBuffer& text) {
 }
 
 _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJsonNode* target,
-                                          const ParseOptions& options, Fault* fault) {
-    Fault unread;
+                                          const ParseOptions& options, TextFault* fault) {
+    TextFault unread;
     if (!fault) fault = &unread;
-    if (text.getSize() == 0) return kNoObject;
+    if (text.getSize() == 0) return options.isArray ? kNoArray : kNoObject;
     forgetRecords();
     if (text.containsChar(0)) {  // whoever emits the document as a C string would lose what follows
         DataBuffer escaped;
@@ -550,43 +587,32 @@ _zvJsonDoc::ParseResult _zvJsonDoc::parse(DataBuffer& text, bool takeText, _zvJs
 bool _zvJsonDoc::parseValue(const StringBuffer& text, bool object, _zvJsonValue& out) {
     DataBuffer bytes;
     bytes.m_secure = text.getSecureBuf();
-    bool ok = object || bytes.appendStr("{\"a\":");
-    ok = ok && bytes.append(text) &&
-         (object || isCutOffJson({text.getString(), text.getSize()}) || bytes.appendChar('}'));
+    bytes.borrowData(text.getString(), text.getSize());
+    ParseOptions options;
+    options.isArray = !object;
     _zvJsonValue parsed = makeEmpty(true);
     _zvJsonNode* node = nodeOf(parsed);
-    if (!ok || !node) return false;
-    ok = parse(bytes, false, node, ParseOptions()) == kParsed;
+    if (!node) return false;
+    const bool ok = parse(bytes, false, node, options) == kParsed;
     if (ok && object) {
         out = parsed;
         return true;
     }
-    ok = ok && node->m_count && node->valueAt(0).kind() == _zvJsonValue::kArray;
-    if (ok) {
-        out = node->valueAt(0);
-        node->valueAt(0) = _zvJsonValue{_zvJsonValue::kNone};
-    }
+    if (ok) out = std::exchange(node->valueAt(0), {_zvJsonValue::kNone});
     release(parsed);
     return ok;
 }
 
-// ---- What the log tells of it ----
-
-void _zvJsonDoc::logProblems(ParseResult result, const Fault& fault, const DataBuffer& text, LogBase& log) {
+void _zvJsonDoc::logProblems(ParseResult result, const TextFault& fault, const DataBuffer& text, LogBase& log) {
+    const auto* const begin = reinterpret_cast<const char*>(text.getData2());
     if (result == kNoObject) {
         log.LogError("No top JSON object.");
-        if (text.getSize() == 0 || !logKnownFormat(text.getData2(), text.getSize(), log))
-            log.LogData("cause", "The text is no JSON object.");
+        if (text.getSize()) logKnownFormat(begin, text.getSize(), log);
+    }
+    if (result == kNoArray) {
+        log.LogError("Unable to get array at index 0.");
+        log.LogData("cause", "The text is no JSON array.");
     }
     if (result == kTooDeep) log.LogError("The JSON is nested too deeply.");
-    if (result != kParsed || !fault.exists) return;
-    StringBuffer warning("The text isn't quite JSON, from ");
-    if (text.getSize()) {
-        appendPlace(text.getData2(), std::min(fault.at, text.getSize()), warning);
-    } else {  // it has gone into the document
-        warning.append("byte ");
-        warning.append(fault.at + 1);
-    }
-    warning.append(fault.isLoss ? " on. Some of it was passed over or is missing." : " on. Nothing was lost.");
-    log.LogDataSb("warning", warning);
+    if (result == kParsed) fault.warn("JSON", {begin, text.getSize()}, log);
 }

@@ -150,11 +150,11 @@ bool _zvJsonQuotes::list(size_t from) {
     return true;
 }
 
-const char* _zvJsonQuotes::closingBehindList(uint32_t from, Place& next) {
+const char* _zvJsonQuotes::closingBehindList(uint32_t from) {
     while (list(from)) {
-        next = m_places;
-        while (*next < from) ++next;
-        if (*next != kNoPlace) return m_text + *next;
+        m_next = m_places;
+        while (*m_next < from) ++m_next;
+        if (*m_next != kNoPlace) return m_text + *m_next;
     }
     return nullptr;
 }

@@ -5,6 +5,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "json/_zvJsonDecimal.h"
 
+class _zvJsonIndex;
 struct _zvJsonNode;
 
 // The type codes of the public interface.
@@ -133,7 +134,7 @@ struct _zvJsonNode {
 struct _zvJsonAnchor {
     _zvJsonValue* slots;
     _zvJsonNode* node;  // null once the node was removed from the document
-    struct _zvJsonIndex* index;
+    _zvJsonIndex* index;
     uint32_t handles;
     uint32_t searched;  // names compared so far without an index
 };

@@ -61,7 +61,7 @@ TEST(JsonPath, Reads) {
     EXPECT_EQ(json->JsonTypeOf(x("cut")), -1);
     EXPECT_EQ(json->SizeOfArray(x(R"(a."b.c")")), 3);
     EXPECT_EQ(json->SizeOfArray(x("s")), -1);
-    EXPECT_NE(errorText(json).find("cause: s: The path leads to a single value."), std::string::npos);
+    EXPECT_NE(errorText(json).find("cause: s: Path did not end at a JSON array."), std::string::npos);
     EXPECT_EQ(JsonArray(json->ArrayOf(x(R"(a."b.c")")))->get_Size(), 3);
     EXPECT_EQ(JsonObject(json->ObjectOf(x(R"(a."b.c"[1])")))->get_Size(), 1);
     EXPECT_EQ(json->ObjectOf(x("s")), nullptr);

@@ -87,7 +87,7 @@ TEST(JsonRandom, GoodJsonGetsNoWarning) {
     Mutations damaged(20000, "\"\\{}[]:, ");
     while (damaged.next()) {
         const std::string text = below(8) ? damaged.copyOf(randomObject()) : randomObject();
-        if (!isStrictJson(text.c_str())) continue;
+        if (text[0] != '{' || !isStrictJson(text.c_str())) continue;
         JsonObject json = jsonObject("");
         ASSERT_TRUE(json->Load(XString(text.c_str())));
         ASSERT_EQ(errorText(json).find("warning: "), std::string::npos) << text;

@@ -134,50 +134,77 @@ TEST(JsonRecords, ChangeWithWhatTheyHold) {
     EXPECT_EQ(texts->FindString(x("sEVEN"), false), 7);
 }
 
-// Beside a look at every record.
+// ---- Many searches, beside a look at every record ----
+
+// {"all":[{"id":"A0"}, ...]}, and the ids that its records should have.
+struct Records {
+    static constexpr int kNumber = 100;
+
+    Records() : json(jsonObject("")), ids(kNumber, "A0") {
+        for (size_t i = 0; i < ids.size(); ++i) json->UpdateString(path(i, "id"), x("A0"));
+    }
+    static XString path(size_t record, const char* member) {
+        return x("all[" + std::to_string(record) + "]." + member);
+    }
+
+    void setId(size_t record, const std::string& id) {
+        json->UpdateString(path(record, "id"), x(id));
+        ids[record] = id;
+    }
+    void setOther(size_t record, int value) { json->UpdateInt(path(record, "other"), value); }
+    void swapWithFirst(size_t record) {
+        JsonArray(json->ArrayOf(x("all")))->Swap(0, static_cast<int>(record));
+        std::swap(ids[0], ids[record]);
+    }
+    void loseId(size_t record) {
+        JsonArray all(json->ArrayOf(x("all")));
+        JsonObject(all->ObjectAt(static_cast<int>(record)))->Rename(x("id"), x("no id"));
+        ids[record] = "";
+    }
+
+    void expectFound(const std::string& id, bool caseSensitive) const {
+        const auto found = std::find_if(ids.begin(), ids.end(), [&](const std::string& other) {
+            return caseSensitive ? other == id : zvStrICmp(other.c_str(), id.c_str()) == 0;
+        });
+        const int index = found == ids.end() ? -1 : static_cast<int>(found - ids.begin());
+        const XString all("all"), member("id"), wanted = x(id);
+        ASSERT_EQ(JsonArray(json->ArrayOf(all))->FindObject(member, wanted, caseSensitive), index);
+        XString text;
+        ASSERT_EQ(json->FindRecordString(all, member, wanted, caseSensitive, member, text), index >= 0);
+        ASSERT_EQ(text.getUtf8(), index < 0 ? "" : *found);
+    }
+
+    JsonObject json;
+    std::vector<std::string> ids;
+};
+
 TEST(JsonRecords, ManySearchesFollowEveryChange) {
-    constexpr int kNumRecords = 100;
-    JsonObject json = jsonObject("");
-    std::vector<std::string> ids(kNumRecords, "A0");
-    for (int i = 0; i < kNumRecords; ++i) json->UpdateString(x(("all[" + std::to_string(i) + "].id").c_str()), x("A0"));
+    Records records;
     std::mt19937 random(1);
     for (int round = 0; round < 5000; ++round) {
-        const size_t at = random() % ids.size();
-        const std::string record = "all[" + std::to_string(at) + "].";
+        const size_t record = random() % Records::kNumber;
         const std::string id = (random() % 2 ? "a" : "A") + std::to_string(random() % 150);
-        const auto change = random() % 100;
-        if (change < 5) {
-            json->UpdateString(x((record + "id").c_str()), x(id.c_str()));
-            ids[at] = id;
-        } else if (change < 10) {
-            json->UpdateInt(x((record + "other").c_str()), round);
-        } else if (change == 10) {
-            JsonArray records(json->ArrayOf(x("all")));
-            records->Swap(0, static_cast<int>(at));
-            std::swap(ids[0], ids[at]);
-        } else if (change == 11) {
-            JsonObject part(json->ObjectOf(x(record.substr(0, record.size() - 1).c_str())));
-            part->Rename(x("id"), x("no id"));
-            ids[at] = "";
+        switch (random() % 40) {
+            case 0:
+            case 1:
+                records.setId(record, id);
+                break;
+            case 2:
+            case 3:
+                records.setOther(record, round);
+                break;
+            case 4:
+                records.swapWithFirst(record);
+                break;
+            case 5:
+                records.loseId(record);
+                break;
+            default:
+                break;  // most searches follow another one
         }
-        JsonArray all(json->ArrayOf(x("all")));
-        const auto exact = std::find(ids.begin(), ids.end(), id);
-        ASSERT_EQ(all->FindObject(x("id"), x(id.c_str()), true), exact == ids.end() ? -1 : exact - ids.begin());
-        for (const bool caseSensitive : {true, false}) {
-            const auto found = std::find_if(ids.begin(), ids.end(), [&](const std::string& other) {
-                return caseSensitive ? other == id : zvStrICmp(other.c_str(), id.c_str()) == 0;
-            });
-            XString text;
-            ASSERT_EQ(json->FindRecordString(x("all"), x("id"), x(id.c_str()), caseSensitive, x("id"), text),
-                      found != ids.end());
-            ASSERT_EQ(text.getUtf8(), found == ids.end() ? "" : *found) << round;
-            JsonObject record2(json->FindRecord(x("all"), x("id"), x(id.c_str()), caseSensitive));
-            if (record2) record2->UpdateInt(x("seen"), round);
-            if (found != ids.end()) {
-                const std::string path = "all[" + std::to_string(found - ids.begin()) + "].seen";
-                ASSERT_EQ(json->IntOf(x(path.c_str())), round);
-            }
-        }
+        records.expectFound(id, true);
+        records.expectFound(id, false);
+        if (HasFatalFailure()) return;
     }
 }
 

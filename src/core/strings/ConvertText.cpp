@@ -73,22 +73,6 @@ void warnOfBadBytes(LogBase& log) {
     log.LogData("warning", "Bytes that are no character in the charset are missing from the text.");
 }
 
-void appendPlace(const void* text, unsigned int at, StringBuffer& out) {
-    const auto* lineStart = static_cast<const char*>(text);
-    const char* const place = lineStart + at;
-    if (at >= 3 && !memcmp(text, "\xEF\xBB\xBF", 3)) lineStart += 3;
-    unsigned int line = 1;
-    while (const void* const lineEnd = memchr(lineStart, '\n', static_cast<size_t>(place - lineStart))) {
-        lineStart = static_cast<const char*>(lineEnd) + 1;
-        ++line;
-    }
-    const auto isLetter = [](char c) { return (c & 0xC0) != 0x80; };
-    out.append("line ");
-    out.append(line);
-    out.append(", column ");
-    out.append(static_cast<unsigned int>(std::count_if(lineStart, place, isLetter)) + 1);
-}
-
 bool isAsciiBased(int codePage) {
     DataBuffer utf8;
     return convertText(codePage, kUtf8, "<a", 2, utf8) && utf8.equals2("<a", 2);

@@ -26,9 +26,6 @@ bool convertHtmlText(int fromCodePage, int toCodePage, const void* text, unsigne
 // The "warning" of bytes that were left out. Those that are no UTF-8 aren't: they are read as above.
 void warnOfBadBytes(LogBase& log);
 
-// "line 3, column 7", as people count, for a byte of a text.
-void appendPlace(const void* text, unsigned int at, StringBuffer& out);
-
 // Whether ASCII text is the same bytes in the code page. In UTF-16, EBCDIC and the encodings that are no charset, such
 // as base64, it isn't: a text that could be read as far as to where it names one of them isn't in that.
 bool isAsciiBased(int codePage);

@@ -9,7 +9,6 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
-#include "core/strings/ConvertText.h"
 #include "xml/text/_zvXmlDtd.h"
 #include "xml/text/XmlEntities.h"
 #include "xml/text/XmlMarkup.h"
@@ -107,12 +106,6 @@ bool TreeParser::hasRest() const {
 
 // ---- What is told of the text's faults ----
 
-void TreeParser::note(const char* at, bool isLoss) {
-    if (!m_hasFault) m_faultAt = static_cast<unsigned int>(at - m_begin);
-    m_hasFault = true;
-    m_hasLoss |= isLoss;
-}
-
 void TreeParser::tellFaults(bool isRefused) {
     if (isRefused) {
         m_options.faults->LogError("The XML is cut off within its root element, or there is none.");
@@ -124,11 +117,7 @@ void TreeParser::tellFaults(bool isRefused) {
         return;
     }
     if (m_info->m_isCutOff || m_endsAtZero || hasRest()) note(m_p, true);
-    if (!m_hasFault) return;
-    StringBuffer warning("The text isn't quite XML, from ");
-    appendPlace(m_begin, m_faultAt, warning);
-    warning.append(m_hasLoss ? " on. Some of it was left out or is missing." : " on. Nothing was lost.");
-    m_options.faults->LogDataSb("warning", warning);
+    m_fault.warn("XML", {m_begin, static_cast<size_t>(m_end - m_begin)}, *m_options.faults);
 }
 
 void TreeParser::skipToMarkup() {
@@ -139,7 +128,11 @@ void TreeParser::skipToMarkup() {
 
 // Leaves the cursor behind the "<" of what comes next; false at the end.
 bool TreeParser::readText() {
-    m_open ? readContent() : skipToMarkup();
+    if (m_open) {
+        readContent();
+    } else {
+        skipToMarkup();
+    }
     return m_p != m_end && ++m_p != m_end;
 }
 

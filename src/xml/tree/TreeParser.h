@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/strings/TextFault.h"
 #include "xml/text/XmlSlice.h"
 #include "xml/tree/TreeNode.h"
 
@@ -28,7 +29,9 @@ class TreeParser {
     };
 
     // Of what is taken otherwise than it stands there.
-    __attribute__((cold)) void note(const char* at, bool isLoss = false);
+    __attribute__((cold)) void note(const char* at, bool isLoss = false) {
+        m_fault.note(static_cast<size_t>(at - m_begin), isLoss);
+    }
     void tellFaults(bool isRefused);
 
     // These answer false at the end of the document.
@@ -77,8 +80,7 @@ class TreeParser {
     bool m_docTypesEnd = true;      // likewise
 
     bool m_endsAtZero;  // though text follows
-    bool m_hasFault = false, m_hasLoss = false;
-    unsigned int m_faultAt = 0;  // of the first one
+    TextFault m_fault;
 
     StringBuffer m_resolved;  // the text, when it had entities
     StringBuffer m_cleaned;   // the tag that is being read, when it had bytes that no tag may have
