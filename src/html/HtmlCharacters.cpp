@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <initializer_list>
 
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/chars/HtmlEntities.h"
 #include "core/strings/chars/Utf8Char.h"
 #include "core/strings/chars/Windows1252.h"
@@ -92,11 +93,8 @@ static const char* readNumber(const char* p, bool ofText, uint32_t& value) {
     const bool isHex = p[2] == 'x' || (p[2] == 'X' && !ofText);
     value = 0;
     for (p += isHex ? 3 : 2;; ++p) {
-        const char letter = static_cast<char>(*p | 0x20);
-        const int digit = *p >= '0' && *p <= '9'                    ? *p - '0'
-                          : isHex && letter >= 'a' && letter <= 'f' ? letter - 'a' + 10
-                                                                    : -1;
-        if (digit < 0) break;
+        const int digit = hexDigitValue(*p);
+        if (digit < 0 || (!isHex && digit > 9)) break;
         value = value * (isHex ? 16 : 10) + static_cast<uint32_t>(digit);
         if (value > kLastCharacter) return nullptr;
     }

@@ -5,6 +5,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/chars/HexDigit.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/CodePages.h"
@@ -14,12 +15,6 @@ namespace {
 constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
 constexpr uint32_t kLastCodePoint = 0x10FFFF;
 
-int digitOf(char c, int base) {
-    if (c >= '0' && c <= '9') return c - '0';
-    c |= 0x20;
-    return base == 16 && c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
-
 // Reads the reference that begins with "&#" at p and answers its length, 0 when it is none. A reference without digits
 // stands for nothing: `value` is 0 then.
 size_t readReference(const char* p, uint32_t& value) {
@@ -28,7 +23,7 @@ size_t readReference(const char* p, uint32_t& value) {
     if (base == 16) digits++;
     const char* end = digits;
     value = 0;
-    for (int digit; (digit = digitOf(*end, base)) >= 0; end++) {
+    for (int digit; (digit = hexDigitValue(*end)) >= 0 && digit < base; end++) {
         value = value * static_cast<uint32_t>(base) + static_cast<uint32_t>(digit);
         if (value > kLastCodePoint) return 0;
     }

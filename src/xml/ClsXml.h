@@ -361,6 +361,7 @@ class ClsXml : public ClsBase {
   private:
     friend class ClsHtmlToXml;  // lists links and forms
     friend class ClsXmp;        // works on the elements of XMP documents
+    friend struct ClsXmlTestAccess;
 
     // How members begin; in ClsXmlCall.h.
     class Frame;

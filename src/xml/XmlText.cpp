@@ -71,18 +71,6 @@ char* xmlEscape(const char* p, size_t n, char* dst) {
 
 // ---- Decoding ----
 
-static char* putUtf8(uint32_t c, char* dst) {
-    if (c < 0x80) {
-        *dst++ = static_cast<char>(c);
-        return dst;
-    }
-    static const unsigned char kFirst[] = {0, 0xC0, 0xE0, 0xF0};
-    int numMore = c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
-    *dst++ = static_cast<char>(kFirst[numMore] | (c >> (6 * numMore)));
-    while (numMore-- > 0) *dst++ = static_cast<char>(0x80 | ((c >> (6 * numMore)) & 0x3F));
-    return dst;
-}
-
 // Reads what follows "&#".
 static const char* numericReference(const char* p, const char* end, uint32_t& codePoint) {
     constexpr uint32_t kLastCodePoint = 0x10FFFF;
@@ -134,7 +122,9 @@ char* xmlDecode(const char* p, size_t n, XmlReferences which, char* dst) {
         uint32_t codePoint = 0;
         p = xmlReference(reference, end, which, codePoint);
         if (p) {
-            dst = putUtf8(codePoint, dst);
+            unsigned int size = 0;
+            _zvUtf::oneUtf32ToUtf8(codePoint, dst, size);
+            dst += size;
         } else {
             *dst++ = '&';
             p = reference + 1;

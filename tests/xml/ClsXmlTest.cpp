@@ -11,13 +11,9 @@
 #include "xml/tree/TreeNode.h"
 #include "xml/XmlObjects.h"
 
-// Where a handle keeps its element. Explicit instantiation may name private members.
-static TreeNode*& nodeOf(ClsXml& xml);
-template <TreeNode* ClsXml::*member>
-struct Reveal {
-    friend TreeNode*& nodeOf(ClsXml& xml) { return xml.*member; }
+struct ClsXmlTestAccess {
+    static TreeNode*& element(ClsXml& xml) { return xml.m_tree; }
 };
-template struct Reveal<&ClsXml::m_tree>;
 
 namespace {
 
@@ -77,8 +73,9 @@ TEST(ClsXml, HandlesSurviveTheirElements) {
     alignas(TreeNode) static char remains[sizeof(TreeNode)];
     XmlHandle loud = load("<r/>"), silent = load("<r/>"), unused = load("<r/>");
     for (const XmlHandle* handle : {&loud, &silent, &unused}) {
-        nodeOf(**handle)->releaseHandle();
-        nodeOf(**handle) = reinterpret_cast<TreeNode*>(remains);
+        TreeNode*& element = ClsXmlTestAccess::element(**handle);
+        element->releaseHandle();
+        element = reinterpret_cast<TreeNode*>(remains);
     }
     EXPECT_FALSE(loud->Clear());
     EXPECT_NE(lastErrorText(*loud).find("m_tree is invalid."), std::string::npos);
@@ -174,11 +171,22 @@ TEST(ClsXml, Edits) {
          "<r><x>1</x><y/><x>2</x><a><b/></a></r>"},
         {[](ClsXml& r, ClsXml&) { written(r.FindOrAddNewChild(X("x[1]"))); }, "<r><x>1</x><y/><x>2</x></r>"},
         {[](ClsXml& r, ClsXml&) { written(r.FindOrAddNewChild(X("y|a"))); }, "<r><x>1</x><y><a/></y><x>2</x></r>"},
-        {[](ClsXml& r, ClsXml&) { r.AddToChildContent(X("x"), 2147483647), r.AddToChildContent(X("n"), 5); },
+        {[](ClsXml& r, ClsXml&) {
+             r.AddToChildContent(X("x"), 2147483647);
+             r.AddToChildContent(X("n"), 5);
+         },
          "<r><x>2147483648</x><y/><x>2</x><n>5</n></r>"},
         {[](ClsXml& r, ClsXml&) { r.RemoveChild(X("x")); }, "<r><y/></r>"},
-        {[](ClsXml& r, ClsXml&) { r.RemoveChild(X("x[1]")), r.RemoveChild(X("a|b")); }, "<r><x>1</x><y/></r>"},
-        {[](ClsXml& r, ClsXml&) { r.RemoveChildByIndex(0), r.RemoveChildByIndex(7); }, "<r><y/><x>2</x></r>"},
+        {[](ClsXml& r, ClsXml&) {
+             r.RemoveChild(X("x[1]"));
+             r.RemoveChild(X("a|b"));
+         },
+         "<r><x>1</x><y/></r>"},
+        {[](ClsXml& r, ClsXml&) {
+             r.RemoveChildByIndex(0);
+             r.RemoveChildByIndex(7);
+         },
+         "<r><y/><x>2</x></r>"},
         {[](ClsXml& r, ClsXml&) { r.RemoveChildWithContent(X("1")); }, "<r><y/><x>2</x></r>"},
         {[](ClsXml& r, ClsXml&) { r.RemoveAllChildren(); }, "<r/>"},
         {[](ClsXml& r, ClsXml&) { EXPECT_EQ(written(r.ExtractChildByIndex(2)), "<x>2</x>"); }, "<r><x>1</x><y/></r>"},
@@ -195,10 +203,18 @@ TEST(ClsXml, Edits) {
         {[](ClsXml& r, ClsXml& x) { EXPECT_TRUE(x.SwapNode(r) && x.SwapNode(x)); }, "<x>1<r/><y/><x>2</x></x>"},
         {[](ClsXml& r, ClsXml& x) { EXPECT_FALSE(x.SwapTree(r) || r.SwapTree(x)); }, "<r><x>1</x><y/><x>2</x></r>"},
         {[](ClsXml&, ClsXml& x) { EXPECT_TRUE(x.SwapTree(*load("<n><m/></n>"))); }, "<r><n><m/></n><y/><x>2</x></r>"},
-        {[](ClsXml&, ClsXml& x) { x.Copy(*load("<n a='1'>t<m/></n>")), x.Copy(x), x.Copy(*XmlHandle(x.GetSelf())); },
+        {[](ClsXml&, ClsXml& x) {
+             x.Copy(*load("<n a='1'>t<m/></n>"));
+             x.Copy(x);
+             x.Copy(*XmlHandle(x.GetSelf()));
+         },
          "<r><n a=\"1\">t</n><y/><x>2</x></r>"},
         {[](ClsXml& r, ClsXml&) { r.SortByContent(false); }, "<r><x>2</x><x>1</x><y/></r>"},
-        {[](ClsXml&, ClsXml& x) { x.AddToContent(4), x.AppendToContent(X("&")); }, "<r><x>5&amp;</x><y/><x>2</x></r>"},
+        {[](ClsXml&, ClsXml& x) {
+             x.AddToContent(4);
+             x.AppendToContent(X("&"));
+         },
+         "<r><x>5&amp;</x><y/><x>2</x></r>"},
     };
     for (const auto& c : cases) {
         XmlHandle r = load("<r><x>1</x><y/><x>2</x></r>");

@@ -4,6 +4,8 @@
 #include "xml/tree/LevelWalk.h"
 #include "xml/tree/TreeNode.h"
 
+// The document keeps the walk, so that the search behind the node that was found goes on where this one ended. TreeInfo
+// drops the walk when the tree changes.
 template <class Test>
 static TreeNode* search(TreeInfo& document, TreeNode* start, const TreeNode* after, Test fits) {
     LevelWalk* walk = document.walkAfter(start, after);
@@ -51,16 +53,16 @@ TreeNode* TreeNode::searchForSignature(const TreeNode* after) {
 bool TreeNode::isXmlDSig() const {
     const char* colon = strchr(m_tag, ':');
     const char* name = colon ? colon + 1 : m_tag;
-    bool anyPrefix = strcmp(name, "AuthSignature") == 0;
-    if (!anyPrefix && strcmp(name, "Signature") != 0) return false;
+    StringBuffer ownPrefix;
+    ownPrefix.appendN(m_tag, static_cast<unsigned int>(name - m_tag));
+    const auto hasPart = [this](const char* prefix, const char* part) {
+        StringBuffer tag(prefix);
+        return tag.append(part) && hasChildWithTag(tag.getString());
+    };
+    if (strcmp(name, "AuthSignature") == 0) return hasPart("*:", "SignedInfo") && hasPart("*:", "SignatureValue");
+    if (strcmp(name, "Signature") != 0) return false;
     for (const char* part : {"SignedInfo", "SignatureValue"}) {
-        StringBuffer tag;
-        if (colon) tag.appendN(m_tag, static_cast<unsigned int>(name - m_tag));
-        tag.append(part);
-        if (hasChildWithTag(tag.getString()) || hasChildWithTag(part)) continue;
-        tag.clear();
-        tag.append2("*:", part);
-        if (!anyPrefix || !hasChildWithTag(tag.getString())) return false;
+        if (!hasPart(ownPrefix.getString(), part) && !hasPart("", part)) return false;
     }
     return true;
 }

@@ -92,7 +92,7 @@ bool SegmentReader::next() {
     m_place += numSkipped;
     if (numSkipped) nextSegmentLog().LogDataUint32("skipCount", numSkipped);
     for (m_marker = 0xFF; m_marker == 0xFF; m_raw.appendChar(static_cast<unsigned char>(m_marker))) {
-        m_raw.empty() && m_raw.appendChar(0xFF);
+        if (m_raw.empty()) m_raw.appendChar(0xFF);
         m_marker = nextByte();
         if (m_marker < 0) return failed(m_isCopying ? "JPEG parse error 3b" : "JPEG parse error 3");
     }

@@ -92,8 +92,6 @@ bool SignatureValue::isMacWith(const DataBuffer& key, LogBase& log) const {
 
 void SignatureValue::logFailure(LogBase& log) const {
     if (kind == KeyKind::kDsa) log.LogError("DSA verify hash failed.");
-    if (kind == KeyKind::kRsa || kind == KeyKind::kRsaPss)
-        log.LogError("The RSA signature was made with another key, or the SignedInfo was changed.");
     if (kind == KeyKind::kEcdsa) log.LogError("ECDSA verify hash found the signature to be invalid.");
     log.LogDataHexDb("signedInfoHash", digest);
     log.LogDataSb("canonicalizedSignedInfo", signedInfo);
