@@ -224,7 +224,10 @@ bool ZelvaneBzip2::EndDecompressStream(LogBase& log) {
     if (m_kind != kDecompressing) return failWith(log, "Bzip2 decompression stream not initialized.");
     constexpr unsigned int kTelling = 3;  // "BZh" behind a stream is no chance
     const bz_stream& lib = m_stream->lib;
-    m_ended = m_stream->between ? m_stream->startHeld < kTelling : lib.total_in_lo32 == 0 && lib.total_in_hi32 == 0;
+    if (m_stream->between)
+        m_ended = m_stream->startHeld < kTelling;
+    else
+        m_ended = lib.total_in_lo32 == 0 && lib.total_in_hi32 == 0;  // nothing came at all
     if (!m_ended) log.LogError("The bzip2 data end early.");
     return m_ended;
 }

@@ -12,6 +12,7 @@ InflateDecoder::InflateDecoder(Format format) : m_format(format), m_step(format 
 // ---- Bits ----
 
 void InflateDecoder::refill() {
+    // Eight bytes at once: those that fit in whole count, which makes 56 bits or more, and the rest is read again.
     if (run.inEnd - run.in >= 8) {
         run.bits |= loadLe64(run.in) << run.bitCount;
         run.in += (63 - run.bitCount) / 8;

@@ -11,9 +11,11 @@ bool GzipPieces::more(const unsigned char* data, unsigned int n, DataBuffer& out
         OutputDataBuffer sink(&out);
         unsigned int left = 0;
         if (!m_decoder.inflateBlock(data, n, left, sink, params, log)) return false;
+        // What the decoder leaves over may have begun in an earlier piece, since it reads ahead. So as long as it needs
+        // more, the last bytes of all are kept, as many as a trailer has.
         if (!m_decoder.isFinished()) left = Gzip::kTrailerSize;
-        const unsigned int fromPiece = std::min(left, n);
-        m_last.removeHead(m_last.getSize() - std::min(m_last.getSize(), left - fromPiece));
+        const unsigned int fromPiece = std::min(left, n), fromBefore = std::min(left - fromPiece, m_last.getSize());
+        m_last.removeHead(m_last.getSize() - fromBefore);
         data += n - fromPiece;
         n = fromPiece;
     }

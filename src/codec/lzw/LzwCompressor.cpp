@@ -11,6 +11,9 @@
 
 using namespace LzwFormat;
 
+// The data are the same, byte for byte, as the Unix program's. So the limits and the arithmetic here are that
+// program's.
+
 namespace {
 
 constexpr unsigned int kBlock = 16384;
@@ -27,7 +30,7 @@ class Compressor {
     bool finish();
 
   private:
-    static constexpr unsigned int kSlots = 1u << 17;
+    static constexpr unsigned int kSlotBits = 17, kSlots = 1u << kSlotBits;
     static constexpr uint32_t kFreeSlot = 0xFFFFFFFF;
 
     void clearTable();
@@ -65,9 +68,10 @@ void Compressor::clearTable() {
     m_open = true;
 }
 
-// Where the pair stands, or would.
+// Where the pair stands, or would: at its own slot, or at the next one that isn't taken by another.
 unsigned int Compressor::slotOf(uint32_t pair) const {
-    unsigned int slot = (pair * 0x9E3779B1u) >> (32 - 17);
+    constexpr uint32_t kSpread = 0x9E3779B1;  // similar pairs come far from each other
+    unsigned int slot = (pair * kSpread) >> (32 - kSlotBits);
     while (m_pairs[slot] != pair && m_pairs[slot] != kFreeSlot) slot = (slot + 1) % kSlots;
     return slot;
 }
@@ -83,14 +87,15 @@ void Compressor::endGroup() {
     while (m_inGroup != 0) putCode(0);
 }
 
+// In 256ths, and more roughly where 32 bits would overflow.
 bool Compressor::ratioFell() {
+    constexpr uint64_t kMostScaled = 0x7FFFFF, kEndless = 0x7FFFFFFF;
     const uint64_t produced = m_written + m_used;
-    uint64_t ratio;
-    if (m_consumed <= 0x7FFFFF) {
+    uint64_t ratio = kEndless;
+    if (m_consumed <= kMostScaled)
         ratio = m_consumed * 256 / produced;
-    } else {
-        ratio = produced / 256 ? m_consumed / (produced / 256) : 0x7FFFFFFF;
-    }
+    else if (produced >= 256)
+        ratio = m_consumed / (produced / 256);
     const bool fell = ratio < m_ratio;
     m_ratio = fell ? 0 : ratio;
     return fell;

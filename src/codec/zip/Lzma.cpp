@@ -119,7 +119,8 @@ int Decoder::run(uint64_t left) {
         const auto made = static_cast<unsigned int>(m_state.dicPos - start);
         if (!m_output.writeUBytes(m_state.dic + start, made, m_params, m_log)) return failure(SZ_ERROR_WRITE);
         if (result != SZ_OK) return result;
-        if (known && (left -= made) == 0) return SZ_OK;
+        if (known) left -= made;
+        if (left == 0) return SZ_OK;
         if (taken != 0 || made != 0) continue;
         return !known && status == LZMA_STATUS_FINISHED_WITH_MARK ? SZ_OK : SZ_ERROR_DATA;
     }

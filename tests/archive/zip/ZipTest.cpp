@@ -43,16 +43,6 @@ std::string text(size_t size) {
 const std::string kRecord = "PK\1\2", kEndRecord = "PK\5\6";
 constexpr size_t kMadeBy = 5, kCrc = 16, kPackedSize = 20, kSize = 24, kDataAt = 42;
 
-// Names without the blocks that have them in UTF-8, too.
-std::string withoutUnicodeNames(std::string archive) {
-    for (size_t at; (at = archive.find("up")) != archive.npos;) archive[at] = 'x';
-    return archive;
-}
-std::string madeByDos(std::string archive) {
-    for (size_t at = 0; (at = archive.find(kRecord, at)) != archive.npos; ++at) archive[at + kMadeBy] = 0;
-    return archive;
-}
-
 class Zips : public testing::Test {
   protected:
     void renew() { zip.reset(ClsZip::createNewCls()); }
@@ -95,6 +85,15 @@ class Zips : public testing::Test {
         if (keyBits <= 1) return;
         zip->put_Encryption(4);
         zip->put_EncryptKeyLength(keyBits);
+    }
+    // Names without the blocks that have them in UTF-8, too.
+    static std::string withoutUnicodeNames(std::string archive) {
+        for (size_t at; (at = archive.find("up")) != archive.npos;) archive[at] = 'x';
+        return archive;
+    }
+    static std::string madeByDos(std::string archive) {
+        for (size_t at = 0; (at = archive.find(kRecord, at)) != archive.npos; ++at) archive[at + kMadeBy] = 0;
+        return archive;
     }
     static int numFiles(const std::string& dir) {
         int n = 0;
