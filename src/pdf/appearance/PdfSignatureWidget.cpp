@@ -27,7 +27,8 @@ double numberIn(const StringBuffer& text) {
 
 // A value that is no decimal number counts as missing.
 double decimalOption(const PdfSigningOptions& options, const char* path, double otherwise) {
-    const StringBuffer text = options.text(path), digits(text.getString() + (text.charAt(0) == '-'));
+    const StringBuffer text = options.text(path);
+    const StringBuffer digits(text.beginsWith("-") ? text.getString() + 1 : text.getString());
     return digits.getSize() && digits.isDecimalNumber(true) ? numberIn(text) : otherwise;
 }
 

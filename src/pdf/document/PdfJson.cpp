@@ -34,7 +34,12 @@ bool PdfJson::toJson(PdfText token, Form form) {
     return m_numValues <= kMostValues ? !m_out.isIncomplete() : failWith(m_log, "Too many values to show as JSON.");
 }
 
-bool PdfJson::takeRoomForValue() { return m_numValues <= kMostValues && ++m_numValues <= kMostValues; }
+// One more is counted than is shown, which tells that some are missing.
+bool PdfJson::takeRoomForValue() {
+    if (m_numValues > kMostValues) return false;
+    ++m_numValues;
+    return m_numValues <= kMostValues;
+}
 
 bool PdfJson::toJsonObject(PdfText token) {
     if (!beginsWith(token, "[")) return toJson(token, kWrapped);
@@ -135,7 +140,8 @@ void PdfJson::writeString(PdfText token, PdfText key) {
 }
 
 void PdfJson::writeNumber(PdfText token) {
-    const PdfText digits = token.substr(token[0] == '-');
+    PdfText digits = token;
+    if (beginsWith(token, "-")) digits.remove_prefix(1);
     const bool isInteger = !digits.empty() && digits.find_first_not_of("0123456789") == PdfText::npos;
     if (!isInteger || (digits[0] == '0' && digits.size() > 1)) return writeText(token);
     m_out.appendN(token.data(), sizeOf(token));

@@ -70,7 +70,8 @@ bool PdfPageTree::visit(PdfId kid, int depth, Walk& walk, LogBase& log) {
         }
         walk.marks.set(kid.objNum, kPage);
     }
-    return ++walk.count <= m_pages.size() || m_pages.append(kid);
+    ++walk.count;
+    return walk.count <= m_pages.size() || m_pages.append(kid);  // a shorter walk may have listed it
 }
 
 bool PdfPageTree::getPageId(int pageIndex, PdfId& id, LogBase& log) {

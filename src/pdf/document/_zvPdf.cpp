@@ -103,8 +103,10 @@ void _zvPdf::readVersion(PdfScanner& scanner, LogBase& log) {
     PdfScanner digits(token);
     uint32_t major, minor;
     if (!digits.scanDecimalDigits(major) || !digits.skip(".") || !digits.scanDecimalDigits(minor)) return;
-    log.LogDataUint32("m_pdfMajorVersion", m_pdfMajorVersion = major);
-    log.LogDataUint32("m_pdfMinorVersion", m_pdfMinorVersion = minor);
+    m_pdfMajorVersion = major;
+    m_pdfMinorVersion = minor;
+    log.LogDataUint32("m_pdfMajorVersion", major);
+    log.LogDataUint32("m_pdfMinorVersion", minor);
 }
 
 void _zvPdf::checkLinearized(PdfScanner scanner, LogBase& log) {
@@ -115,7 +117,8 @@ void _zvPdf::checkLinearized(PdfScanner scanner, LogBase& log) {
     log.LogDataUint32("firstObjNum", id.objNum);
     scanner.skipWs();
     if (PdfElements::findValue(scanner.rest(), "/Linearized").empty()) return;
-    log.LogDataUint32("LinearizedDictObjNum", m_linearizedObjNum = id.objNum);
+    m_linearizedObjNum = id.objNum;
+    log.LogDataUint32("LinearizedDictObjNum", id.objNum);
 }
 
 // Only decryption needs them, and tells when it can't do without.

@@ -127,10 +127,10 @@ bool PdfSigner::needsFixedRoom(const Certificate& signer) const {
         const Certificate* cert = CertificateHolder::getNthCert(m_job.signerCerts, i, m_log);
         if (cert->hasPkcs11Session() || cert->hasScMinidriver() || SystemKeys::isInHardware(*cert, m_log)) return true;
     }
+    constexpr char kIdentityCards[] = "Assinatura Digital Qualificada do Cart";  // which aren't always seen as tokens
     XString issuer;
     signer.getIssuerPart("CN", issuer, m_log);
-    return m_job.revocation || m_log.hasOption("NoDummySig") ||
-           issuer.containsSubstringUtf8("Assinatura Digital Qualificada do Cart");
+    return m_job.revocation || m_log.hasOption("NoDummySig") || issuer.containsSubstringUtf8(kIdentityCards);
 }
 
 static uint32_t sizeOfRevocationData(const _clsCades& cades) {

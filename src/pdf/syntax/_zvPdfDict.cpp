@@ -92,7 +92,8 @@ bool _zvPdfDict::getDictArrayIntValues(PdfText key, PdfList<int32_t>& values, Lo
     if (kind != PdfKind::kArray) return pdfParseError(kind == PdfKind::kReference ? 6792 : 6764, log);
     PdfElements elements(getDictRawData(key));
     for (PdfText element; elements.next(element);) {
-        const PdfText digits = element.substr(element[0] == '-' || element[0] == '+');
+        PdfText digits = element;
+        if (digits[0] == '-' || digits[0] == '+') digits.remove_prefix(1);
         const int64_t value = PdfScanner::integerOf(element);
         if (digits.empty() || digits.size() > 40 || digits.find_first_not_of("0123456789") != PdfText::npos ||
             value < INT32_MIN || value > INT32_MAX || !values.append(static_cast<int32_t>(value)))
@@ -152,8 +153,9 @@ bool _zvPdfDict::getDictArrayRefValues(_zvPdf& doc, PdfText key, Others others, 
     PdfElements elements(array);
     for (PdfText element; elements.next(element);) {
         PdfId id;
-        if (PdfScanner::readReference(element, id) ? !ids.append(id) : others == kRefuseOthers)
-            return pdfParseError(6764, log);
+        const bool isReference = PdfScanner::readReference(element, id);
+        if (!isReference && others == kSkipOthers) continue;
+        if (!isReference || !ids.append(id)) return pdfParseError(6764, log);
     }
     return true;
 }

@@ -127,11 +127,22 @@ bool PdfContentStream::runOtherOperator() {
         if (beginsWith(m_scanner.rest(), refused[0])) return stop(refused[1]);
     }
     if (m_scanner.skip("BT")) return beginText();
-    if (m_scanner.skip("ET"))
-        return m_textDepth-- == 1 || stop("End-text (ET) marker encountered without being within a BT.");
-    if (m_scanner.skip("BMC")) return ++m_openSections;
-    if (m_scanner.skip("EMC")) return m_openSections-- > 0 || stop("EMC without matching BDC or BMC.");
-    if (m_scanner.skip("re")) return m_sawRectangle = true;
+    if (m_scanner.skip("ET")) {
+        --m_textDepth;
+        return m_textDepth == 0 || stop("End-text (ET) marker encountered without being within a BT.");
+    }
+    if (m_scanner.skip("BMC")) {
+        ++m_openSections;
+        return true;
+    }
+    if (m_scanner.skip("EMC")) {
+        --m_openSections;
+        return m_openSections >= 0 || stop("EMC without matching BDC or BMC.");
+    }
+    if (m_scanner.skip("re")) {
+        m_sawRectangle = true;
+        return true;
+    }
     for (const char* op : kIgnored) {
         if (m_scanner.skip(op)) return true;
     }
