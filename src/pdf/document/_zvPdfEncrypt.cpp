@@ -97,8 +97,9 @@ class _zvPdfEncrypt::KeyFinder {
     bool checkOwnerPassword_r4();
 
     bool genFileEncryptionKey_Alg2A();
-    bool tryPassword(bool forOwner);
-    bool computeHash_Alg2B(PdfText salt, bool forOwner, DataBuffer& hash);
+    enum Password { kUserPassword, kOwnerPassword };
+    bool tryPassword(Password which);
+    bool computeHash_Alg2B(PdfText salt, Password which, DataBuffer& hash);
     bool decryptPermsToValidateFEK();
 
     _zvPdfEncrypt& m_handler;
@@ -221,30 +222,35 @@ bool _zvPdfEncrypt::KeyFinder::genFileEncryptionKey_Alg2A() {
     LogContextExitor context(m_log, "genFileEncryptionKey_Alg2A");
     if (m_o.getSize() != 48) return failWith(m_log, "O string is not 48 bytes in size.");
     if (m_u.getSize() != 48) return failWith(m_log, "U string is not 48 bytes in size.");
-    return (m_handler.m_ownerPassword.getSize() && tryPassword(true)) || tryPassword(false);
+    return (m_handler.m_ownerPassword.getSize() && tryPassword(kOwnerPassword)) || tryPassword(kUserPassword);
 }
 
-bool _zvPdfEncrypt::KeyFinder::tryPassword(bool forOwner) {
-    const PdfText stored = textOf(forOwner ? m_o : m_u);  // the hash, its salt, and the salt of the key
+bool _zvPdfEncrypt::KeyFinder::tryPassword(Password which) {
+    constexpr size_t kHashSize = 32, kSaltSize = 8, kKeySize = 32;
+    const bool forOwner = which == kOwnerPassword;
+    const PdfText stored = textOf(forOwner ? m_o : m_u);
+    const PdfText rightHash = stored.substr(0, kHashSize), salt = stored.substr(kHashSize, kSaltSize),
+                  saltOfKey = stored.substr(kHashSize + kSaltSize, kSaltSize);
     SecretBytes hash, key;
-    if (!computeHash_Alg2B(stored.substr(32, 8), forOwner, hash) || textOf(hash) != stored.substr(0, 32))
+    if (!computeHash_Alg2B(salt, which, hash) || textOf(hash) != rightHash)
         return failWith(m_log, forOwner ? "The owner password is incorrect." : "The user password is incorrect.");
     m_log.LogInfo(forOwner ? "The owner password is correct." : "The user password is correct.");
 
     LogContextExitor context(m_log, forOwner ? "validateOwnerComputedFEK" : "validateUserComputedFEK");
     m_fileKey.secureClear();
-    if (!computeHash_Alg2B(stored.substr(40, 8), forOwner, key) ||
+    if (!computeHash_Alg2B(saltOfKey, which, key) ||
         !aesCbc(kDecrypt, _zvSymSettings::kZeros, textOf(key), {}, textOf(forOwner ? m_oe : m_ue), m_fileKey, m_log))
         return false;
-    if (m_fileKey.getSize() != 32) return failWith(m_log, "File encryption key is not 32 bytes.");
+    if (m_fileKey.getSize() != kKeySize) return failWith(m_log, "File encryption key is not 32 bytes.");
     if (!decryptPermsToValidateFEK()) return false;
     m_log.LogInfo("The computed file encryption key seems to be valid.");
     return true;
 }
 
-bool _zvPdfEncrypt::KeyFinder::computeHash_Alg2B(PdfText salt, bool forOwner, DataBuffer& hash) {
+bool _zvPdfEncrypt::KeyFinder::computeHash_Alg2B(PdfText salt, Password which, DataBuffer& hash) {
     constexpr int kLeastRounds = 64, kRepeats = 64,
                   kHashes[] = {_zvHash::idSha256, _zvHash::idSha384, _zvHash::idSha512};
+    const bool forOwner = which == kOwnerPassword;
     const PdfText password = (forOwner ? m_handler.m_ownerPassword : m_handler.m_userPassword).getString();
     const PdfText u = forOwner ? textOf(m_u) : PdfText();
     for (const PdfText part : {password, salt, u}) appendText(hash, part);

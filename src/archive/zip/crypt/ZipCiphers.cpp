@@ -45,7 +45,10 @@ bool ZipTraditionalCipher::checkPassword(const unsigned char* header, unsigned c
 
 bool ZipTraditionalCipher::_transformDecode(unsigned char* data, unsigned int n, LogBase&) {
     Keys keys = m_keys;  // in registers
-    for (unsigned int i = 0; i < n; ++i) keys.mix(data[i] ^= keys.next());
+    for (unsigned int i = 0; i < n; ++i) {
+        data[i] ^= keys.next();
+        keys.mix(data[i]);
+    }
     m_keys = keys;
     return true;
 }

@@ -27,6 +27,6 @@ class ZipEntryMapped : public ZipEntryBase {
     std::string path() const override;
     DosTime ownTime() const override { return {m_info.record.date, m_info.record.time}; }
 
-    ZipArchive& m_archive;
+    ZipArchive& m_archive;  // the system keeps it, and so its records, longer than the entry
     const ZipEntryInfo& m_info;
 };
