@@ -45,7 +45,7 @@ char escapedByte(const unsigned char* p) { return static_cast<char>((p[1] == 0xB
 // ---- From texts ----
 
 // Nothing is appended when the charset lacks a character.
-bool appendBytes(const StringBuffer& text, int codePage, const char* charset, StringBuffer& bytes) {
+bool appendBytes(const StringBuffer& text, int codePage, StringBuffer& bytes) {
     const unsigned char* const p = bytesOf(text);
     StringBuffer found, run;
     found.setSecureBuf(text.getSecureBuf());
@@ -54,7 +54,7 @@ bool appendBytes(const StringBuffer& text, int codePage, const char* charset, St
         for (end = i; end < text.getSize() && !isEscape(p + end); ++end) continue;
         run.clear();
         run.appendN(text.getString() + i, end - i);
-        if (end > i && !(codePage == kUtf8 ? found.append(run) : appendExactlyIn(charset, run, found))) return false;
+        if (end > i && !(codePage == kUtf8 ? found.append(run) : appendExactlyIn(codePage, run, found))) return false;
         if (end == text.getSize()) break;
         if (!found.appendChar(escapedByte(p + end))) return false;
         end += kEscapeSize;
@@ -79,45 +79,35 @@ bool appendUtf8Text(const StringBuffer& bytes, StringBuffer& text) {
     return true;
 }
 
-class Reader {
-  public:
-    Reader(const char* charset, int codePage) : m_charset(charset), m_codePage(codePage) {}
+// Whether the text, which is replaced, leads back to the bytes.
+bool reads(const char* bytes, unsigned int n, int codePage, StringBuffer& text) {
+    LogNull quiet;
+    DataBuffer utf8;
+    EncodingConvert converter;
+    converter.m_copyPdf = false;
+    converter.EncConvert(codePage, kUtf8, reinterpret_cast<const unsigned char*>(bytes), n, utf8, quiet);
+    StringBuffer back;
+    text.clear();
+    return !utf8.empty() && text.append(utf8) && !beginsWithMark(text) && appendBytes(text, codePage, back) &&
+           back.getSize() == n && memcmp(back.getString(), bytes, n) == 0;
+}
 
-    // Whether the text, which is replaced, leads back to the bytes.
-    bool reads(const char* bytes, unsigned int n, StringBuffer& text) const {
-        LogNull quiet;
-        DataBuffer utf8;
-        EncodingConvert converter;
-        converter.m_copyPdf = false;
-        converter.EncConvert(m_codePage, kUtf8, reinterpret_cast<const unsigned char*>(bytes), n, utf8, quiet);
-        StringBuffer back;
-        text.clear();
-        return !utf8.empty() && text.append(utf8) && !beginsWithMark(text) &&
-               appendBytes(text, m_codePage, m_charset, back) && back.getSize() == n &&
-               memcmp(back.getString(), bytes, n) == 0;
+bool appendByCharacter(const StringBuffer& bytes, int codePage, StringBuffer& text) {
+    constexpr unsigned int kLongest = 4;
+    StringBuffer character;
+    for (unsigned int i = 0, length; i < bytes.getSize(); i += length) {
+        const char* const p = bytes.getString() + i;
+        const unsigned int longest = std::min(kLongest, bytes.getSize() - i);
+        for (length = 1; length <= longest && !reads(p, length, codePage, character); ++length) continue;
+        const bool isCharacter = length <= longest;
+        if (!isCharacter) length = 1;
+        if (!(isCharacter   ? text.append(character)
+              : *p & '\x80' ? appendEscape(static_cast<unsigned char>(*p), text)
+                            : text.appendChar(*p)))
+            return false;
     }
-
-    bool appendByCharacter(const StringBuffer& bytes, StringBuffer& text) const {
-        constexpr unsigned int kLongest = 4;
-        StringBuffer character;
-        for (unsigned int i = 0, length; i < bytes.getSize(); i += length) {
-            const char* const p = bytes.getString() + i;
-            const unsigned int longest = std::min(kLongest, bytes.getSize() - i);
-            for (length = 1; length <= longest && !reads(p, length, character); ++length) continue;
-            const bool isCharacter = length <= longest;
-            if (!isCharacter) length = 1;
-            if (!(isCharacter   ? text.append(character)
-                  : *p & '\x80' ? appendEscape(static_cast<unsigned char>(*p), text)
-                                : text.appendChar(*p)))
-                return false;
-        }
-        return true;
-    }
-
-  private:
-    const char* m_charset;
-    const int m_codePage;
-};
+    return true;
+}
 
 }  // namespace
 
@@ -127,18 +117,17 @@ bool appendNameText(const StringBuffer& bytes, const char* charset, StringBuffer
     // Hardly any text in Windows-1252 passes for UTF-8.
     StringBuffer found;
     if (codePage == kUtf8 || (codePage == kWestern && _zvUtf::isWellFormedUtf8(bytesOf(bytes), bytes.getSize()) &&
-                              !appendBytes(bytes, codePage, charset, found)))
+                              !appendBytes(bytes, codePage, found)))
         return appendUtf8Text(bytes, text);
-    const Reader reader(charset, codePage);
-    return reader.reads(bytes.getString(), bytes.getSize(), found) ? text.append(found)
-                                                                   : reader.appendByCharacter(bytes, text);
+    return reads(bytes.getString(), bytes.getSize(), codePage, found) ? text.append(found)
+                                                                      : appendByCharacter(bytes, codePage, text);
 }
 
 bool appendNameBytes(const StringBuffer& text, const char* charset, StringBuffer& bytes) {
     const int codePage = codePageOf(charset);
     if (isPlain(text, codePage)) return bytes.append(text);
-    if (appendBytes(text, codePage, charset, bytes)) return true;
-    appendBytes(text, kUtf8, charset, bytes);
+    if (appendBytes(text, codePage, bytes)) return true;
+    appendBytes(text, kUtf8, bytes);
     return false;
 }
 

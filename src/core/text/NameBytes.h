@@ -36,9 +36,3 @@ bool appendPathByNames(const StringBuffer& path, StringBuffer& out, Append appen
     }
     return ok;
 }
-
-// For comparing with names of this machine, and for nothing else: some write a letter and its accent as one character,
-// and some as two. Here they are two.
-StringBuffer comparableName(const char* text);
-// The other way round: one character for a letter with its accents wherever Unicode has it.
-StringBuffer composedText(const char* text);

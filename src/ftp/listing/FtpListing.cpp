@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/strings/XString.h"
+#include "core/text/Accents.h"
 #include "core/text/NameBytes.h"
 
 static bool isAscii(std::string_view text) {

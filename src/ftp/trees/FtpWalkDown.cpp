@@ -9,7 +9,7 @@
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
-#include "core/text/NameBytes.h"
+#include "core/text/Accents.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "ftp/engine/FtpDownloadTarget.h"
 #include "ftp/listing/ListingXml.h"

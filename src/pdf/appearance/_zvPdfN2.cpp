@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/log/LogContextExitor.h"
-#include "core/text/NameBytes.h"
+#include "core/text/Accents.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "pdf/appearance/PdfIcons.h"

@@ -6,6 +6,7 @@
 
 #include "core/strings/StringBuffer.h"
 #include "core/strings/XString.h"
+#include "core/text/Accents.h"
 #include "core/text/NameBytes.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
 
-// Appends a code point in UTF-8; surrogate values too, as three bytes.
+// Appends a code point in UTF-8; U+FFFD for what is no character, such as half a surrogate pair.
 inline bool appendUtf8Char(StringBuffer& out, unsigned int codePoint) {
     char utf8[6];
     unsigned int n = 0;
