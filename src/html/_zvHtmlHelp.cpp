@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
 constexpr uint32_t kLastCodePoint = 0x10FFFF;
 
 // Reads the reference that begins with "&#" at p and answers its length, 0 when it is none. A reference without digits
@@ -61,7 +60,7 @@ void _zvHtmlHelp::DecodeEntities(const StringBuffer& utf8Text, DataBuffer& out, 
             if (value) appendUnits(value, units);
         }
         if (p == reference && p < end) decoded.append(p++, 1);
-        convertText(kUtf16, kUtf8, units.getData2(), units.getSize(), decoded);
+        convertText(kNativeUtf16, kUtf8, units.getData2(), units.getSize(), decoded);
         if (units.isIncomplete()) decoded.fail();
         units.clear();
     }

@@ -16,8 +16,6 @@
 #include "core/text/EncodingConvert.h"
 #include "core/text/WholeCharacters.h"
 
-static constexpr int kUtf16 = 1200, kUtf16Big = 1201;
-
 ClsCharset* ClsCharset::createNewCls() { return new (std::nothrow) ClsCharset; }
 
 // ---- Properties ----
@@ -175,7 +173,6 @@ bool ClsCharset::hasAllLetters(int to, bool converted, const EncodingConvert& co
 // Names the first character that the target lacks, and where it stands, unless only whole lines can be told apart. The
 // text begins at an offset in its file.
 void ClsCharset::logFirstLoss(int from, int to, const unsigned char* text, unsigned int n, long long offset) {
-    constexpr int kUtf32 = 12000;
     if (isConvertedByLines(from)) return;
     LogNull noLog;
     EncodingConvert converter;
@@ -301,7 +298,7 @@ bool ClsCharset::conforms(int codePage, const DataBuffer& data) {
     };
     DataBuffer utf16;
     // Between equal code pages nothing would be looked at.
-    return isClean(codePage, codePage == kUtf16 ? kUtf16Big : kUtf16, data, utf16);
+    return isClean(codePage, codePage == kUtf16 ? kUtf16BigEndian : kUtf16, data, utf16);
 }
 
 bool ClsCharset::VerifyData(const XString& charset, const DataBuffer& data) {

@@ -13,9 +13,6 @@
 #include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 
-static constexpr int kUtf16le = 1200, kUtf16be = 1201;
-static constexpr int kUtf16xe = zvIsLittleEndian() ? kUtf16le : kUtf16be;
-
 bool DataBuffer::isReallyUtf8(int codePage) const {
     if (!alive()) return false;
     // The letters of Western Europe begin with C2 or C3.
@@ -40,7 +37,7 @@ bool DataBuffer::cvUnicodeToUtf8_db(DataBuffer& out) const {
     if (&out == this) return false;
     out.clear();
     if (!alive() || m_size == 0) return false;
-    convertText(kUtf16le, kUtf8, m_data, m_size, out);
+    convertText(kUtf16, kUtf8, m_data, m_size, out);
     return true;
 }
 
@@ -51,7 +48,7 @@ void DataBuffer::toXString(const char* charsetName, XString& out) const {
     charset.setByName(charsetName);
     const int codePage = charset.getCodePage() ? charset.getCodePage() : kUtf8;
     DataBuffer units;
-    convertText(codePage, kUtf16xe, m_data, m_size, units);
+    convertText(codePage, kNativeUtf16, m_data, m_size, units);
     if (!units.empty()) out.setFromUtf16N_xe(units.getData2(), static_cast<int>(units.getSize() / 2));
 }
 
@@ -80,7 +77,6 @@ bool DataBuffer::convertXmlToUtf8(LogBase& log) {
     if (beginsWith("\xEF\xBB\xBF", 3)) return removeChunk(0, 3);
     if (unicodeToUtf8(*this, log)) return true;
 
-    constexpr int kWindows1252 = 1252;
     StringBuffer charset;
     declaredCharset(reinterpret_cast<const char*>(m_data), m_size, charset);
     int codePage = charset.getSize() ? CharsetNaming::GetCodePage(charset) : kUtf8;

@@ -5,6 +5,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 
 // Text with zero bytes between its words, as lists of file names have them, isn't UTF-16: there most characters are
 // Latin, or many have a byte that other text hasn't. Neither are binary files, which have zero characters or halves of
@@ -33,8 +34,8 @@ int DataBuffer::detectObviousCodePage() const {
     if (!alive() || m_size == 0) return -1;
     if (const _zvUtf::Mark* const mark = _zvUtf::markAt(m_data, m_size)) return mark->codePage;
     if (m_size % 2 || !memchr(m_data, 0, m_size)) return -1;
-    if (looksLikeUtf16(m_data, m_size, 1)) return 1200;
-    if (looksLikeUtf16(m_data, m_size, 0)) return 1201;
+    if (looksLikeUtf16(m_data, m_size, 1)) return kUtf16;
+    if (looksLikeUtf16(m_data, m_size, 0)) return kUtf16BigEndian;
     return -1;
 }
 

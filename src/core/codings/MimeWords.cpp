@@ -17,14 +17,6 @@
 #include "core/text/CodePages.h"
 #include "core/text/WholeCharacters.h"
 
-static constexpr int kUtf7 = 65000;
-static constexpr int kUtf16 = 1200;
-static constexpr int kUtf16BigEndian = 1201;
-static constexpr int kUtf32 = 12000;
-static constexpr int kUtf32BigEndian = 12001;
-static constexpr int kUsAscii = 20127;
-static constexpr int kLatin1 = 28591;
-
 static bool isBlank(unsigned char c) { return c == ' ' || c == '\t'; }
 
 static bool allBlank(const char* p, const char* end) { return std::all_of(p, end, isBlank); }

@@ -30,7 +30,9 @@ bool convertText(int fromCodePage, int toCodePage, const void* text, unsigned in
 
 // Windows writes letters of its own under these names, where the code pages have none.
 static int codePageMeantBy(int named) {
-    static constexpr struct { int named, meant; } kPages[] = {{28591, 1252}, {28599, 1254}, {28601, 874}, {51949, 949}};
+    static constexpr struct {
+        int named, meant;
+    } kPages[] = {{kLatin1, kWindows1252}, {28599, 1254}, {28601, 874}, {kEucKr, kUhc}};
     const auto* const page = std::find_if(std::begin(kPages), std::end(kPages),
                                           [=](const auto& candidate) { return candidate.named == named; });
     return page != std::end(kPages) ? page->meant : named;
@@ -43,7 +45,7 @@ bool convertAsMeant(int namedCodePage, const void* text, unsigned int n, DataBuf
     const auto read = [&](int codePage) {
         return convert(codePage, kUtf8, text, n, utf8, &log, EncodingConvert::kSkip, true);
     };
-    if (meant != namedCodePage && (meant == 949 || std::any_of(bytes, bytes + n, isBetween))) {
+    if (meant != namedCodePage && (meant == kUhc || std::any_of(bytes, bytes + n, isBetween))) {
         const unsigned int start = utf8.getSize();
         if (read(meant)) return true;
         utf8.shorten(utf8.getSize() - start);
@@ -52,9 +54,8 @@ bool convertAsMeant(int namedCodePage, const void* text, unsigned int n, DataBuf
 }
 
 int webCodePage(int namedCodePage, const void* text, unsigned int n) {
-    constexpr int kUsAscii = 20127, kWestern = 1252;
     if (namedCodePage != kUsAscii) return codePageMeantBy(namedCodePage);
-    return _zvUtf::isWellFormedUtf8(static_cast<const unsigned char*>(text), n) ? kUtf8 : kWestern;
+    return _zvUtf::isWellFormedUtf8(static_cast<const unsigned char*>(text), n) ? kUtf8 : kWindows1252;
 }
 
 bool convertWebText(int namedCodePage, const void* text, unsigned int n, DataBuffer& utf8, LogBase& log) {
@@ -80,14 +81,12 @@ bool isAsciiBased(int codePage) {
 
 // ---- Texts that show that they are Unicode ----
 
-static constexpr int kUtf16le = 1200, kUtf16be = 1201, kUtf32le = 12000, kUtf32be = 12001;
-
 // Unicode text without a byte-order mark, by the zero bytes around its first character. 0 when it has none.
 static int codePageByZeros(const unsigned char* p) {
-    if (!p[1] && !p[2] && !p[3]) return kUtf32le;
-    if (!p[0] && !p[1] && !p[2]) return kUtf32be;
-    if (!p[1] && !p[3]) return kUtf16le;
-    return !p[0] && !p[2] ? kUtf16be : 0;
+    if (!p[1] && !p[2] && !p[3]) return kUtf32;
+    if (!p[0] && !p[1] && !p[2]) return kUtf32BigEndian;
+    if (!p[1] && !p[3]) return kUtf16;
+    return !p[0] && !p[2] ? kUtf16BigEndian : 0;
 }
 
 bool unicodeToUtf8(DataBuffer& text, LogBase& log) {

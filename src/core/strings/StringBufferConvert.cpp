@@ -7,13 +7,7 @@
 
 namespace {
 
-constexpr int kUtf16le = 1200;
-constexpr int kUsAscii = 20127;
 constexpr int kDos = 437;
-
-bool isWindowsOrIso(int codePage) {
-    return (codePage >= 1250 && codePage <= 1258) || (codePage >= 28591 && codePage <= 28605);
-}
 
 // What could be converted replaces the text, also when the conversion fails.
 bool convertInPlace(StringBuffer& text, int from, int to, LogBase* log = nullptr) {
@@ -39,7 +33,7 @@ bool StringBuffer::convertFromOem(int codePage) { return convertInPlace(*this, P
 
 bool StringBuffer::convertEncoding(int fromCodePage, int toCodePage, LogBase& log) {
     if (m_length == 0 || fromCodePage == 0 || toCodePage == 0 || fromCodePage == toCodePage) return true;
-    if (fromCodePage == kUsAscii && (toCodePage == kUtf8 || isWindowsOrIso(toCodePage))) return true;
+    if (fromCodePage == kUsAscii && (toCodePage == kUtf8 || isWindowsOrIso8859(toCodePage))) return true;
     bool keepsAscii = toCodePage == 1252 || toCodePage == 28591 || toCodePage == kUtf8;
     if (fromCodePage == kDos && keepsAscii && is7bit(0)) return true;
     return convertInPlace(*this, fromCodePage, toCodePage, &log);
@@ -47,12 +41,12 @@ bool StringBuffer::convertEncoding(int fromCodePage, int toCodePage, LogBase& lo
 
 bool StringBuffer::cvAnsiToUnicode(DataBuffer& out) const {
     out.clear();
-    return m_length == 0 || convertText(Psdk::getAnsiCodePage(), kUtf16le, m_text, m_length, out);
+    return m_length == 0 || convertText(Psdk::getAnsiCodePage(), kUtf16, m_text, m_length, out);
 }
 
 bool StringBuffer::cvUtf8ToUnicode(DataBuffer& out) const {
     out.clear();
-    return m_length == 0 || convertText(kUtf8, kUtf16le, m_text, m_length, out);
+    return m_length == 0 || convertText(kUtf8, kUtf16, m_text, m_length, out);
 }
 
 bool StringBuffer::appendNullTerminatedUnicodeAsUtf8(const unsigned short* w) {
@@ -62,7 +56,7 @@ bool StringBuffer::appendNullTerminatedUnicodeAsUtf8(const unsigned short* w) {
     if (units > UINT32_MAX / sizeof *w) return false;
     DataBuffer utf8;
     utf8.m_secure = m_secure;
-    convertText(kUtf16le, kUtf8, w, static_cast<unsigned int>(units * sizeof *w), utf8);
+    convertText(kUtf16, kUtf8, w, static_cast<unsigned int>(units * sizeof *w), utf8);
     return append(utf8);
 }
 

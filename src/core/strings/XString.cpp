@@ -13,11 +13,8 @@
 
 namespace {
 
-constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
-constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
-
-constexpr unsigned int kKeptWideStorage =
-    1024;  // a wide form of up to that many bytes keeps its block for the next text
+// A wide form of up to that many bytes keeps its block for the next text.
+constexpr unsigned int kKeptWideStorage = 1024;
 
 constexpr unsigned int kWorthTaking = 65536;    // from here on a block is taken over rather than copied
 constexpr unsigned int kConverterSpare = 2100;  // what the converter wants to have free at the end of a text
@@ -100,12 +97,10 @@ bool appendPlainUnits(StringBuffer& form, const unsigned char* p, unsigned int u
 void addTerminator(DataBuffer& wide, unsigned int unit) { wide.append(kNoText, unit); }
 
 // Code pages of the ANSI form in which the bytes below 80 are ASCII and each byte is a character.
-bool isSingleByteAnsi(int codePage) {
-    return (codePage >= 1250 && codePage <= 1258) || codePage == 874 || (codePage >= 28591 && codePage <= 28605);
-}
+bool isSingleByteAnsi(int codePage) { return isWindowsOrIso8859(codePage) || codePage == 874; }
 bool keepsAscii(int codePage) {
-    return codePage == kUtf8 || isSingleByteAnsi(codePage) || codePage == 932 || codePage == 936 || codePage == 949 ||
-           codePage == 950;
+    return codePage == kUtf8 || isSingleByteAnsi(codePage) || codePage == kShiftJis || codePage == kGbk ||
+           codePage == kUhc || codePage == kBig5;
 }
 
 }  // namespace
@@ -288,7 +283,7 @@ bool XString::makeForm(StringBuffer& form, int codePage, const void* text, unsig
     // Most scripts need no more than this, so that the converter needn't grow the buffer in its large steps. A long
     // text is measured: then the string takes the block over.
     uint64_t room = static_cast<uint64_t>(n) + n / 2 + 16;
-    const bool isMeasured = textCodePage == kUtf16 && codePage == kUtf8 && n >= kWorthTaking;
+    const bool isMeasured = textCodePage == kNativeUtf16 && codePage == kUtf8 && n >= kWorthTaking;
     if (isMeasured) room = utf8RoomOf(static_cast<const unsigned char*>(text), n / 2) + kConverterSpare;
     if (room <= UINT32_MAX) converted.ensureBuffer(static_cast<unsigned int>(room));
     exact = convertText(textCodePage, codePage, text, n, converted);
@@ -312,7 +307,7 @@ bool XString::makeUtf8() const {
                               : makeForm(m_utf8, kUtf8, m_ansi.getString(), m_ansi.getSize(), ansi, exact);
     } else if (m_wideValid && wideTextSize()) {
         unsigned int unit = m_wideIsUtf16 ? 2 : 4;
-        const int codePage = m_wideIsUtf16 ? kUtf16 : kUtf32;
+        const int codePage = m_wideIsUtf16 ? kNativeUtf16 : kNativeUtf32;
         m_utf8Valid = appendPlainUnits(m_utf8, m_wide.getData2(), wideTextSize() / unit, unit) ||
                       makeForm(m_utf8, kUtf8, m_wide.getData2(), wideTextSize(), codePage, exact);
     } else {
@@ -332,7 +327,7 @@ bool XString::makeAnsi() const {
         made = isPlain ? m_ansi.setString(m_utf8)
                        : makeForm(m_ansi, ansi, m_utf8.getString(), m_utf8.getSize(), kUtf8, exact);
     } else {
-        const int codePage = m_wideIsUtf16 ? kUtf16 : kUtf32;
+        const int codePage = m_wideIsUtf16 ? kNativeUtf16 : kNativeUtf32;
         made = makeForm(m_ansi, ansi, m_wide.getData2(), wideTextSize(), codePage, exact);
     }
     m_ansiValid = made && exact;
@@ -358,13 +353,13 @@ bool XString::makePlainUtf16() const {
 
 bool XString::convertToWide(bool isUtf16) const {
     const unsigned int unit = isUtf16 ? 2 : 4;
-    const int codePage = isUtf16 ? kUtf16 : kUtf32;
+    const int codePage = isUtf16 ? kNativeUtf16 : kNativeUtf32;
     if (!m_utf8Valid && !m_ansiValid && m_wideValid) {
         DataBuffer other;
         other.m_secure = m_secure;
         uint64_t room = static_cast<uint64_t>(wideTextSize()) * (isUtf16 ? 1 : 2) + unit;
         if (room <= UINT32_MAX) other.ensureBuffer(static_cast<unsigned int>(room));
-        convertText(m_wideIsUtf16 ? kUtf16 : kUtf32, codePage, m_wide.getData2(), wideTextSize(), other);
+        convertText(m_wideIsUtf16 ? kNativeUtf16 : kNativeUtf32, codePage, m_wide.getData2(), wideTextSize(), other);
         addTerminator(other, unit);
         if (other.isIncomplete()) return false;
         m_wide.takeData(other);
@@ -700,7 +695,7 @@ static unsigned int countUnits(const char* p, const char* end, bool secure) {
         const char* next = p + std::min(end - p, kPiece);
         while (next < end && ((*next & 0xC0) == 0x80 || utf8Mark(next, static_cast<unsigned int>(end - next)))) ++next;
         units.clear();
-        convertText(kUtf8, kUtf16, p, static_cast<unsigned int>(next - p), units);
+        convertText(kUtf8, kNativeUtf16, p, static_cast<unsigned int>(next - p), units);
         count += units.getSize() / 2;
         p = next;
     }

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
-constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
 constexpr int kEbcdic = 37;
 
 int codePageOf(const char* charsetName, int unknown) {
@@ -144,7 +142,7 @@ int XString::charsetToCodePage(const XString& charsetName) {
 
 bool XString::getConverted_cp(int codePage, DataBuffer& out) const {
     if (codePage == kUtf8 && m_utf8Valid) return out.append(m_utf8);
-    if (m_wideValid && codePage == (m_wideIsUtf16 ? kUtf16 : kUtf32))
+    if (m_wideValid && codePage == (m_wideIsUtf16 ? kNativeUtf16 : kNativeUtf32))
         return out.append(m_wide.getData2(), wideTextSize());
     return convertTo(codePage, false, out);
 }
@@ -156,8 +154,8 @@ bool XString::convertTo(int codePage, bool withPreamble, DataBuffer& out) const 
         return _clsEncode::decodeBinary(codePage, m_utf8, out, true, log);
     }
     if (m_wideValid)
-        return convert(m_wideIsUtf16 ? kUtf16 : kUtf32, codePage, m_wide.getData2(), wideTextSize(), out, nullptr,
-                       withPreamble);
+        return convert(m_wideIsUtf16 ? kNativeUtf16 : kNativeUtf32, codePage, m_wide.getData2(), wideTextSize(), out,
+                       nullptr, withPreamble);
     if (!makeUtf8()) return out.fail();
     return convert(kUtf8, codePage, m_utf8.getString(), m_utf8.getSize(), out, nullptr, withPreamble);
 }

@@ -12,20 +12,17 @@
 
 namespace {
 
-constexpr int kUtf16 = zvIsLittleEndian() ? 1200 : 1201;
-constexpr int kUtf32 = zvIsLittleEndian() ? 12000 : 12001;
-
 bool isAsciiChar(char c) { return c > 0; }
 
 // The UTF-16 unit that a character begins with; 0 when there is none.
 unsigned short firstUnit(int codePage, const void* character, unsigned int size) {
     DataBuffer units;
-    convertText(codePage, kUtf16, character, size, units);
+    convertText(codePage, kNativeUtf16, character, size, units);
     return units.getSize() < 2 ? 0 : zvGetUnaligned16(zvIsLittleEndian(), units.getData2());
 }
 unsigned short firstUnit(char ansi) { return firstUnit(Psdk::getAnsiCodePage(), &ansi, 1); }
 unsigned short firstUnit(wchar_t c) {
-    return sizeof c == 2 ? static_cast<unsigned short>(c) : firstUnit(kUtf32, &c, sizeof c);
+    return sizeof c == 2 ? static_cast<unsigned short>(c) : firstUnit(kNativeUtf32, &c, sizeof c);
 }
 
 bool hasLatinCase(int codePage) {
@@ -203,19 +200,18 @@ int XString::decodeXMLSpecial() {
 
 // Names are those of Windows-1252, whatever the ANSI code page is. What it lacks becomes a numeric reference.
 void XString::entityEncode_A() {
-    constexpr int kNamedCodePage = 1252;
     DataBuffer bytes;
     StringBuffer encoded, run;
     encoded.setSecureBuf(m_secure);
     run.setSecureBuf(m_secure);
-    if (getConverted_cp(kNamedCodePage, bytes)) {
+    if (getConverted_cp(kWindows1252, bytes)) {
         run.append(bytes);
     } else {
         if (!makeWide(false)) return;
         for (unsigned int i = 0; i < wideTextSize(); i += 4) {
             const unsigned char* character = m_wide.getData2() + i;
             DataBuffer byte;
-            if (convertText(kUtf32, kNamedCodePage, character, 4, byte) && !byte.empty()) {
+            if (convertText(kNativeUtf32, kWindows1252, character, 4, byte) && !byte.empty()) {
                 run.append(byte);
                 continue;
             }
@@ -230,7 +226,7 @@ void XString::entityEncode_A() {
     run.encodeAllXmlSpecial();
     encoded.append(run);
     bytes.takeString(encoded);
-    setFromDb_cp(kNamedCodePage, bytes);
+    setFromDb_cp(kWindows1252, bytes);
 }
 
 bool XString::toLowerCase() {

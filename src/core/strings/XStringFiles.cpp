@@ -16,7 +16,7 @@ constexpr char kVerify[] = "-verify";
 bool areValid(const DataBuffer& bytes, const char* charsetName, LogBase& log) {
     _zvCharset charset;
     charset.setByName(charsetName);
-    if (charset.getCodePage() == 65001) {
+    if (charset.getCodePage() == kUtf8) {
         if (_zvUtf::isValidUtf8(bytes.getData2(), bytes.getSize(), bytes.getSize())) return true;
         log.LogError("Is not valid utf-8.");
         return false;
@@ -26,7 +26,7 @@ bool areValid(const DataBuffer& bytes, const char* charsetName, LogBase& log) {
     DataBuffer trial;
     trial.m_secure = bytes.m_secure;
     LogNull discard;
-    if (converter.EncConvert(charset.getCodePage(), 12000, bytes.getData2(), bytes.getSize(), trial, discard) &&
+    if (converter.EncConvert(charset.getCodePage(), kUtf32, bytes.getData2(), bytes.getSize(), trial, discard) &&
         !converter.m_hadErrors)
         return true;
     log.LogError("Bytes are not valid for the charset.");

@@ -16,7 +16,7 @@ static bool showsUtf8(const unsigned char* text, unsigned int n, int ansi) {
     const unsigned char* const end = text + n;
     const auto isThai = [](unsigned char b, unsigned char next) { return b == 0xE0 && (next == 0xB8 || next == 0xB9); };
     if (ansi == 874) return std::adjacent_find(text, end, isThai) != end;
-    const unsigned char least = ansi == 932 || ansi == 936 || ansi == 949 || ansi == 950 ? 0xE0 : 0x80;
+    const unsigned char least = ansi == kShiftJis || ansi == kGbk || ansi == kUhc || ansi == kBig5 ? 0xE0 : 0x80;
     return std::any_of(text, end, [=](unsigned char b) { return b >= least; });
 }
 

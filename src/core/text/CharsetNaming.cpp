@@ -8,6 +8,7 @@
 #include "core/codings/BinaryEncoding.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "core/text/tables/CharsetNames.h"
 #include "zelvane/ZvSettings.h"
@@ -72,7 +73,7 @@ static bool isSpelledAs(const char* name, const char* other) {
 static int findUnregistered(const char* name) {
     if (beginsWith(name, "x-")) name += 2;
     for (const char* unicode : {"utf8n", "utf8bom", "utf8sig", "utf8mb4"}) {
-        if (isSpelledAs(name, unicode)) return 65001;
+        if (isSpelledAs(name, unicode)) return kUtf8;
     }
     for (int i = 0; i < numCharsetAliases; ++i) {
         const CharsetAlias& alias = charsetAliases[i];

@@ -10,6 +10,7 @@
 #include "core/strings/StringBuffer.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "core/text/CodePageTables.h"
 #include "core/text/HzText.h"
 #include "core/text/Japanese.h"
@@ -18,16 +19,13 @@
 #include "zelvane/ZvSettings.h"
 
 static constexpr int kEbcdicUsCanada = 37;
-static constexpr int kAscii = 20127;
 static constexpr int kGsm = 55000;
-static constexpr int kHz = 52936;
-static constexpr int kEucJp = 51932;
 
 static bool isIso2022Jp(int codePage) { return codePage >= 50220 && codePage <= 50222; }
-static bool isUtf32(int codePage) {
-    return codePage == 12000 || codePage == 12001 || codePage == 65005 || codePage == 65006;
+static bool isUtf32(int codePage) { return codeUnitSize(codePage) == 4; }
+static bool isBigEndian(int codePage) {
+    return codePage == kUtf16BigEndian || codePage == kUtf32BigEndian || codePage == 65006;
 }
-static bool isBigEndian(int codePage) { return codePage == 1201 || codePage == 12001 || codePage == 65006; }
 
 // The numbers below 100 are content encodings, but for one old code page.
 static bool isCodePage(int number) { return number > 99 || number == kEbcdicUsCanada; }
@@ -63,7 +61,7 @@ bool EncodingConvert::ChConvert2(StringBuffer& from, int to, const unsigned char
     if (!fromCodePage) {
         log.LogError("Unrecognized fromCharset");
         log.LogDataSb("charsetName", from);
-        fromCodePage = 65001;
+        fromCodePage = kUtf8;
     }
     return EncConvert(fromCodePage, to, data, n, out, log);
 }
@@ -76,7 +74,7 @@ bool EncodingConvert::ChConvert2p(const char* from, int to, const unsigned char*
 
 static int codePageOrUtf8(StringBuffer& charset) {
     const int codePage = CharsetNaming::GetCodePage(charset);
-    return codePage ? codePage : 65001;
+    return codePage ? codePage : kUtf8;
 }
 
 bool EncodingConvert::ChConvert3(int from, StringBuffer& to, const unsigned char* data, unsigned int n, DataBuffer& out,
@@ -129,13 +127,14 @@ bool EncodingConvert::EncConvert(int from, int to, const unsigned char* data, un
     }
     if (from == 20932) from = kEucJp;  // Windows has two numbers for it
     if (to == 20932) to = kEucJp;
-    const bool splitsPairs = from == 65001 && !m_allow4ByteUtf8;
+    const bool splitsPairs = from == kUtf8 && !m_allow4ByteUtf8;
     if (from == 0 || to == 0 || (from == to && !splitsPairs)) return out.append(data, n);
     if (!isCodePage(from) || !isCodePage(to)) return false;
     m_fromCodePage = from;
 
-    if (isIso2022Jp(from) || from == 50225 || from == kHz) return convertFromSevenBits(from, to, data, n, out, log);
-    if (from == 10004) {
+    if (isIso2022Jp(from) || from == kIso2022Kr || from == kHz)
+        return convertFromSevenBits(from, to, data, n, out, log);
+    if (from == kMacArabic) {
         DataBuffer visual;
         visual.m_secure = out.m_secure;
         if (!visual.append(data, n)) return false;
@@ -151,11 +150,11 @@ bool EncodingConvert::convertFromSevenBits(int from, int to, const unsigned char
     DataBuffer decoded;
     decoded.m_secure = out.m_secure;
     if (isIso2022Jp(from) && log.m_verboseLogging) log.LogInfo("Converting from iso-2022-*");
-    const bool isWhole = from == kHz     ? hzToGbk(data, n, decoded)
-                         : from == 50225 ? Korean().Iso2022ToKsc(data, n, decoded)
-                                         : Japanese().Iso2022ToShiftJis(data, n, decoded);
+    const bool isWhole = from == kHz          ? hzToGbk(data, n, decoded)
+                         : from == kIso2022Kr ? Korean().Iso2022ToKsc(data, n, decoded)
+                                              : Japanese().Iso2022ToShiftJis(data, n, decoded);
     if (decoded.isIncomplete()) return out.fail();
-    const int plain = from == kHz ? 936 : from == 50225 ? 949 : 932;
+    const int plain = from == kHz ? kGbk : from == kIso2022Kr ? kUhc : kShiftJis;
     const bool ok = EncConvert(plain, to, decoded.getData2(), decoded.getSize(), out, log);
     if (!isWhole) m_hadErrors = m_hadLoss = true;
     return ok;
@@ -163,18 +162,18 @@ bool EncodingConvert::convertFromSevenBits(int from, int to, const unsigned char
 
 // The code page that text for this one is made in first. 0 for none.
 static int codePageBefore(int to) {
-    if (to == 65000) return 1200;
-    if (isUtf32(to)) return 65001;
-    if (isIso2022Jp(to)) return 932;
-    if (to == kHz) return 51936;
-    return to == 50225 ? 949 : 0;
+    if (to == kUtf7) return kUtf16;
+    if (isUtf32(to)) return kUtf8;
+    if (isIso2022Jp(to)) return kShiftJis;
+    if (to == kHz) return kEucCn;
+    return to == kIso2022Kr ? kUhc : 0;
 }
 
 bool EncodingConvert::convertTo(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
                                 LogBase& log) {
     if (codePageBefore(to)) return convertInTwoSteps(from, to, data, n, out, log);
     const bool ok = convert_a(from, to, data, n, out, log);
-    if (to != 1201) return ok;
+    if (to != kUtf16BigEndian) return ok;
     if (!ok) m_hadErrors = true;
     return !out.isIncomplete();  // callers count on success with characters that it lacks
 }
@@ -185,7 +184,7 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
     text.m_secure = out.m_secure;
     m_halfwayCodePage = codePageBefore(to);
     const bool isSound =
-        m_allowHalfPairs && (from != 65001 || m_errorAction == kSkip || _zvUtf::isWellFormedUtf8(data, n));
+        m_allowHalfPairs && (from != kUtf8 || m_errorAction == kSkip || _zvUtf::isWellFormedUtf8(data, n));
     bool ok = from != m_halfwayCodePage ? convert_a(from, m_halfwayCodePage, data, n, text, log)
               : isSound                 ? text.append(data, n)
                                         : convertByUtf16(from, from, data, n, text, log);
@@ -196,28 +195,28 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
         Japanese().ShiftJisToIso2022(text.getData2(), text.getSize(), out);
     } else if (to == kHz) {
         gb2312ToHz(text.getData2(), text.getSize(), out);
-    } else if (to == 50225) {
+    } else if (to == kIso2022Kr) {
         const bool isWhole = Korean().KscToIso2022(text.getData2(), text.getSize(), out);
         if (!isWhole) m_hadLoss = true;
         ok = ok && isWhole;
     } else if (ok) {
-        ok = to == 65000 ? _zvUtf::Utf16XEToUtf7(text, out) : _zvUtf::Utf8toUtf32(isBigEndian(to), text, out);
+        ok = to == kUtf7 ? _zvUtf::Utf16XEToUtf7(text, out) : _zvUtf::Utf8toUtf32(isBigEndian(to), text, out);
     }
     if (!ok) m_hadErrors = true;
     return ok && !out.isIncomplete();
 }
 
 bool EncodingConvert::isConvertible(int codePage) {
-    if (codePage == 65001 || codePage == 1200 || codePage == 1201 || codePage == 20932) return true;
+    if (codePage == kUtf8 || codePage == kUtf16 || codePage == kUtf16BigEndian || codePage == 20932) return true;
     return codePage == kGsm || codePageBefore(codePage) || hasCodePageTable(codePage);
 }
 
 // Skips the byte-order mark of Unicode text. One for the other byte order turns bigEndian round.
 static void skipByteOrderMark(int codePage, bool& bigEndian, const unsigned char*& data, unsigned int& n) {
     unsigned int length = 0;
-    if (codePage == 65001) {
+    if (codePage == kUtf8) {
         if (_zvUtf::hasUtf8Preamble(data, n)) length = 3;
-    } else if (codePage == 1200 || codePage == 1201) {
+    } else if (codePage == kUtf16 || codePage == kUtf16BigEndian) {
         if (n >= 2 && (!memcmp(data, "\xFE\xFF", 2) || !memcmp(data, "\xFF\xFE", 2))) length = 2;
         if (length) bigEndian = data[0] == 0xFE;
     } else if (isUtf32(codePage)) {
@@ -228,12 +227,8 @@ static void skipByteOrderMark(int codePage, bool& bigEndian, const unsigned char
     n -= length;
 }
 
-static bool containsAscii(int codePage) {
-    return codePage == 65001 || (codePage >= 1250 && codePage <= 1258) || (codePage >= 28591 && codePage <= 28605);
-}
-
 bool EncodingConvert::convertAscii(int to, const unsigned char* data, unsigned int n, DataBuffer& out) {
-    if (to != 65001) return out.append(data, n);
+    if (to != kUtf8) return out.append(data, n);
     unsigned char* end = out.getAppendPtr(n);
     if (!end) return false;
     unsigned char* const start = end;
@@ -251,28 +246,28 @@ bool EncodingConvert::convert_a(int from, int to, const unsigned char* data, uns
     skipByteOrderMark(from, bigEndian, data, n);
     if (n == 0) return true;
 
-    const bool splitsPairs = from == 65001 && !m_allow4ByteUtf8;
+    const bool splitsPairs = from == kUtf8 && !m_allow4ByteUtf8;
     if (from == to && bigEndian == isBigEndian(from) && !splitsPairs) return out.append(data, n);
-    if (from == kAscii && containsAscii(to)) return convertAscii(to, data, n, out);
+    if (from == kUsAscii && (to == kUtf8 || isWindowsOrIso8859(to))) return convertAscii(to, data, n, out);
     if (from == kGsm || to == kGsm) return convertGsm(from, to, data, n, out, log);
-    if (from == 65000 || isUtf32(from) || bigEndian) return convertUnicode(from, bigEndian, to, data, n, out, log);
-    constexpr int kUtf16 = 1200, kUtf16Big = 1201;  // whose mark may have said that the text is little-endian
-    return convertByUtf16(from == kUtf16Big ? kUtf16 : from, to, data, n, out, log);
+    if (from == kUtf7 || isUtf32(from) || bigEndian) return convertUnicode(from, bigEndian, to, data, n, out, log);
+    if (from == kUtf16BigEndian) from = kUtf16;  // its mark has said so
+    return convertByUtf16(from, to, data, n, out, log);
 }
 
 // The alphabet of text messages, by way of UTF-8.
 bool EncodingConvert::convertGsm(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out,
                                  LogBase& log) {
-    if (from == 65001 || to == 65001) {
-        auto* convert = from == 65001 ? _zvUtf::utf8_to_gsm : _zvUtf::gsm_to_utf8;
+    if (from == kUtf8 || to == kUtf8) {
+        auto* convert = from == kUtf8 ? _zvUtf::utf8_to_gsm : _zvUtf::gsm_to_utf8;
         const bool ok = convert(data, n, out, log);
         if (!ok) m_hadErrors = m_hadLoss = true;
-        return ok || to == 65001;
+        return ok || to == kUtf8;
     }
     DataBuffer utf8;
     utf8.m_secure = out.m_secure;
-    return convert_a(from, 65001, data, n, utf8, log) &&
-           convert_a(65001, to, utf8.getData2(), utf8.getSize(), out, log);
+    return convert_a(from, kUtf8, data, n, utf8, log) &&
+           convert_a(kUtf8, to, utf8.getData2(), utf8.getSize(), out, log);
 }
 
 static bool holdsCodePoints(const DataBuffer& utf32) {
@@ -288,12 +283,12 @@ bool EncodingConvert::convertUnicode(int from, bool bigEndian, int to, const uns
                                      DataBuffer& out, LogBase& log) {
     DataBuffer source, native;
     source.m_secure = native.m_secure = out.m_secure;
-    const unsigned int unitSize = from == 65000 ? 1 : isUtf32(from) ? 4 : 2;
+    const unsigned int unitSize = from == kUtf7 ? 1 : isUtf32(from) ? 4 : 2;
     if (n % unitSize) m_hadErrors = m_hadLoss = true;
     if (n < unitSize) return true;
     if (!source.append(data, n - n % unitSize)) return false;
 
-    if (from == 65000) {
+    if (from == kUtf7) {
         if (!_zvUtf::Utf7ToUtf16_xe(source, native)) m_hadErrors = m_hadLoss = true;
     } else if (isUtf32(from)) {
         if (bigEndian) source.byteSwap4321();
@@ -303,8 +298,8 @@ bool EncodingConvert::convertUnicode(int from, bool bigEndian, int to, const uns
         source.byteSwap21();
         native.takeData(source);
     }
-    const int form = isUtf32(from) ? 65001 : 1200;
-    const bool isReady = form == 65001 ? m_allow4ByteUtf8 : m_allowHalfPairs;
+    const int form = isUtf32(from) ? kUtf8 : kUtf16;
+    const bool isReady = form == kUtf8 ? m_allow4ByteUtf8 : m_allowHalfPairs;
     if (form == to && isReady) return out.append(native);
     return native.empty() || convertByUtf16(form, to, native.getData2(), native.getSize(), out, log);
 }

@@ -9,6 +9,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/chars/Windows1252.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 #include "core/text/CodePageTables.h"
 #include "core/text/EncodingConvert.h"
 #include "core/text/HashConvert.h"
@@ -20,14 +21,14 @@ struct EncodingConvert::Side {
     int codePage;
     const HashConvert* table = nullptr;  // null for Unicode
 
-    bool isUnicode() const { return codePage == 65001 || codePage == 1200 || codePage == 1201; }
+    bool isUnicode() const { return codePage == kUtf8 || codePage == kUtf16 || codePage == kUtf16BigEndian; }
 };
 
 static const char* describeWay(int from, int to) {
-    if (from == 1200 && to == 65001) return "converting from utf-16 to utf-8";
-    if (from == 65001 && to == 1200) return "converting from utf-8 to utf-16";
-    if (from == 65001) return "Converting from utf-8 using utf-16 as a pivot table...";
-    if (to == 65001) return "Converting to utf-8 using utf-16 as a pivot table...";
+    if (from == kUtf16 && to == kUtf8) return "converting from utf-16 to utf-8";
+    if (from == kUtf8 && to == kUtf16) return "converting from utf-8 to utf-16";
+    if (from == kUtf8) return "Converting from utf-8 using utf-16 as a pivot table...";
+    if (to == kUtf8) return "Converting to utf-8 using utf-16 as a pivot table...";
     return "Converting by using utf-16 as a pivot table...";
 }
 
@@ -42,10 +43,10 @@ bool EncodingConvert::convertByUtf16(int fromCodePage, int toCodePage, const uns
     if ((!from.isUnicode() && !from.table) || (!to.isUnicode() && !to.table)) return false;
     if (log.m_verboseLogging) log.LogInfo(describeWay(fromCodePage, toCodePage));
 
-    if (fromCodePage != 1200) return readBytes(from, to, data, data + n, out, log);
+    if (fromCodePage != kUtf16) return readBytes(from, to, data, data + n, out, log);
     if (n % 2) m_hadErrors = m_hadLoss = true;
     if (n == 1) return false;
-    return writeUnits(from, to, data, data + n, out) && (toCodePage != 65001 || n % 2 == 0);
+    return writeUnits(from, to, data, data + n, out) && (toCodePage != kUtf8 || n % 2 == 0);
 }
 
 // Where to write at least `needed` more bytes. What doesn't fit makes the buffer grow by `wanted`, if it can.
@@ -112,7 +113,7 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
                                 DataBuffer& out, LogBase& log) {
     static constexpr ptrdiff_t kBlock = 1024;
     unsigned char block[2 * kBlock + 2];
-    const bool direct = to.codePage == 1200;
+    const bool direct = to.codePage == kUtf16;
     const bool mayHaveHalves = !from.table && !m_allowHalfPairs;
     const unsigned char* half = mayHaveHalves ? findHalfPairUtf8(in, end) : end;
     bool ok = true, reserved = false;
@@ -196,7 +197,7 @@ bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigne
     static constexpr uint64_t kShort = 1024;
     const bool allow4Byte = m_allow4ByteUtf8 && g_allow_4byte_utf8.load(std::memory_order_relaxed);
     const unsigned char* half = m_allowHalfPairs || from.table ? end : findHalfPair(in, end);
-    if (to.codePage == 1200 && half == end) return out.append(in, static_cast<unsigned int>(end - in));
+    if (to.codePage == kUtf16 && half == end) return out.append(in, static_cast<unsigned int>(end - in));
 
     bool ok = true, reserved = false;
     while (end - in >= 2) {
@@ -212,11 +213,11 @@ bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigne
         const unsigned char* limit = std::min(in + 2 * std::min(units, (room - 3) / 3), half);
 
         unsigned char* start = out.getData2() + out.getSize();
-        unsigned char* stop = to.table              ? utf16ToCodePage(*to.table, in, limit, start)
-                              : to.codePage == 1201 ? swapUnits(in, limit, start)
-                              : to.codePage == 1200 ? copyUnits(in, limit, start)
-                              : m_keepsZeros        ? utf16ToUtf8WithZeros(in, limit, end, start, allow4Byte)
-                                                    : utf16ToUtf8(in, limit, end, start, allow4Byte);
+        unsigned char* stop = to.table                         ? utf16ToCodePage(*to.table, in, limit, start)
+                              : to.codePage == kUtf16BigEndian ? swapUnits(in, limit, start)
+                              : to.codePage == kUtf16          ? copyUnits(in, limit, start)
+                              : m_keepsZeros                   ? utf16ToUtf8WithZeros(in, limit, end, start, allow4Byte)
+                                                               : utf16ToUtf8(in, limit, end, start, allow4Byte);
         out.addToSize(static_cast<unsigned int>(stop - start));
         if (in >= limit && (in != half || end - in < 2)) continue;
         const unsigned int unit = loadUnit(in);
@@ -242,19 +243,19 @@ bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigne
 static unsigned int badLength(int codePage, const unsigned char* p, const unsigned char* end) {
     const unsigned int available = static_cast<unsigned int>(std::min<ptrdiff_t>(end - p, 8));
     switch (codePage) {
-        case 65001: {
+        case kUtf8: {
             // One that the end of the text cuts off counts as a whole.
             unsigned int n = 1;
             while (n < available && (p[n] & 0xC0) == 0x80) ++n;
             return p[0] >= 0xC2 && n == available && _zvUtf::NumUtf8Bytes(p, available) == n ? n : 1;
         }
-        case 932:
-        case 936:
-        case 949:
-        case 950:
-        case 51932:
-        case 51936:
-        case 51949:
+        case kShiftJis:
+        case kGbk:
+        case kUhc:
+        case kBig5:
+        case kEucJp:
+        case kEucCn:
+        case kEucKr:
             // Control characters, digits and punctuation are never a second byte.
             return available >= 2 && p[1] >= 0x40 ? 2 : 1;
         default:
@@ -293,17 +294,17 @@ unsigned int EncodingConvert::replaceBadUnit(const Side& from, const Side& to, c
     m_hadErrors = true;
     const bool isPair = isPairAt(p, end);
     const bool wantsInput = m_errorAction == kHexEscape || m_errorAction == kPassThrough;
-    if (from.codePage == 1200 || !wantsInput) {
+    if (from.codePage == kUtf16 || !wantsInput) {
         const bool isWhole = m_errorAction == kAlternate || m_errorAction == kReference;
         const unsigned int n = isPair && isWhole ? 4 : 2;
-        writeSubstitute(1200, to.codePage, p, n, out);
+        writeSubstitute(kUtf16, to.codePage, p, n, out);
         return n;
     }
     // The bytes that the character had in the source.
     const unsigned int n = isPair ? 4 : 2;
     DataBuffer source;
     LogNull log;
-    EncodingConvert().EncConvert(1200, m_fromCodePage, p, n, source, log);
+    EncodingConvert().EncConvert(kUtf16, m_fromCodePage, p, n, source, log);
     if (!source.empty()) writeSubstitute(from.codePage, to.codePage, source.getData2(), source.getSize(), out);
     return n;
 }
@@ -316,7 +317,7 @@ void EncodingConvert::writeSubstitute(int codePage, int target, const unsigned c
     DataBuffer utf8;
     LogNull log;
     appendSubstitute(codePage, target, p, n, utf8);
-    EncodingConvert().convertByUtf16(65001, m_halfwayCodePage, utf8.getData2(), utf8.getSize(), out, log);
+    EncodingConvert().convertByUtf16(kUtf8, m_halfwayCodePage, utf8.getData2(), utf8.getSize(), out, log);
 }
 
 // Appends what the error action puts in the place of n bytes of a code page.

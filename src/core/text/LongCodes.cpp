@@ -2,11 +2,12 @@
 
 #include <algorithm>
 
+#include "core/text/CodePages.h"
 #include "core/text/CodePageTables.h"
 #include "core/text/HashConvert.h"
 #include "core/text/kernels/UtfKernels.h"
 
-static constexpr int kGbk = 936, kGb18030 = 54936, kEucJp = 51932, kJisX0212 = 990212;
+static constexpr int kJisX0212 = 990212;            // the codes of three bytes, in a table of their own
 static constexpr unsigned char kThreeBytes = 0x8F;  // begins them in EUC-JP
 
 static bool isLead(unsigned char b) { return b >= 0x81 && b <= 0xFE; }

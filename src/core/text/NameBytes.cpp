@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr int kWestern = 1252;
 constexpr unsigned int kEscapeSize = 3;
 
 const unsigned char* bytesOf(const StringBuffer& text) {
@@ -28,7 +27,7 @@ int codePageOf(const char* name) {
 }
 
 bool isPlain(const StringBuffer& text, int codePage) {
-    return (codePage == kUtf8 || codePage == kWestern) && text.is7bit(0);
+    return (codePage == kUtf8 || codePage == kWindows1252) && text.is7bit(0);
 }
 
 // ---- U+EF80 to U+EFFF: EE BE 80 to EE BF BF ----
@@ -116,7 +115,7 @@ bool appendNameText(const StringBuffer& bytes, const char* charset, StringBuffer
     if (isPlain(bytes, codePage)) return text.append(bytes);
     // Hardly any text in Windows-1252 passes for UTF-8.
     StringBuffer found;
-    if (codePage == kUtf8 || (codePage == kWestern && _zvUtf::isWellFormedUtf8(bytesOf(bytes), bytes.getSize()) &&
+    if (codePage == kUtf8 || (codePage == kWindows1252 && _zvUtf::isWellFormedUtf8(bytesOf(bytes), bytes.getSize()) &&
                               !appendBytes(bytes, codePage, found)))
         return appendUtf8Text(bytes, text);
     return reads(bytes.getString(), bytes.getSize(), codePage, found) ? text.append(found)

@@ -6,6 +6,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogContextExitor.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "core/text/kernels/UtfKernels.h"
 
@@ -153,7 +154,7 @@ int UnicodeInfo::GetCount(int category) const {
 static bool fits(const _zvCharset& charset, const DataBuffer& utf8, LogBase& log) {
     DataBuffer converted;
     return charset.getCodePage() &&
-           EncodingConvert().EncConvert(65001, charset.getCodePage(), utf8.getData2(), utf8.getSize(), converted, log);
+           EncodingConvert().EncConvert(kUtf8, charset.getCodePage(), utf8.getData2(), utf8.getSize(), converted, log);
 }
 
 void UnicodeInfo::suggestCharset(_zvCharset& out, const char* preferred, const DataBuffer& utf8, LogBase& log) const {
@@ -198,8 +199,8 @@ void UnicodeInfo::logCounts(LogBase& log) const {
 int UnicodeInfo::suggestByScript() const {
     static constexpr struct {
         int category, codePage;
-    } choices[] = {{kJapanese, 932}, {kKorean, 949},     {kChinese, 936}, {kHebrew, 28598},
-                   {kArabic, 28596}, {kCyrillic, 28595}, {kGreek, 28597}, {kThai, 874}};
+    } choices[] = {{kJapanese, kShiftJis}, {kKorean, kUhc},    {kChinese, kGbk}, {kHebrew, 28598},
+                   {kArabic, 28596},       {kCyrillic, 28595}, {kGreek, 28597},  {kThai, 874}};
     int numScripts = 0, codePage = 0;
     for (const auto& choice : choices) {
         if (!m_counts[choice.category]) continue;
@@ -207,5 +208,5 @@ int UnicodeInfo::suggestByScript() const {
         if (!codePage) codePage = choice.codePage;
     }
     const bool mixed = numScripts > 1 || m_counts[kLatin1] || m_counts[kCentralEuropean];
-    return codePage && !mixed ? codePage : 65001;
+    return codePage && !mixed ? codePage : kUtf8;
 }

@@ -19,7 +19,7 @@ static unsigned int wholeUtf8(const unsigned char* text, unsigned int n) {
 static unsigned int wholeUnits(const unsigned char* text, unsigned int n, int codePage) {
     const unsigned int unit = codeUnitSize(codePage);
     n -= n % unit;
-    const bool endsInHalf = unit == 2 && n >= 2 && (text[codePage == 1200 ? n - 1 : n - 2] & 0xFC) == 0xD8;
+    const bool endsInHalf = unit == 2 && n >= 2 && (text[codePage == kUtf16 ? n - 1 : n - 2] & 0xFC) == 0xD8;
     return endsInHalf ? n - 2 : n;
 }
 
@@ -29,14 +29,14 @@ static unsigned int wholeLines(const unsigned char* text, unsigned int n) {
 }
 
 bool isConvertedByLines(int codePage) {
-    constexpr int kMacArabic = 10004;  // whose lines are put in order as wholes
-    return codePage == 65000 || codePage == 52936 || (codePage >= 50220 && codePage <= 50229) || codePage == kMacArabic;
+    return codePage == kUtf7 || codePage == kHz || (codePage >= 50220 && codePage <= 50229) ||
+           codePage == kMacArabic;  // its lines are put in order as wholes
 }
 
 unsigned int wholeCharacters(const unsigned char* text, unsigned int n, int codePage) {
-    if (codePage == 65001) return wholeUtf8(text, n);
+    if (codePage == kUtf8) return wholeUtf8(text, n);
     if (codeUnitSize(codePage) > 1) return wholeUnits(text, n, codePage);
-    if (codePage == 936 || codePage == 54936 || codePage == 51932) return wholeLongCodes(codePage, text, n);
+    if (codePage == kGbk || codePage == kGb18030 || codePage == kEucJp) return wholeLongCodes(codePage, text, n);
     if (isConvertedByLines(codePage)) return wholeLines(text, n);
 
     const HashConvert* table = nullptr;

@@ -6,6 +6,7 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
+#include "core/text/CodePages.h"
 #include "core/text/kernels/ByteMasks.h"
 #include "core/text/kernels/UtfKernels.h"
 
@@ -15,8 +16,9 @@ std::atomic<bool> g_allow_4byte_utf8{true};
 
 // That of UTF-32 begins as the one of UTF-16 does, which no zero character follows.
 static constexpr _zvUtf::Mark kMarks[] = {
-    {65001, "\xEF\xBB\xBF", 3}, {12000, "\xFF\xFE\0\0", 4}, {12001, "\0\0\xFE\xFF", 4}, {65005, "\xFF\xFE\0\0", 4},
-    {65006, "\0\0\xFE\xFF", 4}, {1200, "\xFF\xFE", 2},      {1201, "\xFE\xFF", 2},
+    {kUtf8, "\xEF\xBB\xBF", 3},       {kUtf32, "\xFF\xFE\0\0", 4}, {kUtf32BigEndian, "\0\0\xFE\xFF", 4},
+    {65005, "\xFF\xFE\0\0", 4},       {65006, "\0\0\xFE\xFF", 4},  {kUtf16, "\xFF\xFE", 2},
+    {kUtf16BigEndian, "\xFE\xFF", 2},
 };
 
 const _zvUtf::Mark* _zvUtf::markOf(int codePage) {

@@ -174,7 +174,7 @@ bool HttpRequestData::hasLoneValue() const {
 const char* HttpRequestData::charsetThatHolds(const char* charsetName) const {
     const int codePage = charsetName && *charsetName ? CharsetNaming::GetCodePage_p(charsetName) : 0;
     if (codePage == 0 || codePage == kUtf8) return charsetName;
-    if (mimetext::isWideCodePage(codePage)) return "utf-8";  // no server reads a form that is full of zero bytes
+    if (isWideCodePage(codePage)) return "utf-8";  // no server reads a form that is full of zero bytes
     LogNull quiet;
     EncodingConvert converter;
     const auto isHeld = [&](const unsigned char* text, unsigned int n) {

@@ -212,8 +212,7 @@ void _zvHttpRequest::loadXmlBody(const XString& xml) {
     const bool isDeclared = DataBuffer::getXmlCharset2(xml.getUtf8(), declared) && declared.getSize() > 0;
     const int codePage = isDeclared ? mimetext::codePageOf(mimetext::textOf(declared)) : kUtf8;
     DataBuffer bytes;
-    if (codePage != kUtf8 && codePage > 0 && !mimetext::isWideCodePage(codePage) &&
-        xml.getConverted_cp(codePage, bytes)) {
+    if (codePage != kUtf8 && codePage > 0 && !isWideCodePage(codePage) && xml.getConverted_cp(codePage, bytes)) {
         return reqData.takeBody(bytes, CharsetNaming::nameOf(codePage));
     }
     setAltBody(xml.getUtf8());

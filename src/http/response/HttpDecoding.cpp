@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr int kUsAscii = 20127;
-
 enum class BodyKind { kOther, kHtml, kXml };
 
 BodyKind kindOf(const StringBuffer& type, const DataBuffer& body) {
@@ -60,7 +58,6 @@ void repairUtf8(DataBuffer& body, LogBase& log) {
 }
 
 void convertToUtf8(BodyKind kind, DataBuffer& body, const HttpResponseHeader& header, LogBase& log) {
-    constexpr int kWindows1252 = 1252;
     if (body.beginsWith("%PDF-1", 6)) return;  // which some fetch as a text, too
     StringBuffer charset;
     header.getCharset(charset);

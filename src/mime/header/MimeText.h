@@ -16,21 +16,12 @@ namespace mimetext {
 using Text = std::string_view;
 constexpr size_t npos = Text::npos;
 
-constexpr int kUtf7 = 65000;
-constexpr int kUtf16 = 1200;
-constexpr int kUtf16BigEndian = 1201;
-constexpr int kUsAscii = 20127;
-constexpr int kLatin1 = 28591;
 constexpr int kLatin2 = 28592;
-constexpr int kWindows1252 = 1252;
 constexpr int kIso2022Jp = 50220;
 constexpr int kIso2022JpAnyForm = 50222;
 
-inline bool isWideCodePage(int codePage) { return codeUnitSize(codePage) > 1; }
 // ASCII itself, and the pages of ISO 8859 and of Windows with one byte a character.
-inline bool extendsAscii(int codePage) {
-    return codePage == kUsAscii || (codePage >= kLatin1 && codePage <= 28605) || (codePage >= 1250 && codePage <= 1258);
-}
+inline bool extendsAscii(int codePage) { return codePage == kUsAscii || isWindowsOrIso8859(codePage); }
 // 0 for a name that isn't a charset's, such as "base64".
 int codePageOf(Text charsetName);
 int codePageByMark(Text text);  // that of its byte-order mark; 0 when it has none
