@@ -9,6 +9,7 @@ class DataBuffer;
 class ExtPtrArray;
 class ExtPtrArraySb;
 class FieldPlaces;
+class FieldQuotes;
 class LogBase;
 class XString;
 class _zvHashMap;
@@ -263,7 +264,7 @@ class StringBuffer : public NonRefCountedObj {
     // Replaces `out` by the field without its quoting.
     bool getNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, StringBuffer& out) const;
     // The same of a field that was found already; it mustn't lie in this string.
-    bool appendFieldValue(const char* field, unsigned int n, bool quotes, bool escapes);
+    bool appendFieldValue(const char* field, unsigned int n, FieldQuotes reader);
     bool setNthDelimited(unsigned int n, char delim, bool quotes, bool escapes, const StringBuffer& value);
     // The first two with a delimiter of one character, which may have several bytes, and with quotes that count
     // wherever they stand. They use and learn places; setting a field forgets those behind it.

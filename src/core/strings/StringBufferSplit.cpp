@@ -60,16 +60,16 @@ struct Field {
     unsigned int missing = 0;
 };
 
-// From the nearest known place on. The predicate sees where the delimiter stands, which may have several bytes.
-template <class IsDelimiter>
-Field findField(const StringBuffer& record, unsigned int n, unsigned int delimSize, bool quotes, bool escapes,
-                FieldPlaces& places, IsDelimiter isDelimiter) {
+// From the nearest known place on.
+template <class EndFrom>
+Field findField(const StringBuffer& record, unsigned int n, unsigned int delimSize, FieldPlaces& places,
+                EndFrom endFrom) {
     const FieldPlaces::Place from = places.before(n);
     Field field;
     field.start = from.start;
     for (unsigned int i = from.number;; ++i) {
         places.pass(i, field.start);
-        field.end = fieldEnd(record.getString(), record.getSize(), field.start, quotes, escapes, isDelimiter);
+        field.end = endFrom(field.start);
         if (i == n) return field;
         if (field.end == record.getSize()) {
             field.missing = n - i;
@@ -93,12 +93,9 @@ struct CellSyntax {
 };
 
 Field findField(const StringBuffer& record, unsigned int n, const CellSyntax& syntax) {
-    Field field;
-    for (;; --n, field.start = field.end + 1) {
-        field.end = syntax.endFrom(record.getString(), record.getSize(), field.start);
-        if (n != 0 && field.end == record.getSize()) field.missing = n;
-        if (n == 0 || field.missing != 0) return field;
-    }
+    FieldPlaces places;
+    return findField(record, n, 1, places,
+                     [&](unsigned int from) { return syntax.endFrom(record.getString(), record.getSize(), from); });
 }
 
 // Puts the whole field in quotes: those that it has go, and the literal ones are doubled.
@@ -111,29 +108,6 @@ bool appendQuotedField(StringBuffer& out, const char* p, unsigned int n, const C
         ok = meaning == FieldQuotes::kLetter && *p == '"' ? out.appendChar2('"', '"') : out.appendChar(*p);
     }
     return ok && out.appendChar('"');
-}
-
-// Of a field that may be in quotes at any place.
-bool appendWithoutQuotes(const char* field, unsigned int n, bool quotes, bool escapes, StringBuffer& out) {
-    char* const value = out.getAppendPtr(n);
-    if (!value) return false;
-    char* to = value;
-    bool quoted = false;
-    for (unsigned int i = 0; i < n; ++i) {
-        if (escapes && field[i] == '\\') {
-            if (++i == n) break;
-        } else if (quotes && field[i] == '"') {
-            const bool isLiteral = quoted && i + 1 < n && field[i + 1] == '"';
-            if (!isLiteral) {
-                quoted = !quoted;
-                continue;
-            }
-            ++i;
-        }
-        *to++ = field[i];
-    }
-    out.addToSize(static_cast<unsigned int>(to - value));
-    return true;
 }
 
 template <class IsMember>
@@ -272,17 +246,17 @@ bool StringBuffer::getNthDelimited(unsigned int n, char delim, bool quotes, bool
     out.weakClear();
     if (n > kMaxField || m_length == 0) return false;
     const Field field = findField(*this, n, {delim, quotes, escapes});
-    return field.missing == 0 && out.appendFieldValue(m_text + field.start, field.end - field.start, quotes, escapes);
+    return field.missing == 0 && out.appendFieldValue(m_text + field.start, field.end - field.start, {quotes, escapes});
 }
 
 static Field findFrom(FieldPlaces& places, const StringBuffer& record, unsigned int n, const StringBuffer& delim,
                       bool quotes, bool escapes) {
     const char* const text = delim.getString();
     const unsigned int size = delim.getSize();
-    const Field field =
-        size <= 1 ? findField(record, n, 1, quotes, escapes, places, [first = *text](char c) { return c == first; })
-                  : findField(record, n, size, quotes, escapes, places,
-                              [text, size](const char& c) { return c == *text && strncmp(&c, text, size) == 0; });
+    const auto isDelimiter = [=](const char& c) { return c == *text && (size <= 1 || strncmp(&c, text, size) == 0); };
+    const Field field = findField(record, n, size ? size : 1, places, [&](unsigned int from) {
+        return fieldEnd(record.getString(), record.getSize(), from, quotes, escapes, isDelimiter);
+    });
     if (field.missing == 0) places.stopAt(n, field.start);
     return field;
 }
@@ -292,8 +266,8 @@ bool StringBuffer::getNthDelimited(unsigned int n, const StringBuffer& delim, bo
     out.weakClear();
     if (n > kMaxField || m_length == 0) return false;
     const Field field = findFrom(places, *this, n, delim, quotes, escapes);
-    return field.missing == 0 &&
-           appendWithoutQuotes(m_text + field.start, field.end - field.start, quotes, escapes, out);
+    return field.missing == 0 && out.appendFieldValue(m_text + field.start, field.end - field.start,
+                                                      {quotes, escapes, FieldQuotes::kAnywhere});
 }
 
 bool StringBuffer::setNthDelimited(unsigned int n, const StringBuffer& delim, bool quotes, bool escapes,
@@ -317,11 +291,10 @@ bool StringBuffer::putField(unsigned int start, unsigned int end, unsigned int m
     return appendBytes(value.m_text, size);
 }
 
-bool StringBuffer::appendFieldValue(const char* field, unsigned int n, bool quotes, bool escapes) {
+bool StringBuffer::appendFieldValue(const char* field, unsigned int n, FieldQuotes reader) {
     char* const value = getAppendPtr(n);
     if (!value) return false;
     char* to = value;
-    FieldQuotes reader(quotes, escapes);
     for (const char* const end = field + n; field != end; ++field)
         if (reader.read(*field) <= FieldQuotes::kEscapedLetter) *to++ = *field;
     addToSize(static_cast<unsigned int>(to - value));

@@ -291,7 +291,7 @@ inline bool _zvGrid::appendPlainCell(const char* cell, unsigned int length, Stri
 bool _zvGrid::appendSpecialCell(const char* cell, unsigned int length, StringBuffer& out) const {
     const unsigned int quotes = length >= 2 && cell[0] == '"' && cell[length - 1] == '"';
     if (m_escapes || hasQuote(cell + quotes, length - 2 * quotes, m_foundEnd)) {
-        return out.appendFieldValue(cell, length, m_quotes, m_escapes);
+        return out.appendFieldValue(cell, length, {m_quotes, m_escapes});
     }
     return appendPlainCell(cell + quotes, length - 2 * quotes, out);
 }
@@ -438,7 +438,7 @@ void _zvGrid::buildColumnIndex() {
     auto enter = [&](size_t position) {
         const auto end = static_cast<unsigned int>(position);
         name.weakClear();
-        name.appendFieldValue(line + start, end - start, m_quotes, m_escapes);
+        name.appendFieldValue(line + start, end - start, {m_quotes, m_escapes});
         m_delimiter.unmask(name);
         name.trim2();
         enterColumnName(name, col++);

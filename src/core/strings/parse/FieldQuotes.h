@@ -2,10 +2,12 @@
 
 // What the bytes of a delimited record are, told one after another. A field is in double quotes when it begins with
 // one, blanks in front of it aside. Any other quote is a letter, as in 19", but for the doubled one within quotes. A
-// backslash makes the next byte a letter.
+// backslash makes the next byte a letter. Those who read other records than tables let quotes open anywhere.
 class FieldQuotes {
   public:
-    FieldQuotes(bool quotes, bool escapes) : m_quotes(quotes), m_escapes(escapes) {}
+    enum Opening { kAtStart, kAnywhere };
+    FieldQuotes(bool quotes, bool escapes, Opening opening = kAtStart)
+        : m_quotes(quotes), m_escapes(escapes), m_opening(opening) {}
 
     enum Meaning { kLetter, kEscapedLetter, kQuote, kBackslash };  // the last two are no part of the value
     Meaning read(char c) {
@@ -19,7 +21,7 @@ class FieldQuotes {
             m_isEscaped = true;
             return kBackslash;
         }
-        if (m_quotes && c == '"' && before != kPlain) {
+        if (m_quotes && c == '"' && (before != kPlain || m_opening == kAnywhere)) {
             m_state = before == kQuoted ? kBehindQuote : kQuoted;
             return before == kBehindQuote ? kLetter : kQuote;
         }
@@ -39,6 +41,7 @@ class FieldQuotes {
 
   private:
     const bool m_quotes, m_escapes;
+    const Opening m_opening;
     bool m_isEscaped = false;
     State m_state = kStart;
 };
