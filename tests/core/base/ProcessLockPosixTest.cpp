@@ -28,24 +28,21 @@ struct Slow {
     int value = 2;
 };
 
-void takeFirstThenSecond() {
-    const std::lock_guard<std::mutex> first(two().first);
+void takeBoth(ProcessLock& outer, ProcessLock& inner) {
+    const std::lock_guard<std::mutex> first(outer);
     two().sum = 1;
     beBusy();
-    const std::lock_guard<std::mutex> second(two().second);
+    const std::lock_guard<std::mutex> second(inner);
     two().sum = 2;
 }
-void takeSecondThenFirst() {
-    const std::lock_guard<std::mutex> second(two().second);
-    two().sum = 1;
-    beBusy();
-    const std::lock_guard<std::mutex> first(two().first);
-    two().sum = 2;
-}
-void makeSlowOne() { lasting<Slow>(); }
 
 TEST(ProcessLock, AForkedChildFindsThemFreeAndWhatTheyGuardWhole) {
-    for (const auto busyPart : {takeFirstThenSecond, takeSecondThenFirst, makeSlowOne}) {
+    void (*const busyParts[])() = {
+        [] { takeBoth(two().first, two().second); },
+        [] { takeBoth(two().second, two().first); },
+        [] { lasting<Slow>(); },
+    };
+    for (const auto busyPart : busyParts) {
         two();
         isBusy = false;
         std::thread other(busyPart);
