@@ -10,11 +10,11 @@
 static std::atomic<const HashConvert*> toUnicode[kMaxCodePageTexts];
 static std::atomic<const HashConvert*> fromUnicode[kMaxCodePageTexts];
 
-static int indexOf(int codePage) {
+static const CodePageText* find(int codePage) {
     const CodePageText* end = codePageTexts + numCodePageTexts;
     const CodePageText* found = std::lower_bound(
         codePageTexts, end, codePage, [](const CodePageText& text, int number) { return text.codePage < number; });
-    return found != end && found->codePage == codePage ? static_cast<int>(found - codePageTexts) : -1;
+    return found != end && found->codePage == codePage ? found : nullptr;
 }
 
 // Reads a list of runs and answers where the next one begins.
@@ -25,34 +25,38 @@ static const char16_t* insertRuns(HashConvert& table, const char16_t* run, bool 
             unsigned int code = first + i;
             if (code > 0xFF) code = __builtin_bswap16(static_cast<uint16_t>(code));
             const unsigned int unit = *run++;
-            toUnicode ? table.hcInsert(code, unit) : table.hcInsert(unit, code);
+            if (toUnicode) {
+                table.hcInsert(code, unit);
+            } else {
+                table.hcInsert(unit, code);
+            }
         }
     }
     return run;
 }
 
-static void fill(HashConvert& table, const CodePageText& text, bool toUnicode) {
-    if (text.isLowerAscii) table.put_IsLowerAscii();
-    const char16_t* written = insertRuns(table, text.runs, toUnicode);
-    if (toUnicode) {
-        table.finishToUnicode();
-    } else {
-        insertRuns(table, written, toUnicode);
+static void fill(HashConvert& table, const CodePageText* text, bool toUnicode) {
+    if (text->isLowerAscii) table.put_IsLowerAscii();
+    for (; text; text = find(text->rest)) {
+        const char16_t* written = insertRuns(table, text->runs, toUnicode);
+        if (!toUnicode) insertRuns(table, written, toUnicode);
     }
+    if (toUnicode) table.finishToUnicode();
 }
 
 // Threads that come first together each build a table; one is published, the others are dropped.
 static bool ensure(std::atomic<const HashConvert*>* slots, int codePage, const HashConvert*& table) {
     table = nullptr;
-    const int index = indexOf(codePage);
-    if (index < 0) return true;
-    table = slots[index].load(std::memory_order_acquire);
+    const CodePageText* const text = find(codePage);
+    if (!text) return true;
+    std::atomic<const HashConvert*>& slot = slots[text - codePageTexts];
+    table = slot.load(std::memory_order_acquire);
     if (table) return true;
 
     HashConvert* fresh = new (std::nothrow) HashConvert;
     if (!fresh) return false;
-    fill(*fresh, codePageTexts[index], slots == toUnicode);
-    if (slots[index].compare_exchange_strong(table, fresh, std::memory_order_acq_rel)) {
+    fill(*fresh, text, slots == toUnicode);
+    if (slot.compare_exchange_strong(table, fresh, std::memory_order_acq_rel)) {
         table = fresh;
     } else {
         delete fresh;
@@ -63,7 +67,7 @@ static bool ensure(std::atomic<const HashConvert*>* slots, int codePage, const H
 bool ensureHashToUnicode(int codePage, const HashConvert*& table) { return ensure(toUnicode, codePage, table); }
 bool ensureHashFromUnicode(int codePage, const HashConvert*& table) { return ensure(fromUnicode, codePage, table); }
 
-bool hasCodePageTable(int codePage) { return indexOf(codePage) >= 0; }
+bool hasCodePageTable(int codePage) { return find(codePage) != nullptr; }
 
 void releaseCodePageTables() {
     for (int i = 0; i < kMaxCodePageTexts; ++i) {

@@ -67,9 +67,7 @@ static char32_t findPair(int codePage, const unsigned char* p) {
 }
 
 static char32_t readGb18030(int codePage, const unsigned char* p, const unsigned char* end, unsigned int& length) {
-    constexpr unsigned char kOldEuro = 0x80;  // as GBK has it, also in texts that are called GB18030
     length = 1;
-    if (*p == kOldEuro) return 0x20AC;
     if (end - p < 2 || !isLead(p[0])) return 0;
     length = 2;
     if (!isDigit(p[1])) return findPair(codePage, p);

@@ -1,7 +1,7 @@
 // Written by generate.py.
+#include "core/text/tables/CodePageRuns.h"
 
 // iconv CP932
-extern const char16_t codePage932[];
 const char16_t codePage932[] =
     u"\xA1\x3F" u"｡｢｣､･ｦｧｨｩｪｫｬｭｮｯｰｱｲｳｴｵｶｷｸｹｺｻｼｽｾｿﾀﾁﾂﾃﾄﾅﾆﾇﾈﾉﾊﾋﾌﾍﾎﾏﾐﾑﾒﾓﾔﾕﾖﾗﾘﾙﾚﾛﾜﾝﾞﾟ"
     u"\x8140\x3F" u"\u3000、。，．・：；？！゛゜´｀¨＾￣＿ヽヾゝゞ〃仝々〆〇ー―‐／＼～∥｜…‥‘’“”（）〔〕［］｛｝〈〉《》「」『』【】＋－±×"
@@ -195,7 +195,6 @@ const char16_t codePage932[] =
     u"\0";
 
 // Perl MacJapanese
-extern const char16_t codePage10001[];
 const char16_t codePage10001[] =
     u"\xA0\x40" u"\u00A0｡｢｣､･ｦｧｨｩｪｫｬｭｮｯｰｱｲｳｴｵｶｷｸｹｺｻｼｽｾｿﾀﾁﾂﾃﾄﾅﾆﾇﾈﾉﾊﾋﾌﾍﾎﾏﾐﾑﾒﾓﾔﾕﾖﾗﾘﾙﾚﾛﾜﾝﾞﾟ"
     u"\xFD\x2" u"©™"
@@ -365,7 +364,6 @@ const char16_t codePage10001[] =
     u"\0";
 
 // iconv EUC-JP-MS, without the codes of three bytes
-extern const char16_t codePage51932[];
 const char16_t codePage51932[] =
     u"\x80\xE" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D"
     u"\x90\x10" u"\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F"
@@ -565,7 +563,6 @@ const char16_t codePage51932[] =
     u"\0";
 
 // iconv EUC-JP-MS, the codes of three bytes, without their first one
-extern const char16_t codePage990212[];
 const char16_t codePage990212[] =
     u"\xA2AF\xB" u"˘ˇ¸˙˝¯˛˚～΄΅"
     u"\xA2C2\x3" u"¡￤¿"

@@ -1,7 +1,7 @@
 // Written by generate.py.
+#include "core/text/tables/CodePageRuns.h"
 
 // iconv UHC
-extern const char16_t codePage949[];
 const char16_t codePage949[] =
     u"\x8141\x1A" u"갂갃갅갆갋갌갍갎갏갘갞갟갡갢갣갥갦갧갨갩갪갫갮갲갳갴"
     u"\x8161\x1A" u"갵갶갷갺갻갽갾갿걁걂걃걄걅걆걇걈걉걊걌걎걏걐걑걒걓걕"
@@ -397,7 +397,6 @@ const char16_t codePage949[] =
     u"\0";
 
 // iconv JOHAB, with a backslash in the won sign's place
-extern const char16_t codePage1361[];
 const char16_t codePage1361[] =
     u"\x8444\x1" u"ㄳ"
     u"\x8446\x2" u"ㄵㄶ"
@@ -1382,7 +1381,6 @@ const char16_t codePage1361[] =
     u"\0";
 
 // iconv EUC-KR, without control characters
-extern const char16_t codePage51949[];
 const char16_t codePage51949[] =
     u"\xA1A1\x5E" u"\u3000、。·‥…¨〃\u00AD―∥＼∼‘’“”〔〕〈〉《》「」『』【】±×÷≠≤≥∞∴°′″℃\u212B￠￡￥♂♀∠⊥⌒∂∇≡≒§※☆★○●◎◇◆□"
     u"■△▲▽▼→←↑↓↔〓≪≫√∽∝∵∫∬∈∋⊆⊇⊂⊃∪∩∧∨￢"

@@ -1,7 +1,7 @@
 // Written by generate.py.
+#include "core/text/tables/CodePageRuns.h"
 
 // iconv IBM037
-extern const char16_t codePage37[];
 const char16_t codePage37[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåçñ¢.<(+|&éêëèíîïìß!$*);¬-/ÂÄÀÁÃÅÇÑ¦,%_>?øÉÊËÈÍÎÏÌ`:#@'=\"Ø"
@@ -11,7 +11,6 @@ const char16_t codePage37[] =
     u"\0";
 
 // iconv IBM437
-extern const char16_t codePage437[];
 const char16_t codePage437[] =
     u"\x80\x80" u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐"
     u"└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00A0"
@@ -19,7 +18,6 @@ const char16_t codePage437[] =
     u"\0";
 
 // iconv IBM500
-extern const char16_t codePage500[];
 const char16_t codePage500[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåçñ[.<(+!&éêëèíîïìß]$*);^-/ÂÄÀÁÃÅÇÑ¦,%_>?øÉÊËÈÍÎÏÌ`:#@'=\"Ø"
@@ -29,7 +27,6 @@ const char16_t codePage500[] =
     u"\0";
 
 // iconv ASMO-708
-extern const char16_t codePage708[];
 const char16_t codePage708[] =
     u"\x80\x21" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0"
     u"\xA4\x1" u"¤"
@@ -42,7 +39,6 @@ const char16_t codePage708[] =
     u"\0";
 
 // Python cp720
-extern const char16_t codePage720[];
 const char16_t codePage720[] =
     u"\x80\x80" u"\x80\x81éâ\x84à\x86çêëèïî\x8D\x8E\x8F\x90\u0651\u0652ô¤\u0640ûù\u0621\u0622\u0623\u0624£\u0625\u0626\u0627\u0628\u0629\u062A\u062B\u062C\u062D\u062E\u062F\u0630\u0631\u0632\u0633\u0634\u0635«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐"
     u"└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀\u0636\u0637\u0638\u0639\u063A\u0641µ\u0642\u0643\u0644\u0645\u0646\u0647\u0648\u0649\u064A≡\u064B\u064C\u064D\u064E\u064F\u0650≈°∙·√ⁿ²■\u00A0"
@@ -50,7 +46,6 @@ const char16_t codePage720[] =
     u"\0";
 
 // iconv CP737
-extern const char16_t codePage737[];
 const char16_t codePage737[] =
     u"\x80\x80" u"ΑΒΓΔΕΖΗΘΙΚΛΜΝΞΟΠΡΣΤΥΦΧΨΩαβγδεζηθικλμνξοπρσςτυφχψ░▒▓│┤╡╢╖╕╣║╗╝╜╛┐"
     u"└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀ωάέήϊίόύϋώΆΈΉΊΌΎΏ±≥≤ΪΫ÷≈°∙·√ⁿ²■\u00A0"
@@ -58,7 +53,6 @@ const char16_t codePage737[] =
     u"\0";
 
 // iconv CP775
-extern const char16_t codePage775[];
 const char16_t codePage775[] =
     u"\x80\x80" u"ĆüéāäģåćłēŖŗīŹÄÅÉæÆōöĢ¢ŚśÖÜø£Ø×¤ĀĪóŻżź”¦©®¬½¼Ł«»░▒▓│┤ĄČĘĖ╣║╗╝ĮŠ┐"
     u"└┴┬├─┼ŲŪ╚╔╩╦╠═╬Žąčęėįšųūž┘┌█▄▌▐▀ÓßŌŃõÕµńĶķĻļņĒŅ’\u00AD±“¾¶§÷„°∙·¹³²■\u00A0"
@@ -66,7 +60,6 @@ const char16_t codePage775[] =
     u"\0";
 
 // iconv IBM850
-extern const char16_t codePage850[];
 const char16_t codePage850[] =
     u"\x80\x80" u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐"
     u"└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00AD±‗¾¶§÷¸°¨·¹³²■\u00A0"
@@ -74,7 +67,6 @@ const char16_t codePage850[] =
     u"\0";
 
 // iconv IBM852
-extern const char16_t codePage852[];
 const char16_t codePage852[] =
     u"\x80\x80" u"ÇüéâäůćçłëŐőîŹÄĆÉĹĺôöĽľŚśÖÜŤťŁ×čáíóúĄąŽžĘę¬źČş«»░▒▓│┤ÁÂĚŞ╣║╗╝Żż┐"
     u"└┴┬├─┼Ăă╚╔╩╦╠═╬¤đĐĎËďŇÍÎě┘┌█▄ŢŮ▀ÓßÔŃńňŠšŔÚŕŰýÝţ´\u00AD˝˛ˇ˘§÷¸°¨˙űŘř■\u00A0"
@@ -82,7 +74,6 @@ const char16_t codePage852[] =
     u"\0";
 
 // iconv IBM855
-extern const char16_t codePage855[];
 const char16_t codePage855[] =
     u"\x80\x80" u"ђЂѓЃёЁєЄѕЅіІїЇјЈљЉњЊћЋќЌўЎџЏюЮъЪаАбБцЦдДеЕфФгГ«»░▒▓│┤хХиИ╣║╗╝йЙ┐"
     u"└┴┬├─┼кК╚╔╩╦╠═╬¤лЛмМнНоОп┘┌█▄Пя▀ЯрРсСтТуУжЖвВьЬ№\u00ADыЫзЗшШэЭщЩчЧ§■\u00A0"
@@ -90,7 +81,6 @@ const char16_t codePage855[] =
     u"\0";
 
 // iconv IBM857
-extern const char16_t codePage857[];
 const char16_t codePage857[] =
     u"\x80\x55" u"ÇüéâäàåçêëèïîıÄÅÉæÆôöòûùİÖÜø£ØŞşáíóúñÑĞğ¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐"
     u"└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ºªÊËÈ"
@@ -101,7 +91,6 @@ const char16_t codePage857[] =
     u"\0";
 
 // iconv CP858
-extern const char16_t codePage858[];
 const char16_t codePage858[] =
     u"\x80\x80" u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐"
     u"└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈ€ÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00AD±‗¾¶§÷¸°¨·¹³²■\u00A0"
@@ -109,7 +98,6 @@ const char16_t codePage858[] =
     u"\0";
 
 // iconv IBM860
-extern const char16_t codePage860[];
 const char16_t codePage860[] =
     u"\x80\x80" u"ÇüéâãàÁçêÊèÍÔìÃÂÉÀÈôõòÚùÌÕÜ¢£Ù₧ÓáíóúñÑªº¿Ò¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐"
     u"└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00A0"
@@ -117,7 +105,6 @@ const char16_t codePage860[] =
     u"\0";
 
 // iconv IBM861
-extern const char16_t codePage861[];
 const char16_t codePage861[] =
     u"\x80\x80" u"ÇüéâäàåçêëèÐðÞÄÅÉæÆôöþûÝýÖÜø£Ø₧ƒáíóúÁÍÓÚ¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐"
     u"└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00A0"
@@ -125,7 +112,6 @@ const char16_t codePage861[] =
     u"\0";
 
 // iconv IBM862
-extern const char16_t codePage862[];
 const char16_t codePage862[] =
     u"\x80\x80" u"\u05D0\u05D1\u05D2\u05D3\u05D4\u05D5\u05D6\u05D7\u05D8\u05D9\u05DA\u05DB\u05DC\u05DD\u05DE\u05DF\u05E0\u05E1\u05E2\u05E3\u05E4\u05E5\u05E6\u05E7\u05E8\u05E9\u05EA¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐"
     u"└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00A0"
@@ -133,7 +119,6 @@ const char16_t codePage862[] =
     u"\0";
 
 // iconv IBM863
-extern const char16_t codePage863[];
 const char16_t codePage863[] =
     u"\x80\x80" u"ÇüéâÂà¶çêëèïî‗À§ÉÈÊôËÏûù¤ÔÜ¢£ÙÛƒ¦´óú¨¸³¯Î⌐¬½¼¾«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐"
     u"└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00A0"
@@ -141,7 +126,6 @@ const char16_t codePage863[] =
     u"\0";
 
 // iconv IBM864, and the percent sign is written
-extern const char16_t codePage864[];
 const char16_t codePage864[] =
     u"\x1\x9A" u"\x01\x02\x03\x04\x05\x06\x07\x08\x09\x0A\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A\x1B\x1C\x1D\x1E\x1F !\"#$٪&'()*+,-./0123456789:;<=>?@"
     u"ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_`abcdefghijklmnopqrstuvwxyz{|}~\x7F°"
@@ -155,7 +139,6 @@ const char16_t codePage864[] =
     u"\0";
 
 // iconv IBM865
-extern const char16_t codePage865[];
 const char16_t codePage865[] =
     u"\x80\x80" u"ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø₧ƒáíóúñÑªº¿⌐¬½¼¡«¤░▒▓│┤╡╢╖╕╣║╗╝╜╛┐"
     u"└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00A0"
@@ -163,7 +146,6 @@ const char16_t codePage865[] =
     u"\0";
 
 // iconv IBM866
-extern const char16_t codePage866[];
 const char16_t codePage866[] =
     u"\x80\x80" u"АБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯабвгдежзийклмноп░▒▓│┤╡╢╖╕╣║╗╝╜╛┐"
     u"└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀рстуфхцчшщъыьэюяЁёЄєЇїЎў°∙·√№¤■\u00A0"
@@ -171,7 +153,6 @@ const char16_t codePage866[] =
     u"\0";
 
 // iconv IBM869
-extern const char16_t codePage869[];
 const char16_t codePage869[] =
     u"\x86\x1" u"Ά"
     u"\x88\xB" u"·¬¦‘’Έ―ΉΊΪΌ"
@@ -181,7 +162,6 @@ const char16_t codePage869[] =
     u"\0";
 
 // iconv IBM870, with a dot above at B0
-extern const char16_t codePage870[];
 const char16_t codePage870[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäţáăčçć[.<(+!&éęëůíîľĺß]$*);^-/ÂÄ˝ÁĂČÇĆ|,%_>?ˇÉĘËŮÍÎĽĹ`:#@'=\"˘"
@@ -191,7 +171,6 @@ const char16_t codePage870[] =
     u"\0";
 
 // Python cp874
-extern const char16_t codePage874[];
 const char16_t codePage874[] =
     u"\x80\x1" u"€"
     u"\x85\x1" u"…"
@@ -202,7 +181,6 @@ const char16_t codePage874[] =
     u"\0";
 
 // iconv IBM875, with a bar, a no-break space and an ano teleia
-extern const char16_t codePage875[];
 const char16_t codePage875[] =
     u"\x1\xDB" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"ΑΒΓΔΕΖΗΘΙ[.<(+!&ΚΛΜΝΞΟΠΡΣ]$*);^-/ΤΥΦΧΨΩΪΫ|,%_>?¨ΆΈΉ\u00A0ΊΌΎΏ`:#@'=\"΅"
@@ -216,7 +194,6 @@ const char16_t codePage875[] =
     u"\0";
 
 // Python cp1026
-extern const char16_t codePage1026[];
 const char16_t codePage1026[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãå{ñÇ.<(+!&éêëèíîïìßĞİ*);^-/ÂÄÀÁÃÅ[Ñş,%_>?øÉÊËÈÍÎÏÌı:ÖŞ'=ÜØ"
@@ -226,7 +203,6 @@ const char16_t codePage1026[] =
     u"\0";
 
 // iconv IBM1047
-extern const char16_t codePage1047[];
 const char16_t codePage1047[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåçñ¢.<(+|&éêëèíîïìß!$*);^-/ÂÄÀÁÃÅÇÑ¦,%_>?øÉÊËÈÍÎÏÌ`:#@'=\"Ø"
@@ -236,7 +212,6 @@ const char16_t codePage1047[] =
     u"\0";
 
 // iconv IBM1140
-extern const char16_t codePage1140[];
 const char16_t codePage1140[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåçñ¢.<(+|&éêëèíîïìß!$*);¬-/ÂÄÀÁÃÅÇÑ¦,%_>?øÉÊËÈÍÎÏÌ`:#@'=\"Ø"
@@ -247,7 +222,6 @@ const char16_t codePage1140[] =
     u"\0";
 
 // iconv IBM1141
-extern const char16_t codePage1141[];
 const char16_t codePage1141[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0â{àáãåçñÄ.<(+!&éêëèíîïì~Ü$*);^-/Â[ÀÁÃÅÇÑö,%_>?øÉÊËÈÍÎÏÌ`:#§'=\"Ø"
@@ -258,7 +232,6 @@ const char16_t codePage1141[] =
     u"\0";
 
 // iconv IBM1142
-extern const char16_t codePage1142[];
 const char16_t codePage1142[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáã}çñ#.<(+!&éêëèíîïìß€Å*);^-/ÂÄÀÁÃ$ÇÑø,%_>?¦ÉÊËÈÍÎÏÌ`:ÆØ'=\"@"
@@ -269,7 +242,6 @@ const char16_t codePage1142[] =
     u"\0";
 
 // iconv IBM1143
-extern const char16_t codePage1143[];
 const char16_t codePage1143[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0â{àáã}çñ§.<(+!&`êëèíîïìß€Å*);^-/Â#ÀÁÃ$ÇÑö,%_>?ø\\ÊËÈÍÎÏÌé:ÄÖ'=\"Ø"
@@ -280,7 +252,6 @@ const char16_t codePage1143[] =
     u"\0";
 
 // iconv IBM1144
-extern const char16_t codePage1144[];
 const char16_t codePage1144[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âä{áãå\\ñ°.<(+!&]êë}íîï~ßé$*);^-/ÂÄÀÁÃÅÇÑò,%_>?øÉÊËÈÍÎÏÌù:£§'=\"Ø"
@@ -291,7 +262,6 @@ const char16_t codePage1144[] =
     u"\0";
 
 // iconv IBM1145
-extern const char16_t codePage1145[];
 const char16_t codePage1145[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåç¦[.<(+|&éêëèíîïìß]$*);¬-/ÂÄÀÁÃÅÇ#ñ,%_>?øÉÊËÈÍÎÏÌ`:Ñ@'=\"Ø"
@@ -302,7 +272,6 @@ const char16_t codePage1145[] =
     u"\0";
 
 // iconv IBM1146
-extern const char16_t codePage1146[];
 const char16_t codePage1146[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåçñ$.<(+|&éêëèíîïìß!£*);¬-/ÂÄÀÁÃÅÇÑ¦,%_>?øÉÊËÈÍÎÏÌ`:#@'=\"Ø"
@@ -313,7 +282,6 @@ const char16_t codePage1146[] =
     u"\0";
 
 // iconv IBM1147
-extern const char16_t codePage1147[];
 const char16_t codePage1147[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âä@áãå\\ñ°.<(+!&{êë}íîïìß§$*);^-/ÂÄÀÁÃÅÇÑù,%_>?øÉÊËÈÍÎÏÌµ:£à'=\"Ø"
@@ -324,7 +292,6 @@ const char16_t codePage1147[] =
     u"\0";
 
 // iconv IBM1148
-extern const char16_t codePage1148[];
 const char16_t codePage1148[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåçñ[.<(+!&éêëèíîïìß]$*);^-/ÂÄÀÁÃÅÇÑ¦,%_>?øÉÊËÈÍÎÏÌ`:#@'=\"Ø"
@@ -335,7 +302,6 @@ const char16_t codePage1148[] =
     u"\0";
 
 // iconv IBM1149
-extern const char16_t codePage1149[];
 const char16_t codePage1149[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåçñÞ.<(+!&éêëèíîïìßÆ$*);Ö-/ÂÄÀÁÃÅÇÑ¦,%_>?øÉÊËÈÍÎÏÌð:#Ð'=\"Ø"
@@ -346,7 +312,6 @@ const char16_t codePage1149[] =
     u"\0";
 
 // iconv CP1250
-extern const char16_t codePage1250[];
 const char16_t codePage1250[] =
     u"\x80\x1" u"€"
     u"\x82\x1" u"‚"
@@ -359,7 +324,6 @@ const char16_t codePage1250[] =
     u"\0";
 
 // iconv CP1251
-extern const char16_t codePage1251[];
 const char16_t codePage1251[] =
     u"\x80\x18" u"ЂЃ‚ѓ„…†‡€‰Љ‹ЊЌЋЏђ‘’“”•–—"
     u"\x99\x67" u"™љ›њќћџ\u00A0ЎўЈ¤Ґ¦§Ё©Є«¬\u00AD®Ї°±Ііґµ¶·ё№є»јЅѕїАБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШ"
@@ -368,7 +332,6 @@ const char16_t codePage1251[] =
     u"\0";
 
 // iconv CP1252
-extern const char16_t codePage1252[];
 const char16_t codePage1252[] =
     u"\x80\x1" u"€"
     u"\x82\xB" u"‚ƒ„…†‡ˆ‰Š‹Œ"
@@ -380,7 +343,6 @@ const char16_t codePage1252[] =
     u"\0";
 
 // iconv CP1253
-extern const char16_t codePage1253[];
 const char16_t codePage1253[] =
     u"\x80\x1" u"€"
     u"\x82\x6" u"‚ƒ„…†‡"
@@ -396,7 +358,6 @@ const char16_t codePage1253[] =
     u"\0";
 
 // iconv CP1254
-extern const char16_t codePage1254[];
 const char16_t codePage1254[] =
     u"\x80\x1" u"€"
     u"\x82\xB" u"‚ƒ„…†‡ˆ‰Š‹Œ"
@@ -407,7 +368,6 @@ const char16_t codePage1254[] =
     u"\0";
 
 // iconv CP1255
-extern const char16_t codePage1255[];
 const char16_t codePage1255[] =
     u"\x80\x1" u"€"
     u"\x82\x8" u"‚ƒ„…†‡ˆ‰"
@@ -452,7 +412,6 @@ const char16_t codePage1255[] =
     u"\0";
 
 // iconv CP1256, and Arabic digits are written as ASCII
-extern const char16_t codePage1256[];
 const char16_t codePage1256[] =
     u"\x80\x80" u"€\u067E‚ƒ„…†‡ˆ‰\u0679‹Œ\u0686\u0698\u0688\u06AF‘’“”•–—\u06A9™\u0691›œ\u200C\u200D\u06BA\u00A0،¢£¤¥¦§¨©\u06BE«¬\u00AD®¯°±²³´µ¶·¸¹\u061B»¼½¾\u061F"
     u"\u06C1\u0621\u0622\u0623\u0624\u0625\u0626\u0627\u0628\u0629\u062A\u062B\u062C\u062D\u062E\u062F\u0630\u0631\u0632\u0633\u0634\u0635\u0636×\u0637\u0638\u0639\u063A\u0640\u0641\u0642\u0643à\u0644â\u0645\u0646\u0647\u0648çèéêë\u0649\u064Aîï\u064B\u064C\u064D\u064Eô\u064F\u0650÷\u0651ù\u0652ûü\u200E\u200F\u06D2"
@@ -471,7 +430,6 @@ const char16_t codePage1256[] =
     u"\0";
 
 // iconv CP1257
-extern const char16_t codePage1257[];
 const char16_t codePage1257[] =
     u"\x80\x1" u"€"
     u"\x82\x1" u"‚"
@@ -491,7 +449,6 @@ const char16_t codePage1257[] =
     u"\0";
 
 // iconv CP1258
-extern const char16_t codePage1258[];
 const char16_t codePage1258[] =
     u"\x80\x1" u"€"
     u"\x82\x8" u"‚ƒ„…†‡ˆ‰"
@@ -687,7 +644,6 @@ const char16_t codePage1258[] =
     u"\0";
 
 // Python mac_roman
-extern const char16_t codePage10000[];
 const char16_t codePage10000[] =
     u"\x80\x80" u"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªºΩæø"
     u"¿¡¬√ƒ≈∆«»…\u00A0ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄€‹›ﬁﬂ‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔ\uF8FFÒÚÛÙıˆ˜¯˘˙˚¸˝˛ˇ"
@@ -695,7 +651,6 @@ const char16_t codePage10000[] =
     u"\0";
 
 // Python mac_arabic
-extern const char16_t codePage10004[];
 const char16_t codePage10004[] =
     u"\x80\x20" u"Ä\u00A0ÇÉÑÖÜáàâä\u06BA«çéèêëí…îïñó»ôö÷úùûü"
     u"\xA5\x1" u"٪"
@@ -716,7 +671,6 @@ const char16_t codePage10004[] =
     u"\0";
 
 // Perl MacHebrew
-extern const char16_t codePage10005[];
 const char16_t codePage10005[] =
     u"\x1\x1F" u"\x01\x02\x03\x04\x05\x06\x07\x08\x09\x0A\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A\x1B\x1C\x1D\x1E\x1F"
     u"\x26\x1" u"&"
@@ -733,7 +687,6 @@ const char16_t codePage10005[] =
     u"\0";
 
 // Python mac_greek
-extern const char16_t codePage10006[];
 const char16_t codePage10006[] =
     u"\x80\x80" u"Ä¹²É³ÖÜ΅àâä΄¨çéèêë£™îï•½‰ôö¦€ùûü†ΓΔΘΛΞΠß®©ΣΪ§≠°·Α±≤≥¥ΒΕΖΗΙΚΜΦΫΨΩ"
     u"άΝ¬ΟΡ≈Τ«»…\u00A0ΥΧΆΈœ–―“”‘’÷ΉΊΌΎέήίόΏύαβψδεφγηιξκλμνοπώρστθωςχυζϊϋΐΰ\u00AD"
@@ -741,7 +694,6 @@ const char16_t codePage10006[] =
     u"\0";
 
 // Python mac_cyrillic
-extern const char16_t codePage10007[];
 const char16_t codePage10007[] =
     u"\x80\x80" u"АБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯ†°Ґ£§•¶І®©™Ђђ≠Ѓѓ∞±≤≥іµґЈЄєЇїЉљЊњ"
     u"јЅ¬√ƒ≈∆«»…\u00A0ЋћЌќѕ–—“”‘’÷„ЎўЏџ№Ёёяабвгдежзийклмнопрстуфхцчшщъыьэю€"
@@ -749,23 +701,13 @@ const char16_t codePage10007[] =
     u"\0";
 
 // Python mac_romanian
-extern const char16_t codePage10010[];
 const char16_t codePage10010[] =
     u"\x80\x80" u"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®©™´¨≠ĂȘ∞±≤≥¥µ∂∑∏π∫ªºΩăș"
     u"¿¡¬√ƒ≈∆«»…\u00A0ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄€‹›Țț‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔ\uF8FFÒÚÛÙıˆ˜¯˘˙˚¸˝˛ˇ"
     u"\0"
     u"\0";
 
-// Python mac_cyrillic
-extern const char16_t codePage10017[];
-const char16_t codePage10017[] =
-    u"\x80\x80" u"АБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯ†°Ґ£§•¶І®©™Ђђ≠Ѓѓ∞±≤≥іµґЈЄєЇїЉљЊњ"
-    u"јЅ¬√ƒ≈∆«»…\u00A0ЋћЌќѕ–—“”‘’÷„ЎўЏџ№Ёёяабвгдежзийклмнопрстуфхцчшщъыьэю€"
-    u"\0"
-    u"\0";
-
 // Perl MacThai
-extern const char16_t codePage10021[];
 const char16_t codePage10021[] =
     u"\x1\x7E" u"\x01\x02\x03\x04\x05\x06\x07\x08\x09\x0A\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A\x1B\x1C\x1D\x1E\x1F !\"#$%&'()*+,-./0123456789:;<=>?@"
     u"ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_`abcdefghijklmnopqrstuvwxyz{|}~"
@@ -786,7 +728,6 @@ const char16_t codePage10021[] =
     u"\0";
 
 // Python mac_latin2
-extern const char16_t codePage10029[];
 const char16_t codePage10029[] =
     u"\x80\x80" u"ÄĀāÉĄÖÜáąČäčĆćéŹźĎíďĒēĖóėôöõúĚěü†°Ę£§•¶ß®©™ę¨≠ģĮįĪ≤≥īĶ∂∑łĻļĽľĹĺŅ"
     u"ņŃ¬√ńŇ∆«»…\u00A0ňŐÕőŌ–—“”‘’÷◊ōŔŕŘ‹›řŖŗŠ‚„šŚśÁŤťÍŽžŪÓÔūŮÚůŰűŲųÝýķŻŁżĢˇ"
@@ -794,7 +735,6 @@ const char16_t codePage10029[] =
     u"\0";
 
 // Python mac_iceland
-extern const char16_t codePage10079[];
 const char16_t codePage10079[] =
     u"\x80\x80" u"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûüÝ°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªºΩæø"
     u"¿¡¬√ƒ≈∆«»…\u00A0ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄€ÐðÞþý·‚„‰ÂÊÁËÈÍÎÏÌÓÔ\uF8FFÒÚÛÙıˆ˜¯˘˙˚¸˝˛ˇ"
@@ -802,7 +742,6 @@ const char16_t codePage10079[] =
     u"\0";
 
 // Python mac_turkish
-extern const char16_t codePage10081[];
 const char16_t codePage10081[] =
     u"\x80\x80" u"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªºΩæø"
     u"¿¡¬√ƒ≈∆«»…\u00A0ÀÃÕŒœ–—“”‘’÷◊ÿŸĞğİıŞş‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔ\uF8FFÒÚÛÙ\uF8A0ˆ˜¯˘˙˚¸˝˛ˇ"
@@ -810,7 +749,6 @@ const char16_t codePage10081[] =
     u"\0";
 
 // Python mac_croatian
-extern const char16_t codePage10082[];
 const char16_t codePage10082[] =
     u"\x80\x80" u"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®Š™´¨≠ŽØ∞±≤≥∆µ∂∑∏š∫ªºΩžø"
     u"¿¡¬√ƒ≈Ć«Č…\u00A0ÀÃÕŒœĐ—“”‘’÷◊\uF8FF©⁄€‹›Æ»–·‚„‰ÂćÁčÈÍÎÏÌÓÔđÒÚÛÙıˆ˜¯πË˚¸Êæˇ"
@@ -818,7 +756,6 @@ const char16_t codePage10082[] =
     u"\0";
 
 // ISO 646:1983: ASCII with a currency sign and an overline
-extern const char16_t codePage20105[];
 const char16_t codePage20105[] =
     u"\x1\x7F" u"\x01\x02\x03\x04\x05\x06\x07\x08\x09\x0A\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A\x1B\x1C\x1D\x1E\x1F !\"#¤%&'()*+,-./0123456789:;<=>?@"
     u"ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_`abcdefghijklmnopqrstuvwxyz{|}‾\x7F"
@@ -826,7 +763,6 @@ const char16_t codePage20105[] =
     u"\0";
 
 // iconv ISO646-DE
-extern const char16_t codePage20106[];
 const char16_t codePage20106[] =
     u"\x1\x7F" u"\x01\x02\x03\x04\x05\x06\x07\x08\x09\x0A\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A\x1B\x1C\x1D\x1E\x1F !\"#$%&'()*+,-./0123456789:;<=>?§"
     u"ABCDEFGHIJKLMNOPQRSTUVWXYZÄÖÜ^_`abcdefghijklmnopqrstuvwxyzäöüß\x7F"
@@ -834,7 +770,6 @@ const char16_t codePage20106[] =
     u"\0";
 
 // iconv ISO646-SE
-extern const char16_t codePage20107[];
 const char16_t codePage20107[] =
     u"\x1\x7F" u"\x01\x02\x03\x04\x05\x06\x07\x08\x09\x0A\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A\x1B\x1C\x1D\x1E\x1F !\"#¤%&'()*+,-./0123456789:;<=>?@"
     u"ABCDEFGHIJKLMNOPQRSTUVWXYZÄÖÅ^_`abcdefghijklmnopqrstuvwxyzäöå‾\x7F"
@@ -842,7 +777,6 @@ const char16_t codePage20107[] =
     u"\0";
 
 // iconv ISO646-NO
-extern const char16_t codePage20108[];
 const char16_t codePage20108[] =
     u"\x1\x7F" u"\x01\x02\x03\x04\x05\x06\x07\x08\x09\x0A\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A\x1B\x1C\x1D\x1E\x1F !\"#$%&'()*+,-./0123456789:;<=>?@"
     u"ABCDEFGHIJKLMNOPQRSTUVWXYZÆØÅ^_`abcdefghijklmnopqrstuvwxyzæøå‾\x7F"
@@ -850,13 +784,11 @@ const char16_t codePage20108[] =
     u"\0";
 
 // iconv ASCII
-extern const char16_t codePage20127[];
 const char16_t codePage20127[] =
     u"\0"
     u"\0";
 
 // iconv T.61-8BIT
-extern const char16_t codePage20261[];
 const char16_t codePage20261[] =
     u"\x1\x22" u"\x01\x02\x03\x04\x05\x06\x07\x08\x09\x0A\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x14\x15\x16\x17\x18\x19\x1A\x1B\x1C\x1D\x1E\x1F !\""
     u"\x25\x37" u"%&'()*+,-./0123456789:;<=>?@ABCDEFGHIJKLMNOPQRSTUVWXYZ["
@@ -1012,7 +944,6 @@ const char16_t codePage20261[] =
     u"\0";
 
 // iconv ISO6937
-extern const char16_t codePage20269[];
 const char16_t codePage20269[] =
     u"\x80\x24" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0¡¢£"
     u"\xA5\x1" u"¥"
@@ -1161,7 +1092,6 @@ const char16_t codePage20269[] =
     u"\0";
 
 // iconv IBM273
-extern const char16_t codePage20273[];
 const char16_t codePage20273[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0â{àáãåçñÄ.<(+!&éêëèíîïì~Ü$*);^-/Â[ÀÁÃÅÇÑö,%_>?øÉÊËÈÍÎÏÌ`:#§'=\"Ø"
@@ -1171,7 +1101,6 @@ const char16_t codePage20273[] =
     u"\0";
 
 // iconv IBM277
-extern const char16_t codePage20277[];
 const char16_t codePage20277[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáã}çñ#.<(+!&éêëèíîïìß¤Å*);^-/ÂÄÀÁÃ$ÇÑø,%_>?¦ÉÊËÈÍÎÏÌ`:ÆØ'=\"@"
@@ -1181,7 +1110,6 @@ const char16_t codePage20277[] =
     u"\0";
 
 // iconv IBM1143, without the euro sign
-extern const char16_t codePage20278[];
 const char16_t codePage20278[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0â{àáã}çñ§.<(+!&`êëèíîïìß¤Å*);^-/Â#ÀÁÃ$ÇÑö,%_>?ø\\ÊËÈÍÎÏÌé:ÄÖ'=\"Ø"
@@ -1192,7 +1120,6 @@ const char16_t codePage20278[] =
     u"\0";
 
 // iconv IBM280
-extern const char16_t codePage20280[];
 const char16_t codePage20280[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âä{áãå\\ñ°.<(+!&]êë}íîï~ßé$*);^-/ÂÄÀÁÃÅÇÑò,%_>?øÉÊËÈÍÎÏÌù:£§'=\"Ø"
@@ -1202,7 +1129,6 @@ const char16_t codePage20280[] =
     u"\0";
 
 // iconv IBM284
-extern const char16_t codePage20284[];
 const char16_t codePage20284[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåç¦[.<(+|&éêëèíîïìß]$*);¬-/ÂÄÀÁÃÅÇ#ñ,%_>?øÉÊËÈÍÎÏÌ`:Ñ@'=\"Ø"
@@ -1212,7 +1138,6 @@ const char16_t codePage20284[] =
     u"\0";
 
 // iconv IBM1146, without the euro sign
-extern const char16_t codePage20285[];
 const char16_t codePage20285[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåçñ$.<(+|&éêëèíîïìß!£*);¬-/ÂÄÀÁÃÅÇÑ¦,%_>?øÉÊËÈÍÎÏÌ`:#@'=\"Ø"
@@ -1223,7 +1148,6 @@ const char16_t codePage20285[] =
     u"\0";
 
 // iconv IBM290, with half-width katakana
-extern const char16_t codePage20290[];
 const char16_t codePage20290[] =
     u"\x1\x56" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"｡｢｣､･ｦｧｨｩ£.<(+|&ｪｫｬｭｮｯ"
@@ -1247,7 +1171,6 @@ const char16_t codePage20290[] =
     u"\0";
 
 // iconv IBM297
-extern const char16_t codePage20297[];
 const char16_t codePage20297[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âä@áãå\\ñ°.<(+!&{êë}íîïìß§$*);^-/ÂÄÀÁÃÅÇÑù,%_>?øÉÊËÈÍÎÏÌµ:£à'=\"Ø"
@@ -1257,7 +1180,6 @@ const char16_t codePage20297[] =
     u"\0";
 
 // iconv IBM420
-extern const char16_t codePage20420[];
 const char16_t codePage20420[] =
     u"\x1\x44" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0\u0651\uFE7D\u0640"
@@ -1274,7 +1196,6 @@ const char16_t codePage20420[] =
     u"\0";
 
 // iconv IBM423
-extern const char16_t codePage20423[];
 const char16_t codePage20423[] =
     u"\x1\x67" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"ΑΒΓΔΕΖΗΘΙ[.<(+!&ΚΛΜΝΞΟΠΡΣ]$*);^-/ΤΥΦΧΨΩ"
@@ -1289,7 +1210,6 @@ const char16_t codePage20423[] =
     u"\0";
 
 // Python cp424
-extern const char16_t codePage20424[];
 const char16_t codePage20424[] =
     u"\x1\x6F" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u05D0\u05D1\u05D2\u05D3\u05D4\u05D5\u05D6\u05D7\u05D8¢.<(+|&\u05D9\u05DA\u05DB\u05DC\u05DD\u05DE\u05DF\u05E0\u05E1!$*);¬-/\u05E2\u05E3\u05E4\u05E5\u05E6\u05E7\u05E8\u05E9¦,%_>?"
@@ -1309,7 +1229,6 @@ const char16_t codePage20424[] =
     u"\0";
 
 // iconv IBM9030
-extern const char16_t codePage20838[];
 const char16_t codePage20838[] =
     u"\x1\x50" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0กขฃคฅฆง[¢.<(+|&"
@@ -1326,7 +1245,6 @@ const char16_t codePage20838[] =
     u"\0";
 
 // iconv KOI8-R
-extern const char16_t codePage20866[];
 const char16_t codePage20866[] =
     u"\x80\x80" u"─│┌┐└┘├┤┬┴┼▀▄█▌▐░▒▓⌠■∙√≈≤≥\u00A0⌡°²·÷═║╒ё╓╔╕╖╗╘╙╚╛╜╝╞╟╠╡Ё╢╣╤╥╦╧╨╩╪╫╬©"
     u"юабцдефгхийклмнопярстужвьызшэщчъЮАБЦДЕФГХИЙКЛМНОПЯРСТУЖВЬЫЗШЭЩЧЪ"
@@ -1334,7 +1252,6 @@ const char16_t codePage20866[] =
     u"\0";
 
 // iconv IBM1149, without the euro sign
-extern const char16_t codePage20871[];
 const char16_t codePage20871[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåçñÞ.<(+!&éêëèíîïìßÆ$*);Ö-/ÂÄÀÁÃÅÇÑ¦,%_>?øÉÊËÈÍÎÏÌð:#Ð'=\"Ø"
@@ -1345,7 +1262,6 @@ const char16_t codePage20871[] =
     u"\0";
 
 // iconv IBM880
-extern const char16_t codePage20880[];
 const char16_t codePage20880[] =
     u"\x1\x40" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\x42\x3" u"ђѓё"
@@ -1361,7 +1277,6 @@ const char16_t codePage20880[] =
     u"\0";
 
 // iconv IBM905
-extern const char16_t codePage20905[];
 const char16_t codePage20905[] =
     u"\x1\x40" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\x42\x4" u"âäàá"
@@ -1377,7 +1292,6 @@ const char16_t codePage20905[] =
     u"\0";
 
 // iconv IBM1047, with the characters of ISO-8859-15
-extern const char16_t codePage20924[];
 const char16_t codePage20924[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0âäàáãåçñ¢.<(+|&éêëèíîïìß!$*);^-/ÂÄÀÁÃÅÇÑŠ,%_>?øÉÊËÈÍÎÏÌ`:#@'=\"Ø"
@@ -1387,7 +1301,6 @@ const char16_t codePage20924[] =
     u"\0";
 
 // iconv IBM1025
-extern const char16_t codePage21025[];
 const char16_t codePage21025[] =
     u"\x1\xFF" u"\x01\x02\x03\x9C\x09\x86\x7F\x97\x8D\x8E\x0B\x0C\x0D\x0E\x0F\x10\x11\x12\x13\x9D\x85\x08\x87\x18\x19\x92\x8F\x1C\x1D\x1E\x1F\x80\x81\x82\x83\x84\x0A\x17\x1B\x88\x89\x8A\x8B\x8C\x05\x06\x07\x90\x91\x16\x93\x94\x95\x96\x04\x98\x99\x9A\x9B\x14\x15\x9E\x1A "
     u"\u00A0ђѓёєѕіїј[.<(+!&љњћќўџЪ№Ђ]$*);^-/ЃЁЄЅІЇЈЉ|,%_>?ЊЋЌ\u00ADЎЏюаб`:#@'=\"ц"
@@ -1397,7 +1310,6 @@ const char16_t codePage21025[] =
     u"\0";
 
 // iconv KOI8-U
-extern const char16_t codePage21866[];
 const char16_t codePage21866[] =
     u"\x80\x80" u"─│┌┐└┘├┤┬┴┼▀▄█▌▐░▒▓⌠■∙√≈≤≥\u00A0⌡°²·÷═║╒ёє╔ії╗╘╙╚╛ґ╝╞╟╠╡ЁЄ╣ІЇ╦╧╨╩╪Ґ╬©"
     u"юабцдефгхийклмнопярстужвьызшэщчъЮАБЦДЕФГХИЙКЛМНОПЯРСТУЖВЬЫЗШЭЩЧЪ"
@@ -1405,7 +1317,6 @@ const char16_t codePage21866[] =
     u"\0";
 
 // iconv ISO-8859-1
-extern const char16_t codePage28591[];
 const char16_t codePage28591[] =
     u"\x80\x80" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0¡¢£¤¥¦§¨©ª«¬\u00AD®¯°±²³´µ¶·¸¹º»¼½¾¿"
     u"ÀÁÂÃÄÅÆÇÈÉÊËÌÍÎÏÐÑÒÓÔÕÖ×ØÙÚÛÜÝÞßàáâãäåæçèéêëìíîïðñòóôõö÷øùúûüýþÿ"
@@ -1413,7 +1324,6 @@ const char16_t codePage28591[] =
     u"\0";
 
 // iconv ISO-8859-2
-extern const char16_t codePage28592[];
 const char16_t codePage28592[] =
     u"\x80\x80" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0Ą˘Ł¤ĽŚ§¨ŠŞŤŹ\u00ADŽŻ°ą˛ł´ľśˇ¸šşťź˝žż"
     u"ŔÁÂĂÄĹĆÇČÉĘËĚÍÎĎĐŃŇÓÔŐÖ×ŘŮÚŰÜÝŢßŕáâăäĺćçčéęëěíîďđńňóôőö÷řůúűüýţ˙"
@@ -1421,7 +1331,6 @@ const char16_t codePage28592[] =
     u"\0";
 
 // iconv ISO-8859-3
-extern const char16_t codePage28593[];
 const char16_t codePage28593[] =
     u"\x80\x25" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0Ħ˘£¤"
     u"\xA6\x8" u"Ĥ§¨İŞĞĴ\u00AD"
@@ -1435,7 +1344,6 @@ const char16_t codePage28593[] =
     u"\0";
 
 // iconv ISO-8859-4
-extern const char16_t codePage28594[];
 const char16_t codePage28594[] =
     u"\x80\x80" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0ĄĸŖ¤ĨĻ§¨ŠĒĢŦ\u00ADŽ¯°ą˛ŗ´ĩļˇ¸šēģŧŊžŋ"
     u"ĀÁÂÃÄÅÆĮČÉĘËĖÍÎĪĐŅŌĶÔÕÖ×ØŲÚÛÜŨŪßāáâãäåæįčéęëėíîīđņōķôõö÷øųúûüũū˙"
@@ -1443,7 +1351,6 @@ const char16_t codePage28594[] =
     u"\0";
 
 // iconv ISO-8859-5
-extern const char16_t codePage28595[];
 const char16_t codePage28595[] =
     u"\x80\x80" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0ЁЂЃЄЅІЇЈЉЊЋЌ\u00ADЎЏАБВГДЕЖЗИЙКЛМНОП"
     u"РСТУФХЦЧШЩЪЫЬЭЮЯабвгдежзийклмнопрстуфхцчшщъыьэюя№ёђѓєѕіїјљњћќ§ўџ"
@@ -1451,7 +1358,6 @@ const char16_t codePage28595[] =
     u"\0";
 
 // iconv ISO-8859-6, and Arabic digits are written as ASCII
-extern const char16_t codePage28596[];
 const char16_t codePage28596[] =
     u"\x80\x21" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0"
     u"\xA4\x1" u"¤"
@@ -1475,7 +1381,6 @@ const char16_t codePage28596[] =
     u"\0";
 
 // iconv ISO-8859-7
-extern const char16_t codePage28597[];
 const char16_t codePage28597[] =
     u"\x80\x2E" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0‘’£€₯¦§¨©ͺ«¬\u00AD"
     u"\xAF\x23" u"―°±²³΄΅Ά·ΈΉΊ»Ό½ΎΏΐΑΒΓΔΕΖΗΘΙΚΛΜΝΞΟΠΡ"
@@ -1484,7 +1389,6 @@ const char16_t codePage28597[] =
     u"\0";
 
 // iconv ISO-8859-8
-extern const char16_t codePage28598[];
 const char16_t codePage28598[] =
     u"\x80\x21" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0"
     u"\xA2\x1D" u"¢£¤¥¦§¨©×«¬\u00AD®¯°±²³´µ¶·¸¹÷»¼½¾"
@@ -1494,7 +1398,6 @@ const char16_t codePage28598[] =
     u"\0";
 
 // iconv ISO-8859-9
-extern const char16_t codePage28599[];
 const char16_t codePage28599[] =
     u"\x80\x80" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0¡¢£¤¥¦§¨©ª«¬\u00AD®¯°±²³´µ¶·¸¹º»¼½¾¿"
     u"ÀÁÂÃÄÅÆÇÈÉÊËÌÍÎÏĞÑÒÓÔÕÖ×ØÙÚÛÜİŞßàáâãäåæçèéêëìíîïğñòóôõö÷øùúûüışÿ"
@@ -1502,7 +1405,6 @@ const char16_t codePage28599[] =
     u"\0";
 
 // iconv ISO-8859-10
-extern const char16_t codePage28600[];
 const char16_t codePage28600[] =
     u"\x80\x80" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0ĄĒĢĪĨĶ§ĻĐŠŦŽ\u00ADŪŊ°ąēģīĩķ·ļđšŧž―ūŋ"
     u"ĀÁÂÃÄÅÆĮČÉĘËĖÍÎÏÐŅŌÓÔÕÖŨØŲÚÛÜÝÞßāáâãäåæįčéęëėíîïðņōóôõöũøųúûüýþĸ"
@@ -1510,7 +1412,6 @@ const char16_t codePage28600[] =
     u"\0";
 
 // iconv ISO-8859-13
-extern const char16_t codePage28603[];
 const char16_t codePage28603[] =
     u"\x80\x80" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0”¢£¤„¦§Ø©Ŗ«¬\u00AD®Æ°±²³“µ¶·ø¹ŗ»¼½¾æ"
     u"ĄĮĀĆÄÅĘĒČÉŹĖĢĶĪĻŠŃŅÓŌÕÖ×ŲŁŚŪÜŻŽßąįāćäåęēčéźėģķīļšńņóōõö÷ųłśūüżž’"
@@ -1518,7 +1419,6 @@ const char16_t codePage28603[] =
     u"\0";
 
 // iconv ISO-8859-14
-extern const char16_t codePage28604[];
 const char16_t codePage28604[] =
     u"\x80\x80" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0Ḃḃ£ĊċḊ§Ẁ©ẂḋỲ\u00AD®ŸḞḟĠġṀṁ¶ṖẁṗẃṠỳẄẅṡ"
     u"ÀÁÂÃÄÅÆÇÈÉÊËÌÍÎÏŴÑÒÓÔÕÖṪØÙÚÛÜÝŶßàáâãäåæçèéêëìíîïŵñòóôõöṫøùúûüýŷÿ"
@@ -1526,7 +1426,6 @@ const char16_t codePage28604[] =
     u"\0";
 
 // iconv ISO-8859-15
-extern const char16_t codePage28605[];
 const char16_t codePage28605[] =
     u"\x80\x80" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0¡¢£€¥Š§š©ª«¬\u00AD®¯°±²³Žµ¶·ž¹º»ŒœŸ¿"
     u"ÀÁÂÃÄÅÆÇÈÉÊËÌÍÎÏÐÑÒÓÔÕÖ×ØÙÚÛÜÝÞßàáâãäåæçèéêëìíîïðñòóôõö÷øùúûüýþÿ"
@@ -1534,19 +1433,8 @@ const char16_t codePage28605[] =
     u"\0";
 
 // iconv ISO-8859-16
-extern const char16_t codePage28606[];
 const char16_t codePage28606[] =
     u"\x80\x80" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0ĄąŁ€„Š§š©Ș«Ź\u00ADźŻ°±ČłŽ”¶·žčș»ŒœŸż"
     u"ÀÁÂĂÄĆÆÇÈÉÊËÌÍÎÏĐŃÒÓÔŐÖŚŰÙÚÛÜĘȚßàáâăäćæçèéêëìíîïđńòóôőöśűùúûüęțÿ"
-    u"\0"
-    u"\0";
-
-// iconv ISO-8859-8
-extern const char16_t codePage38598[];
-const char16_t codePage38598[] =
-    u"\x80\x21" u"\x80\x81\x82\x83\x84\x85\x86\x87\x88\x89\x8A\x8B\x8C\x8D\x8E\x8F\x90\x91\x92\x93\x94\x95\x96\x97\x98\x99\x9A\x9B\x9C\x9D\x9E\x9F\u00A0"
-    u"\xA2\x1D" u"¢£¤¥¦§¨©×«¬\u00AD®¯°±²³´µ¶·¸¹÷»¼½¾"
-    u"\xDF\x1C" u"‗\u05D0\u05D1\u05D2\u05D3\u05D4\u05D5\u05D6\u05D7\u05D8\u05D9\u05DA\u05DB\u05DC\u05DD\u05DE\u05DF\u05E0\u05E1\u05E2\u05E3\u05E4\u05E5\u05E6\u05E7\u05E8\u05E9\u05EA"
-    u"\xFD\x2" u"\u200E\u200F"
     u"\0"
     u"\0";

@@ -20,6 +20,9 @@ class Mapping:
             for code in sorted(to):
                 self.back.setdefault(to[code], code)
 
+    def __eq__(self, other):
+        return (self.to, self.back) == (other.to, other.back)
+
     def change(self, to=None, back=None):
         """Changes codes both ways, and adds what is only written."""
         for code, unit in (to or {}).items():
@@ -147,8 +150,10 @@ def euc_kr():
 
 
 def gb18030():
-    """The codes of two bytes. Private characters that once had such a code are written in it."""
+    """The codes of two bytes. Private characters that once had such a code are written in it. 80 is the euro sign as in
+    GBK, also in texts that are called GB18030."""
     page = iconv("GB18030", True)
+    page.to[0x80] = 0x20AC
     old = {unit: int.from_bytes(chr(unit).encode("gb18030"), "big") for unit in range(0xE000, 0xF900) if unit != 0xE7C7}
     return page.change(back={unit: code for unit, code in old.items() if code < 0x10000})
 
@@ -222,6 +227,7 @@ PAGES = {
     51949: ("iconv EUC-KR, without control characters", euc_kr),
     54936: ("iconv GB18030, the codes of up to two bytes", gb18030),
 }
+RESTS = {54936: 936}  # the page that has the rest of another one's mapping
 FILES = {"Japanese": (932, 10001, 51932, 990212), "Chinese": (936, 950, 51936, 54936), "Korean": (949, 1361, 51949)}
 
 
@@ -260,17 +266,19 @@ def runs(pairs):
     return result
 
 
-def mapping_runs(page):
-    """The runs of the mapping, and those of what is only written."""
+def mapping_runs(page, rest):
+    """What the page has beyond another one: the runs of the mapping, and those of what is only written."""
     known = set(range(0x80)) if is_lower_ascii(page) else {0}
-    codes = [code for code in sorted(page.to) if code not in known]
+    changed = {unit for unit, code in page.back.items() if rest.back.get(unit) != code}
+    codes = [code for code in sorted(page.to)
+             if code not in known and (rest.to.get(code) != page.to[code] or page.to[code] in changed)]
     first = [code for code in codes if page.back.get(page.to[code]) == code]
     doubles = [code for code in codes if page.back.get(page.to[code]) != code]
-    written = sorted((code, unit) for unit, code in page.back.items() if page.to.get(code) != unit)
+    written = sorted((page.back[unit], unit) for unit in changed if page.to.get(page.back[unit]) != unit)
     return runs((code, page.to[code]) for code in first + doubles), runs(written)
 
 
-def check(page, mapping, written):
+def check(page, mapping, written, rest):
     """Builds the two directions as the library does."""
     ascii_part = {c: c for c in range(1, 0x80)} if is_lower_ascii(page) else {}
     to, back = dict(ascii_part), dict(ascii_part)
@@ -281,10 +289,8 @@ def check(page, mapping, written):
     for code, units in written:
         for i, unit in enumerate(units):
             back.setdefault(unit, code + i)
-    wanted = {code: unit for code, unit in page.to.items() if code}, {unit: code for unit, code in page.back.items() if unit}
-    assert (to, {u: c for u, c in back.items() if u in wanted[1]}) == wanted
-    lost = {u: c for u, c in back.items() if u not in wanted[1]}
-    assert not lost, lost
+    for built, wanted in ({**rest.to, **to}, page.to), ({**rest.back, **back}, page.back):
+        assert {**built, 0: 0} == {**wanted, 0: 0}
 
 
 def literal(units):
@@ -304,10 +310,10 @@ def literal(units):
     return text
 
 
-def page_text(number, source, page):
-    mapping, written = mapping_runs(page)
-    check(page, mapping, written)
-    lines = [f"// {source}", f"extern const char16_t codePage{number}[];", f"const char16_t codePage{number}[] ="]
+def page_text(number, source, page, rest):
+    mapping, written = mapping_runs(page, rest)
+    check(page, mapping, written, rest)
+    lines = [f"// {source}", f"const char16_t codePage{number}[] ="]
     for part in mapping, written:
         for code, units in part:
             lines.append(f'    u"\\x{code:X}\\x{len(units):X}" u"{literal(units[:64])}"')
@@ -342,19 +348,25 @@ def main():
     pages = {number: (source, make()) for number, (source, make) in sorted(PAGES.items())}
     grouped = {number for numbers in FILES.values() for number in numbers}
     files = {**FILES, "SingleByte": [number for number in pages if number not in grouped]}
+    # Some pages have two numbers.
+    texts = {number: next(other for other in pages if pages[other][1] == page) for number, (_, page) in pages.items()}
     for name, numbers in files.items():
-        texts = "\n".join(page_text(number, *pages[number]) for number in numbers)
-        (folder / f"{name}CodePages.cpp").write_text("// Written by generate.py.\n\n" + texts)
+        written = "\n".join(page_text(number, *pages[number], pages[RESTS[number]][1] if number in RESTS else Mapping({}))
+                            for number in numbers if texts[number] == number)
+        (folder / f"{name}CodePages.cpp").write_text(
+            '// Written by generate.py.\n#include "core/text/tables/CodePageRuns.h"\n\n' + written)
     rows = [f"{{0x{code:X}, 0x{unit:X}, {n}}}" for code, unit, n in gb18030_quads()]
     lines = ",\n".join("    " + ", ".join(rows[i:i + 5]) for i in range(0, len(rows), 5))
     text = (f"// Written by generate.py.\n\n#include \"core/text/LongCodes.h\"\n\nconst Gb18030Run gb18030Quads[] = {{\n"
             f"{lines}}};\nconst int numGb18030Quads = {len(rows)};\n")
     (folder / "Gb18030Codes.cpp").write_text(text)
-    declarations = "".join(f"extern const char16_t codePage{number}[];\n" for number in pages)
-    rows = "".join(f"    {{{number}, {str(is_lower_ascii(page)).lower()}, codePage{number}}},\n"
+    (folder / "CodePageRuns.h").write_text("// Written by generate.py.\n#pragma once\n\n" + "".join(
+        f"extern const char16_t codePage{number}[];\n" for number in pages if texts[number] == number))
+    rows = "".join(f"    {{{number}, {str(is_lower_ascii(page)).lower()}, codePage{texts[number]}, {RESTS.get(number, 0)}}},\n"
                    for number, (_, page) in pages.items())
     (folder / "CodePages.cpp").write_text(
-        f'// Written by generate.py.\n#include "core/text/tables/CodePages.h"\n\n{declarations}\n'
+        '// Written by generate.py.\n#include "core/text/tables/CodePages.h"\n\n'
+        '#include "core/text/tables/CodePageRuns.h"\n\n'
         f"const CodePageText codePageTexts[] = {{\n{rows}}};\n"
         "const int numCodePageTexts = sizeof codePageTexts / sizeof codePageTexts[0];\n"
         'static_assert(sizeof codePageTexts / sizeof codePageTexts[0] <= kMaxCodePageTexts, "too many");\n')
