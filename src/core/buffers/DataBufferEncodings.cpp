@@ -27,45 +27,8 @@ static bool encodeUu(const void* p, unsigned int n, StringBuffer& out) {
 }
 
 bool DataBuffer::encodeDB2(const char* encodingName, const void* p, unsigned int n, StringBuffer& out) {
-    // Narrower than the names that decoding and the encoding modes of objects accept.
-    static const struct {
-        const char* name;
-        int encoding;
-    } names[] = {
-        {"base64", kEncodingBase64},
-        {"base-64", kEncodingBase64},
-        {"base64_mime", kEncodingBase64Mime},
-        {"base58", kEncodingBase58},
-        {"modBase64", kEncodingModBase64},
-        {"base64url", kEncodingBase64Url},
-        {"Base32", kEncodingBase32},
-        {"qp", kEncodingQp},
-        {"quoted-printable", kEncodingQp},
-        {"hex", kEncodingHex},
-        {"hexidecimal", kEncodingHex},
-        {"hexlower", kEncodingHexLower},
-        {"hex_lower", kEncodingHexLower},
-        {"hex-lower", kEncodingHexLower},
-        {"declist", kEncodingDecList},
-        {"asc", kEncodingAnsi},
-        {"ascii", kEncodingAnsi},
-        {"ansi", kEncodingAnsi},
-        {"url", kEncodingUrl},
-        {"url_rfc1738", kEncodingUrlRfc1738},
-        {"url_rfc2396", kEncodingUrlRfc2396},
-        {"url_rfc3986", kEncodingUrlRfc3986},
-        {"url_oauth", kEncodingUrlOAuth},
-        {"eda", kEncodingEda},
-        {"decimal", kEncodingDecimal},
-        {"json", kEncodingJson},
-        {"ascii85", kEncodingAscii85},
-    };
     StringBuffer name(encodingName);
     name.trim2();
-    for (const auto& known : names) {
-        if (name.equalsIgnoreCase(known.name)) return binaryToText(known.encoding, p, n, out);
-    }
-    if (name.beginsWith("finger") || name.beginsWith("thumb")) return binaryToText(kEncodingFingerprint, p, n, out);
     if (name.equalsIgnoreCase("base64_crEntity")) return encodeWithEntities(p, n, "&#xD;", out);
     if (name.equalsIgnoreCase("base64_cr13Entity")) return encodeWithEntities(p, n, "&#13;", out);
     if (name.equalsIgnoreCase("uu")) return encodeUu(p, n, out);
@@ -81,7 +44,6 @@ bool DataBuffer::encodeDB2(const char* encodingName, const void* p, unsigned int
         if (lineLength) coding.setLineLength(static_cast<unsigned int>(std::max(lineLength, 0)));
         return coding.encodeQuotedPrintable(p, n, out);
     }
-    // The other spellings.
     if (name.getSize() && binaryToText(binaryEncodingFromName(encodingName), p, n, out)) return true;
     out.clear();
     return false;

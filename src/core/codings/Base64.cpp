@@ -76,7 +76,7 @@ static bool encodeLines(const unsigned char* in, size_t n, const char* alphabet,
     return used == 0 || emit(block, used);
 }
 
-static constexpr size_t kNoLineBreaks = SIZE_MAX - 3;
+static constexpr size_t kNoLineBreaks = SIZE_MAX - 3;  // to which 3 are added
 
 static bool encodeToString(const void* data, unsigned int n, const char* alphabet, size_t lineLength,
                            const char* lineBreak, size_t breakLength, StringBuffer& out) {
@@ -115,6 +115,7 @@ bool ContentCoding::encodeBase64ToOutput(const void* data, unsigned int n, _zvOu
     if (!encodeLines(static_cast<const unsigned char*>(data), n, kBase64Standard, m_lineLength, "\r\n", 2, write)) {
         return false;
     }
+    // A full last line gets its own end and that of the text.
     const size_t bytesPerLine = (size_t{m_lineLength} + 3) / 4 * 3;
     return write("\r\n\r\n", n % bytesPerLine == 0 ? 4 : 2);
 }
@@ -141,10 +142,6 @@ unsigned int ContentCoding::computeBase64Size(unsigned int n, unsigned int lineL
     const uint64_t characters = (4 * uint64_t{n} + 8) / 3;
     const uint64_t size = characters + (lineLength ? 2 * characters / lineLength : 0) + 3;
     return static_cast<unsigned int>(std::min<uint64_t>(size, UINT32_MAX));
-}
-
-bool StringBuffer::appendBase64(const unsigned char* p, unsigned int n) {
-    return ContentCoding::encodeBase64_noCrLf(p, n, *this);
 }
 
 // ---- Decoding ----

@@ -4,6 +4,7 @@
 
 // The loops under ContentCoding's base64 members.
 
+// The quick variants know the alphabets, and the values below, by their addresses; of a copy the work is slower.
 extern const char kBase64Standard[65];
 extern const char kBase64UrlSafe[65];
 

@@ -14,10 +14,45 @@ static constexpr char kDecimal[] = "0123456789";
 
 // ---- Names ----
 
+static constexpr struct {
+    int encoding;
+    const char* name;
+} kNames[] = {
+    {kEncodingBase64, "base64"},
+    {kEncodingQp, "qp"},
+    {kEncodingHex, "hex"},
+    {kEncodingUrl, "url"},
+    {kEncodingAnsi, "ansi"},
+    {kEncodingBase32, "base32"},
+    {kEncodingUu, "uu"},
+    {kEncodingModBase64, "modBase64"},
+    {kEncodingUrlRfc1738, "url_rfc1738"},
+    {kEncodingUrlRfc2396, "url_rfc2396"},
+    {kEncodingUrlRfc3986, "url_rfc3986"},
+    {kEncodingUrlOAuth, "url_oauth"},
+    {kEncodingQ, "q"},
+    {kEncodingB, "b"},
+    {kEncodingBase58, "base58"},
+    {kEncodingFingerprint, "fingerprint"},
+    {kEncodingDecimal, "decimal"},
+    {kEncodingBase64Url, "base64url"},
+    {kEncodingEda, "eda"},
+    {kEncodingJson, "json"},
+    {kEncodingDecList, "declist"},
+    {kEncodingBase64Mime, "base64_mime"},
+    {kEncodingHexLower, "hexlower"},
+    {kEncodingAscii85, "ascii85"},
+    {kEncodingUnicodeEscapeAll, "unicodeescapeall"},
+    {kEncodingUnicodeEscape, "unicodeescape"},
+};
+
 int binaryEncodingFromName(const char* nameArg, int& escapeStyle, bool& upperCaseEscapes) {
     escapeStyle = 0;
     upperCaseEscapes = false;
     if (!nameArg) return kEncodingBase64;
+    for (const auto& known : kNames) {  // as nearly always
+        if (!strcmp(known.name, nameArg)) return known.encoding;
+    }
     StringBuffer name(nameArg);
     name.removeCharOccurances('-');
     name.removeCharOccurances(' ');
@@ -79,60 +114,10 @@ bool failWithUnknownEncoding(LogBase& log) {
 }
 
 const char* binaryEncodingName(int encoding) {
-    switch (encoding) {
-        case kEncodingQp:
-            return "qp";
-        case kEncodingHex:
-            return "hex";
-        case kEncodingUrl:
-            return "url";
-        case kEncodingAnsi:
-            return "ansi";
-        case kEncodingBase32:
-            return "base32";
-        case kEncodingUu:
-            return "uu";
-        case kEncodingModBase64:
-            return "modBase64";
-        case kEncodingUrlRfc1738:
-            return "url_rfc1738";
-        case kEncodingUrlRfc2396:
-            return "url_rfc2396";
-        case kEncodingUrlRfc3986:
-            return "url_rfc3986";
-        case kEncodingUrlOAuth:
-            return "url_oauth";
-        case kEncodingQ:
-            return "q";
-        case kEncodingB:
-            return "b";
-        case kEncodingBase58:
-            return "base58";
-        case kEncodingFingerprint:
-            return "fingerprint";
-        case kEncodingDecimal:
-            return "decimal";
-        case kEncodingBase64Url:
-            return "base64url";
-        case kEncodingEda:
-            return "eda";
-        case kEncodingJson:
-            return "json";
-        case kEncodingDecList:
-            return "declist";
-        case kEncodingBase64Mime:
-            return "base64_mime";
-        case kEncodingHexLower:
-            return "hexlower";
-        case kEncodingAscii85:
-            return "ascii85";
-        case kEncodingUnicodeEscapeAll:
-            return "unicodeescapeall";
-        case kEncodingUnicodeEscape:
-            return "unicodeescape";
-        default:
-            return "base64";
+    for (const auto& known : kNames) {
+        if (known.encoding == encoding) return known.name;
     }
+    return "base64";
 }
 
 // ---- Encoding ----
@@ -305,9 +290,4 @@ bool textToBinary(int encoding, const char* text, DataBuffer& out, LogBase& log)
     StringBuffer copy(text);
     copy.setSecureBuf(out.m_secure);
     return decodeCopy(encoding, copy, out, log);
-}
-
-bool StringBuffer::decode(const char* encodingName, DataBuffer& out, LogBase& log) const {
-    const int encoding = binaryEncodingFromName(encodingName);
-    return encoding ? textToBinary(encoding, m_text, out, log) : failWithUnknownEncoding(log);
 }

@@ -389,19 +389,10 @@ class WordsToUtf8 {
 
   private:
     bool mayContinue() const {
-        if (m_bytes.empty()) return false;
-        switch (m_codePage) {
-            case kUtf8:  // one word that is none shouldn't spoil the others
-                return wholeCharacters(m_bytes.getData2(), m_bytes.getSize(), kUtf8) < m_bytes.getSize();
-            case kUtf7:  // each word of these begins anew, some with a byte-order mark
-            case kUtf16:
-            case kUtf16BigEndian:
-            case kUtf32:
-            case kUtf32BigEndian:
-                return false;
-            default:
-                return true;
-        }
+        // Each word of these begins anew, some with a byte-order mark.
+        if (m_bytes.empty() || m_codePage == kUtf7 || isWideCodePage(m_codePage)) return false;
+        // One word that is no UTF-8 shouldn't spoil the others.
+        return m_codePage != kUtf8 || wholeCharacters(m_bytes.getData2(), m_bytes.getSize(), kUtf8) < m_bytes.getSize();
     }
 
     // Of a charset that isn't known, or of UTF-8 that is none, a wrong letter is better than none.
@@ -444,13 +435,6 @@ bool ContentCoding::QB_DecodeToUtf8(StringBuffer& text, LogBase& log, bool* isWh
     if (isWhole) *isWhole = words.isWhole();
     text.takeSb(decoded);
     if (log.m_verboseLogging) log.LogDataSb("QB_DecodeToUtf8_output", text);
-    return true;
-}
-
-bool StringBuffer::qbDecode(LogBase& log) {
-    // Twice: some senders encode a value that is encoded already.
-    if (containsSubstring("?B?") || containsSubstring("?b?")) ContentCoding::QB_DecodeToUtf8(*this, log);
-    if (containsSubstring("?Q?") || containsSubstring("?q?")) ContentCoding::QB_DecodeToUtf8(*this, log);
     return true;
 }
 

@@ -159,10 +159,16 @@ bool _clsEncode::decodeBinary(int id, const StringBuffer& text, DataBuffer& out,
 
 // Each 16-bit unit on its own, so a character beyond the Basic Multilingual Plane gives two escapes.
 void _clsEncode::appendEscaped(const XString& text, StringBuffer& out) const {
-    static const struct {
+    using Write = void (*)(unsigned int unit, char* digits);
+    constexpr Write writeDecimal = [](unsigned int unit, char* digits) { zv_uint32_to_str(unit, digits); };
+    static constexpr struct {
         const char *open, *close;
-    } styles[] = {{"\\u", ""}, {"\\u{", "}"}, {"u+", ""}, {"&#x", ";"}, {"&#", ";"}, {"<", ">"}};
-    constexpr int kHtmlHex = 3, kHtmlDecimal = 4;
+        Write lower, upper;
+    } styles[] = {
+        {"\\u", "", zv_04x, zv_04X}, {"\\u{", "}", zv_04x, zv_04X},           {"u+", "", zv_04x, zv_04X},
+        {"&#x", ";", zv_x, zv_X},    {"&#", ";", writeDecimal, writeDecimal}, {"<", ">", zv_04x, zv_04X},
+    };
+    const auto& style = styles[m_escapeStyle];
 
     DataBuffer units;
     text.getUtf16_xe(false, units);
@@ -174,14 +180,8 @@ void _clsEncode::appendEscaped(const XString& text, StringBuffer& out) const {
             continue;
         }
         char digits[12];
-        if (m_escapeStyle == kHtmlDecimal) {
-            zv_uint32_to_str(unit, digits);
-        } else if (m_escapeStyle == kHtmlHex) {
-            m_escapeUpper ? zv_X(unit, digits) : zv_x(unit, digits);
-        } else {
-            m_escapeUpper ? zv_04X(unit, digits) : zv_04x(unit, digits);
-        }
-        out.append3(styles[m_escapeStyle].open, digits, styles[m_escapeStyle].close);
+        (m_escapeUpper ? style.upper : style.lower)(unit, digits);
+        out.append3(style.open, digits, style.close);
     }
 }
 
