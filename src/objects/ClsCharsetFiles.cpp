@@ -13,7 +13,6 @@
 #include "core/text/WholeCharacters.h"
 #include "objects/ClsCharset.h"
 
-static constexpr int kIso2022Kr = 50225;
 static constexpr int kOfFile = 2;  // the kind of loss
 static constexpr unsigned char kShiftIn = 0x0F;
 

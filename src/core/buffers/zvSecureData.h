@@ -9,9 +9,8 @@ class zvSecureData : public ZelvaneObject {
   public:
     zvSecureData() = default;
     ~zvSecureData() override { m_encrypted.secureClear(); }
-    // Copies stay without the secret.
-    zvSecureData(const zvSecureData&) : ZelvaneObject() {}
-    zvSecureData& operator=(const zvSecureData&) { return *this; }
+    zvSecureData(const zvSecureData&) = delete;
+    zvSecureData& operator=(const zvSecureData&) = delete;
 
     bool isEmpty() const { return m_encrypted.empty(); }
     unsigned int encryptedSize() const { return m_encrypted.getSize(); }

@@ -6,8 +6,6 @@
 class zvSecureString : public ZelvaneObject {
   public:
     zvSecureString() = default;
-    zvSecureString(const zvSecureString&) : ZelvaneObject() {}
-    zvSecureString& operator=(const zvSecureString&) { return *this; }
 
     bool isEmpty() const { return m_data.isEmpty(); }
     unsigned int encryptedSize() const { return m_data.encryptedSize(); }

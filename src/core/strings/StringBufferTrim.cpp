@@ -36,9 +36,9 @@ template <class Keep>
 unsigned int filter(char* text, unsigned int& length, Keep keep, unsigned int start = 0) {
     unsigned int to = start;
     for (unsigned int from = start; from < length; ++from) {
-        char c = text[from];
+        const char c = text[from];
         text[to] = c;
-        to += keep(c) ? 1 : 0;
+        if (keep(c)) ++to;
     }
     if (to >= length) return 0;
     unsigned int removed = length - to;

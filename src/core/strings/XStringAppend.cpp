@@ -56,7 +56,11 @@ bool XString::appendUsAscii(const char* s) {
     if (!s || !*s) return true;
     StringBuffer& text = utf8First();
     if (!isCurrent(text) || !text.append(s)) return false;
-    &text == &m_utf8 ? appendedUtf8() : changedAnsi();
+    if (&text == &m_utf8) {
+        appendedUtf8();
+    } else {
+        changedAnsi();
+    }
     return true;
 }
 

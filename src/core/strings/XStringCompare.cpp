@@ -25,7 +25,7 @@ bool equalsNoCaseUnit(unsigned int a, unsigned int b) {
 
 // The length of a sequence as its first byte announces it, cut short by a zero byte.
 unsigned int sequenceLength(const unsigned char* p, bool& whole) {
-    unsigned int announced = *p < 0xC0 ? 1 : *p < 0xE0 ? 2 : *p < 0xF0 ? 3 : 4;
+    const unsigned int announced = _zvUtf::lengthByLead(*p);
     unsigned int n = 1;
     while (n < announced && p[n]) n++;
     whole = n == announced;

@@ -183,11 +183,14 @@ bool EncodingConvert::convertInTwoSteps(int from, int to, const unsigned char* d
     DataBuffer text;
     text.m_secure = out.m_secure;
     m_halfwayCodePage = codePageBefore(to);
-    const bool isSound =
-        m_allowHalfPairs && (from != kUtf8 || m_errorAction == kSkip || _zvUtf::isWellFormedUtf8(data, n));
-    bool ok = from != m_halfwayCodePage ? convert_a(from, m_halfwayCodePage, data, n, text, log)
-              : isSound                 ? text.append(data, n)
-                                        : convertByUtf16(from, from, data, n, text, log);
+    bool ok;
+    if (from != m_halfwayCodePage) {
+        ok = convert_a(from, m_halfwayCodePage, data, n, text, log);
+    } else if (m_allowHalfPairs && (from != kUtf8 || m_errorAction == kSkip || _zvUtf::isWellFormedUtf8(data, n))) {
+        ok = text.append(data, n);
+    } else {
+        ok = convertByUtf16(from, from, data, n, text, log);  // so that bad bytes get their substitutes
+    }
     m_halfwayCodePage = 0;
     if (text.isIncomplete()) return out.fail();
 

@@ -100,8 +100,14 @@ class EncodingConvert {
     bool convertByUtf16(int from, int to, const unsigned char* data, unsigned int n, DataBuffer& out, LogBase& log);
     bool readBytes(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end, DataBuffer& out,
                    LogBase& log);
+    unsigned int readOther(const Side& from, const Side& to, const unsigned char* p, const unsigned char* end,
+                           DataBuffer& out, LogBase& log, bool& isLacking);
     bool writeUnits(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end,
                     DataBuffer& out);
+    unsigned char* writeKnownUnits(const Side& to, const unsigned char*& in, const unsigned char* limit,
+                                   const unsigned char* end, unsigned char* out) const;
+    unsigned int writeOtherUnit(const Side& from, const Side& to, const unsigned char* p, const unsigned char* end,
+                                DataBuffer& out, bool& isLacking);
     unsigned int handleBadBytes(const Side& from, const Side& to, const unsigned char* p, const unsigned char* end,
                                 DataBuffer& out);
     unsigned int handleBadUnit(const Side& from, const Side& to, const unsigned char* p, const unsigned char* end,

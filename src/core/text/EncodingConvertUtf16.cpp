@@ -107,6 +107,24 @@ static bool isUndefinedControl(int codePage, char32_t c) {
            !units->isDoubleByte() && !units->hcLookup(c) && !codes->hcLookup(c);
 }
 
+// What the quick loops stop at: a longer code, or bytes that are no character. Answers how many bytes that was.
+unsigned int EncodingConvert::readOther(const Side& from, const Side& to, const unsigned char* p,
+                                        const unsigned char* end, DataBuffer& out, LogBase& log, bool& isLacking) {
+    unsigned int length = 0;
+    if (const char32_t character = from.table ? readLongCode(from.codePage, p, end, length) : 0) {
+        unsigned char units[4];
+        const unsigned int size = storeCharacter(units, character);
+        if (!writeUnits(from, to, units, units + size, out)) isLacking = true;
+        return length;
+    }
+    if (!m_hadErrors && log.m_verboseLogging) {
+        log.LogError(from.table ? "imperfect conversion in convertToUnicodeHCVar"
+                                : "Found invalid utf-8 when trying to convert to utf-16.");
+        log.LogDataLong("m_errorAction", m_errorAction);
+    }
+    return handleBadBytes(from, to, p, end, out);
+}
+
 // From UTF-8 or a code page. On the way to another code page the text passes through a small block, so that what stands
 // for a bad byte goes straight to its place in the output.
 bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end,
@@ -116,7 +134,7 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
     const bool direct = to.codePage == kUtf16;
     const bool mayHaveHalves = !from.table && !m_allowHalfPairs;
     const unsigned char* half = mayHaveHalves ? findHalfPairUtf8(in, end) : end;
-    bool ok = true, reserved = false;
+    bool isLacking = false, reserved = false;
     while (in < end) {
         if (half < in) half = findHalfPairUtf8(in, end);
         const unsigned char* limit = end;
@@ -133,36 +151,23 @@ bool EncodingConvert::readBytes(const Side& from, const Side& to, const unsigned
         limit = std::min(limit, half);
         unsigned char* unitsEnd =
             from.table ? codePageToUtf16(*from.table, in, limit, end, units) : utf8ToUtf16(in, limit, end, units);
-        // The other half of a pair may come next, in three bytes of its own.
-        const bool isCut =
-            !direct && in >= limit && in < end && unitsEnd - units > 2 && (loadUnit(unitsEnd - 2) & 0xFC00) == 0xD800;
-        if (isCut) {
-            unitsEnd -= 2;
-            in -= 3;
-        }
+        bool stoppedEarly = in < limit || (in == half && in < end);
         if (direct) {
             out.addToSize(static_cast<unsigned int>(unitsEnd - units));
-        } else if (!writeUnits(from, to, units, unitsEnd, out)) {
-            ok = false;
+        } else {
+            // The other half of a pair may come next, in three bytes of its own: then this one waits for it.
+            const bool endsInHalf = unitsEnd - units > 2 && (loadUnit(unitsEnd - 2) & 0xFC00) == 0xD800;
+            if (endsInHalf && in >= limit && in < end) {
+                unitsEnd -= 2;
+                in -= 3;
+                stoppedEarly = false;
+            }
+            if (!writeUnits(from, to, units, unitsEnd, out)) isLacking = true;
         }
-        if ((in >= limit && (in != half || in == end)) || isCut) continue;
-        unsigned int length = 0;
-        if (const char32_t added = from.table ? readLongCode(from.codePage, in, end, length) : 0) {
-            unsigned char character[4];
-            const unsigned int size = storeCharacter(character, added);
-            if (!writeUnits(from, to, character, character + size, out)) ok = false;
-            in += length;
-            continue;
-        }
-        if (!m_hadErrors && log.m_verboseLogging) {
-            log.LogError(from.table ? "imperfect conversion in convertToUnicodeHCVar"
-                                    : "Found invalid utf-8 when trying to convert to utf-16.");
-            log.LogDataLong("m_errorAction", m_errorAction);
-        }
-        in += handleBadBytes(from, to, in, end, out);
+        if (stoppedEarly) in += readOther(from, to, in, end, out, log, isLacking);
     }
     if (out.m_secure) wipeMemory(block, sizeof block);
-    return ok;
+    return !isLacking;
 }
 
 static unsigned char* copyUnits(const unsigned char*& in, const unsigned char* limit, unsigned char* out) {
@@ -191,15 +196,43 @@ static unsigned char* utf16ToUtf8WithZeros(const unsigned char*& in, const unsig
     return out;
 }
 
+// The quick loops: up to the limit, or to a character that they don't know.
+unsigned char* EncodingConvert::writeKnownUnits(const Side& to, const unsigned char*& in, const unsigned char* limit,
+                                                const unsigned char* end, unsigned char* out) const {
+    if (to.table) return utf16ToCodePage(*to.table, in, limit, out);
+    if (to.codePage == kUtf16BigEndian) return swapUnits(in, limit, out);
+    if (to.codePage == kUtf16) return copyUnits(in, limit, out);
+    const bool allow4Byte = m_allow4ByteUtf8 && g_allow_4byte_utf8.load(std::memory_order_relaxed);
+    auto* const toUtf8 = m_keepsZeros ? utf16ToUtf8WithZeros : utf16ToUtf8;
+    return toUtf8(in, limit, end, out, allow4Byte);
+}
+
+// The character at which they stopped. Answers its length in bytes.
+unsigned int EncodingConvert::writeOtherUnit(const Side& from, const Side& to, const unsigned char* p,
+                                             const unsigned char* end, DataBuffer& out, bool& isLacking) {
+    const unsigned int unit = loadUnit(p);
+    const bool isPair = isPairAt(p, end);
+    const char32_t character = isPair ? 0x10000 + ((unit & 0x3FF) << 10) + (loadUnit(p + 2) & 0x3FF) : unit;
+    unsigned char code[4] = {static_cast<unsigned char>(character)};
+    const bool isKept = m_errorAction == kKeepByte && isUndefinedControl(to.codePage, character);
+    if (isKept) m_hadErrors = true;
+    if (const unsigned int length = isKept ? 1 : writeLongCode(to.codePage, character, code)) {
+        out.append(code, length);
+        return isPair ? 4 : 2;
+    }
+    const bool isHalfPair = !isPair && (unit & 0xF800) == 0xD800;
+    if (!isHalfPair) isLacking = true;  // half a pair is no character that the target could lack
+    return handleBadUnit(from, to, p, end, out);
+}
+
 // To anything but UTF-16LE, which gets its units as they are.
 bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigned char* in, const unsigned char* end,
                                  DataBuffer& out) {
     static constexpr uint64_t kShort = 1024;
-    const bool allow4Byte = m_allow4ByteUtf8 && g_allow_4byte_utf8.load(std::memory_order_relaxed);
     const unsigned char* half = m_allowHalfPairs || from.table ? end : findHalfPair(in, end);
     if (to.codePage == kUtf16 && half == end) return out.append(in, static_cast<unsigned int>(end - in));
 
-    bool ok = true, reserved = false;
+    bool isLacking = false, reserved = false;
     while (end - in >= 2) {
         if (half < in) half = findHalfPair(in, end);
         // Long texts get room for ASCII first, and for the longest output when that turns out to be too little.
@@ -212,29 +245,13 @@ bool EncodingConvert::writeUnits(const Side& from, const Side& to, const unsigne
         const uint64_t room = out.getBufSize() - out.getSize();
         const unsigned char* limit = std::min(in + 2 * std::min(units, (room - 3) / 3), half);
 
-        unsigned char* start = out.getData2() + out.getSize();
-        unsigned char* stop = to.table                         ? utf16ToCodePage(*to.table, in, limit, start)
-                              : to.codePage == kUtf16BigEndian ? swapUnits(in, limit, start)
-                              : to.codePage == kUtf16          ? copyUnits(in, limit, start)
-                              : m_keepsZeros                   ? utf16ToUtf8WithZeros(in, limit, end, start, allow4Byte)
-                                                               : utf16ToUtf8(in, limit, end, start, allow4Byte);
-        out.addToSize(static_cast<unsigned int>(stop - start));
-        if (in >= limit && (in != half || end - in < 2)) continue;
-        const unsigned int unit = loadUnit(in);
-        const bool isPair = isPairAt(in, end);
-        const char32_t character = isPair ? 0x10000 + ((unit & 0x3FF) << 10) + (loadUnit(in + 2) & 0x3FF) : unit;
-        unsigned char code[4] = {static_cast<unsigned char>(character)};
-        const bool isKept = m_errorAction == kKeepByte && isUndefinedControl(to.codePage, character);
-        if (isKept) m_hadErrors = true;
-        if (const unsigned int length = isKept ? 1 : writeLongCode(to.codePage, character, code)) {
-            if (!out.append(code, length)) return false;
-            in += isPair ? 4 : 2;
-            continue;
-        }
-        in += handleBadUnit(from, to, in, end, out);
-        if (isPair || (unit & 0xF800) != 0xD800) ok = false;  // half a pair is no character that the target could lack
+        unsigned char* const start = out.getData2() + out.getSize();
+        out.addToSize(static_cast<unsigned int>(writeKnownUnits(to, in, limit, end, start) - start));
+        const bool stoppedEarly = in < limit || (in == half && end - in >= 2);
+        if (stoppedEarly) in += writeOtherUnit(from, to, in, end, out, isLacking);
+        if (out.isIncomplete()) return false;
     }
-    return ok;
+    return !isLacking;
 }
 
 // ---- What has no counterpart ----

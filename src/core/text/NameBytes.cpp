@@ -73,7 +73,8 @@ bool appendUtf8Text(const StringBuffer& bytes, StringBuffer& text) {
         const bool isCharacter =
             _zvUtf::isWellFormedUtf8(p + i, length) && !isEscape(p + i) && !(i == 0 && beginsWithMark(bytes));
         if (!isCharacter) length = 1;
-        if (!(isCharacter ? text.appendN(bytes.getString() + i, length) : appendEscape(p[i], text))) return false;
+        const bool ok = isCharacter ? text.appendN(bytes.getString() + i, length) : appendEscape(p[i], text);
+        if (!ok) return false;
     }
     return true;
 }
@@ -99,11 +100,14 @@ bool appendByCharacter(const StringBuffer& bytes, int codePage, StringBuffer& te
         const unsigned int longest = std::min(kLongest, bytes.getSize() - i);
         for (length = 1; length <= longest && !reads(p, length, codePage, character); ++length) continue;
         const bool isCharacter = length <= longest;
-        if (!isCharacter) length = 1;
-        if (!(isCharacter   ? text.append(character)
-              : *p & '\x80' ? appendEscape(static_cast<unsigned char>(*p), text)
-                            : text.appendChar(*p)))
-            return false;
+        bool ok;
+        if (isCharacter) {
+            ok = text.append(character);
+        } else {
+            length = 1;
+            ok = *p & '\x80' ? appendEscape(static_cast<unsigned char>(*p), text) : text.appendChar(*p);
+        }
+        if (!ok) return false;
     }
     return true;
 }

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/text/_zvUtf.h"
 #include "core/text/CodePages.h"
 #include "core/text/CodePageTables.h"
 #include "core/text/HashConvert.h"
@@ -12,8 +13,7 @@ static unsigned int wholeUtf8(const unsigned char* text, unsigned int n) {
     while (last > 0 && n - last < 4 && (text[--last] & 0xC0) == 0x80) {
     }
     if (last == n || text[last] < 0xC2 || text[last] > 0xF4) return n;
-    const unsigned int length = text[last] >= 0xF0 ? 4 : text[last] >= 0xE0 ? 3 : 2;
-    return n - last >= length ? n : last;
+    return n - last >= _zvUtf::lengthByLead(text[last]) ? n : last;
 }
 
 static unsigned int wholeUnits(const unsigned char* text, unsigned int n, int codePage) {

@@ -7,7 +7,6 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
 #include "core/text/CodePages.h"
-#include "core/text/kernels/ByteMasks.h"
 #include "core/text/kernels/UtfKernels.h"
 
 std::atomic<bool> g_allow_4byte_utf8{true};
@@ -41,12 +40,10 @@ const _zvUtf::Mark* _zvUtf::markAt(const void* text, unsigned int n) {
 
 static bool isContinuation(unsigned char b) { return (b & 0xC0) == 0x80; }
 
-// The length of a sequence as its first byte announces it.
+// The same with the long sequences that UTF-8 once had, so that one of them is passed over as a whole.
 static unsigned int announcedLength(unsigned char lead) {
-    if (lead < 0xC0) return 1;
-    if (lead < 0xE0) return 2;
-    if (lead < 0xF0) return 3;
-    return lead < 0xF8 ? 4 : lead < 0xFC ? 5 : 6;
+    if (lead < 0xF8) return _zvUtf::lengthByLead(lead);
+    return lead < 0xFC ? 5 : 6;
 }
 
 static bool isAsciiWord(const unsigned char* p) {
@@ -63,7 +60,7 @@ bool _zvUtf::isWellFormedUtf8(const unsigned char* data, unsigned int n) {
             length = n - at >= kWord && isAsciiWord(data + at) ? kWord : 1;
             continue;
         }
-        length = lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+        length = lengthByLead(lead);
         if (length > n - at || !isLegalUtf8(data + at, length)) return false;
         if (lead == 0xED && data[at + 1] >= 0xA0) return false;  // a surrogate
     }
@@ -91,34 +88,13 @@ unsigned int _zvUtf::NumUtf8Bytes(const unsigned char* p, unsigned int available
     return isLegalUtf8(p, n) ? n : 1;
 }
 
-// Passes over the characters in whole blocks of 64 bytes that have the structure of UTF-8.
-static const unsigned char* skipSoundBlocks(const unsigned char* p, const unsigned char* limit) {
-#if defined(__SSE2__)
-    constexpr int kBlock = 64;
-    uint64_t due = 0;  // the continuation bytes that the block before has announced
-    for (; limit - p >= kBlock; p += kBlock) {
-        const uint64_t high = bytesWithBit(p, 0);
-        if (!(high | due)) continue;
-        const uint64_t leads = high & bytesWithBit(p, 1), ofThree = leads & bytesWithBit(p, 2),
-                       ofFour = ofThree & bytesWithBit(p, 3), tooLong = ofFour & bytesWithBit(p, 4);
-        if (tooLong || (high & ~leads) != (leads << 1 | ofThree << 2 | ofFour << 3 | due)) break;
-        due = leads >> 63 | ofThree >> 62 | ofFour >> 61;
-    }
-    while (due && isContinuation(*--p)) {
-    }
-#else
-    static_cast<void>(limit);
-#endif
-    return p;
-}
-
 bool _zvUtf::isValidUtf8(const unsigned char* data, unsigned int n, unsigned int maxBytes) {
     if (!data) return true;
     const unsigned char* const end = data + n;
     if (hasUtf8Preamble(data, n)) data += 3;
     if (!maxBytes) maxBytes = 131072;
     const unsigned char* const limit = data + std::min<ptrdiff_t>(end - data, maxBytes);
-    data = skipSoundBlocks(passUtf8(data, limit), limit);
+    data = passUtf8(data, limit);
     while (data < limit) {
         if (limit - data >= 8 && isAsciiWord(data)) {
             data += 8;

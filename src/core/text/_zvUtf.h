@@ -36,6 +36,10 @@ class _zvUtf {
     static bool isWellFormedUtf8(const unsigned char* data, unsigned int n);
     // Whether text that isn't sound was UTF-8 all the same: cut inside a character, or with a little else in it.
     static bool isMostlyUtf8(const unsigned char* data, unsigned int n);
+    // How long a character is, by its first byte; 1 for one that begins none.
+    static unsigned int lengthByLead(unsigned char lead) {
+        return lead < 0xC0 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+    }
     // Whether the n bytes are one well-formed sequence.
     static bool isLegalUtf8(const unsigned char* p, unsigned int n);
     // The length of the character at the start: 1 for an ill-formed one, what there is when it is cut off.

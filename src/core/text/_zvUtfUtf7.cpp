@@ -14,7 +14,7 @@ struct Utf7Form {
     bool isImap;
 };
 
-constexpr Utf7Form kUtf7 = {'+', "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/", false};
+constexpr Utf7Form kPlain = {'+', "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/", false};
 constexpr Utf7Form kImap = {'&', "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+,", true};
 
 bool isDirect(unsigned int unit, const Utf7Form& form) {
@@ -123,12 +123,12 @@ bool _zvUtf::Utf16XEToUtf7(const DataBuffer& in, DataBuffer& out) {
     const unsigned char* p = in.getData2();
     const unsigned char* end = p + in.getSize();
     if (end - p >= 2 && loadUnit(p) == 0xFEFF) p += 2;
-    encode(p, end, kUtf7, out);
+    encode(p, end, kPlain, out);
     return true;
 }
 
 bool _zvUtf::Utf7ToUtf16_xe(const DataBuffer& in, DataBuffer& out) {
-    return decode(in.getData2(), in.getData2() + in.getSize(), kUtf7, out);
+    return decode(in.getData2(), in.getData2() + in.getSize(), kPlain, out);
 }
 
 bool _zvUtf::ImapUtf16XEToUtf7(const DataBuffer& in, DataBuffer& out) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <initializer_list>
+
 // A small formatter and scanner in the manner of sprintf and sscanf, for fixed buffers. Every argument is passed by its
 // address and must have exactly the size that its conversion names:
 //
@@ -17,80 +19,69 @@ class _zvStdio {
     static void _zvSprintf(char* buf, unsigned int cap, const char* format, int count, const void* const* args);
 
     static void _zvSprintf1(char* buf, unsigned int cap, const char* format, const void* a1) {
-        const void* args[] = {a1};
-        _zvSprintf(buf, cap, format, 1, args);
+        write(buf, cap, format, {a1});
     }
     static void _zvSprintf2(char* buf, unsigned int cap, const char* format, const void* a1, const void* a2) {
-        const void* args[] = {a1, a2};
-        _zvSprintf(buf, cap, format, 2, args);
+        write(buf, cap, format, {a1, a2});
     }
     static void _zvSprintf3(char* buf, unsigned int cap, const char* format, const void* a1, const void* a2,
                             const void* a3) {
-        const void* args[] = {a1, a2, a3};
-        _zvSprintf(buf, cap, format, 3, args);
+        write(buf, cap, format, {a1, a2, a3});
     }
     static void _zvSprintf4(char* buf, unsigned int cap, const char* format, const void* a1, const void* a2,
                             const void* a3, const void* a4) {
-        const void* args[] = {a1, a2, a3, a4};
-        _zvSprintf(buf, cap, format, 4, args);
+        write(buf, cap, format, {a1, a2, a3, a4});
     }
     static void _zvSprintf5(char* buf, unsigned int cap, const char* format, const void* a1, const void* a2,
                             const void* a3, const void* a4, const void* a5) {
-        const void* args[] = {a1, a2, a3, a4, a5};
-        _zvSprintf(buf, cap, format, 5, args);
+        write(buf, cap, format, {a1, a2, a3, a4, a5});
     }
     static void _zvSprintf6(char* buf, unsigned int cap, const char* format, const void* a1, const void* a2,
                             const void* a3, const void* a4, const void* a5, const void* a6) {
-        const void* args[] = {a1, a2, a3, a4, a5, a6};
-        _zvSprintf(buf, cap, format, 6, args);
+        write(buf, cap, format, {a1, a2, a3, a4, a5, a6});
     }
     static void _zvSprintf7(char* buf, unsigned int cap, const char* format, const void* a1, const void* a2,
                             const void* a3, const void* a4, const void* a5, const void* a6, const void* a7) {
-        const void* args[] = {a1, a2, a3, a4, a5, a6, a7};
-        _zvSprintf(buf, cap, format, 7, args);
+        write(buf, cap, format, {a1, a2, a3, a4, a5, a6, a7});
     }
 
     // Answers how many outputs were stored; the rest is left untouched. White space in the format matches any run of
     // it, also none.
     static int _zvSscanf(const char* input, const char* format, int count, void* const* outs);
 
-    static int _zvSscanf1(const char* input, const char* format, void* o1) {
-        void* outs[] = {o1};
-        return _zvSscanf(input, format, 1, outs);
-    }
+    static int _zvSscanf1(const char* input, const char* format, void* o1) { return read(input, format, {o1}); }
     static int _zvSscanf2(const char* input, const char* format, void* o1, void* o2) {
-        void* outs[] = {o1, o2};
-        return _zvSscanf(input, format, 2, outs);
+        return read(input, format, {o1, o2});
     }
     static int _zvSscanf3(const char* input, const char* format, void* o1, void* o2, void* o3) {
-        void* outs[] = {o1, o2, o3};
-        return _zvSscanf(input, format, 3, outs);
+        return read(input, format, {o1, o2, o3});
     }
     static int _zvSscanf4(const char* input, const char* format, void* o1, void* o2, void* o3, void* o4) {
-        void* outs[] = {o1, o2, o3, o4};
-        return _zvSscanf(input, format, 4, outs);
+        return read(input, format, {o1, o2, o3, o4});
     }
     static int _zvSscanf5(const char* input, const char* format, void* o1, void* o2, void* o3, void* o4, void* o5) {
-        void* outs[] = {o1, o2, o3, o4, o5};
-        return _zvSscanf(input, format, 5, outs);
+        return read(input, format, {o1, o2, o3, o4, o5});
     }
     static int _zvSscanf6(const char* input, const char* format, void* o1, void* o2, void* o3, void* o4, void* o5,
                           void* o6) {
-        void* outs[] = {o1, o2, o3, o4, o5, o6};
-        return _zvSscanf(input, format, 6, outs);
+        return read(input, format, {o1, o2, o3, o4, o5, o6});
     }
     static int _zvSscanf7(const char* input, const char* format, void* o1, void* o2, void* o3, void* o4, void* o5,
                           void* o6, void* o7) {
-        void* outs[] = {o1, o2, o3, o4, o5, o6, o7};
-        return _zvSscanf(input, format, 7, outs);
+        return read(input, format, {o1, o2, o3, o4, o5, o6, o7});
     }
     static int _zvSscanf8(const char* input, const char* format, void* o1, void* o2, void* o3, void* o4, void* o5,
                           void* o6, void* o7, void* o8) {
-        void* outs[] = {o1, o2, o3, o4, o5, o6, o7, o8};
-        return _zvSscanf(input, format, 8, outs);
+        return read(input, format, {o1, o2, o3, o4, o5, o6, o7, o8});
     }
 
   private:
+    static void write(char* buf, unsigned int cap, const char* format, std::initializer_list<const void*> args) {
+        _zvSprintf(buf, cap, format, static_cast<int>(args.size()), args.begin());
+    }
+    static int read(const char* input, const char* format, std::initializer_list<void*> outs) {
+        return _zvSscanf(input, format, static_cast<int>(outs.size()), outs.begin());
+    }
     static unsigned int sprintfArg(char* out, unsigned int room, const char*& format, const void* arg);
     static bool consumeArg(const char*& input, const char*& format, void* out);
 };

@@ -4,8 +4,11 @@
 #include <cstddef>
 
 #include "core/text/HashConvert.h"
-#include "core/text/kernels/ByteMasks.h"
 #include "core/text/kernels/UtfKernels.h"
+
+#if defined(__SSE2__)
+#include <emmintrin.h>
+#endif
 
 static constexpr int kBlock = 32;
 
@@ -28,6 +31,28 @@ static unsigned char* singleByteToUtf16(const HashConvert& table, const unsigned
 }
 
 #if defined(__SSE2__)
+
+// Bit i of the answer: whether p[i] is within the range. Reads 64 bytes.
+static inline uint64_t bytesWithin(const unsigned char* p, unsigned char low, unsigned char high) {
+    const __m128i base = _mm_set1_epi8(static_cast<char>(low));
+    const __m128i width = _mm_set1_epi8(static_cast<char>(high - low));
+    uint64_t mask = 0;
+    for (int i = 0; i < 4; ++i) {
+        __m128i distance = _mm_sub_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 16 * i)), base);
+        __m128i within = _mm_cmpeq_epi8(_mm_min_epu8(distance, width), distance);
+        mask |= uint64_t(static_cast<unsigned int>(_mm_movemask_epi8(within))) << (16 * i);
+    }
+    return mask;
+}
+
+// The positions behind a lead byte that begins a character, given where bytes stand that could be one: of "xLLLLLx",
+// bits 1 to 5, it is 2, 4 and 6. In a row of them every second byte is a trail byte, and so is what follows a row of
+// odd length.
+static inline uint64_t trailBytes(uint64_t maybeLeads) {
+    constexpr uint64_t odd = 0xAAAAAAAAAAAAAAAA;
+    // The subtraction carries through each row, so that its end shows whether it began at an even or an odd position.
+    return ((((maybeLeads << 1) | odd) - maybeLeads) ^ odd) ^ maybeLeads;
+}
 
 // Finds all the characters of 64 bytes first, so that their lengths, which no branch predictor can learn, cost no
 // branches. Stops at a code without a unit, and at the last blocks.
