@@ -27,6 +27,7 @@ static bool encodeUu(const void* p, unsigned int n, StringBuffer& out) {
 }
 
 bool DataBuffer::encodeDB2(const char* encodingName, const void* p, unsigned int n, StringBuffer& out) {
+    if (encodingName && binaryToText(binaryEncodingBySpelling(encodingName), p, n, out)) return true;
     StringBuffer name(encodingName);
     name.trim2();
     if (name.equalsIgnoreCase("base64_crEntity")) return encodeWithEntities(p, n, "&#xD;", out);

@@ -9,8 +9,6 @@ class zvSecureData : public ZelvaneObject {
   public:
     zvSecureData() = default;
     ~zvSecureData() override { m_encrypted.secureClear(); }
-    zvSecureData(const zvSecureData&) = delete;
-    zvSecureData& operator=(const zvSecureData&) = delete;
 
     bool isEmpty() const { return m_encrypted.empty(); }
     unsigned int encryptedSize() const { return m_encrypted.getSize(); }

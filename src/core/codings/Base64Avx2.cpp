@@ -1,4 +1,5 @@
-// 24 bytes and their 32 characters at a time.
+// 24 bytes and their 32 characters at a time, by the method of Muła and Lemire ("Faster Base64 Encoding and Decoding
+// Using AVX2 Instructions", 2018). Between bytes and characters stand the values: 0 to 63, one in each byte.
 #include "core/codings/Base64.h"
 
 #if defined(__x86_64__)
@@ -23,7 +24,7 @@ __attribute__((target("avx2"))) size_t base64EncodeAvx2(const unsigned char* in,
         const __m128i low = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
         const __m128i high = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p + 8));
         const __m256i bytes = _mm256_shuffle_epi8(_mm256_set_m128i(high, low), spread);
-        // Multiplications shift each six bits to a byte of their own.
+        // Every 32 bits hold one group of three bytes now. Multiplications shift each six bits of it to a byte.
         const __m256i evenBits = _mm256_and_si256(bytes, _mm256_set1_epi32(0x0FC0FC00));
         const __m256i oddBits = _mm256_and_si256(bytes, _mm256_set1_epi32(0x003F03F0));
         const __m256i values = _mm256_or_si256(_mm256_mulhi_epu16(evenBits, _mm256_set1_epi32(0x04000040)),
@@ -60,6 +61,7 @@ __attribute__((target("avx2"))) size_t base64DecodeAvx2(const unsigned char*& te
             _mm256_and_si256(_mm256_shuffle_epi8(lowClass, low), _mm256_shuffle_epi8(highClass, high));
         const __m256i range = _mm256_add_epi8(_mm256_cmpeq_epi8(chars, slash), high);
         const __m256i values = _mm256_add_epi8(chars, _mm256_shuffle_epi8(distances, range));
+        // Two values become 12 bits (the first times 0x40, and the second), and two of those the 24 of a group.
         const __m256i pairs = _mm256_maddubs_epi16(values, _mm256_set1_epi32(0x01400140));
         const __m256i groups = _mm256_madd_epi16(pairs, _mm256_set1_epi32(0x00011000));
         const __m256i bytes = _mm256_permutevar8x32_epi32(_mm256_shuffle_epi8(groups, packBytes), packHalves);

@@ -1,4 +1,4 @@
-// 48 bytes and their 64 characters at a time.
+// As in Base64Avx2.cpp, but 48 bytes and their 64 characters at a time, and the processor looks up whole alphabets.
 #include "core/codings/Base64.h"
 
 #if defined(__x86_64__)
@@ -37,6 +37,7 @@ VBMI size_t base64EncodeVbmi(const unsigned char* in, size_t groups, const char*
     static constexpr Table kSpread = makeSpread();
     constexpr size_t kGroups = kBytes / 3;
     const __m512i spread = loadTable(kSpread.at), characters = loadTable(alphabet);
+    // From which bit on each character has its six, for two groups in 64 bits.
     const __m512i shifts = _mm512_set1_epi64(0x3036242A1016040A);
     size_t done = 0;
     for (; groups - done >= kGroups; done += kGroups) {

@@ -46,13 +46,18 @@ static constexpr struct {
     {kEncodingUnicodeEscape, "unicodeescape"},
 };
 
+int binaryEncodingBySpelling(const char* name) {
+    for (const auto& known : kNames) {
+        if (!strcmp(known.name, name)) return known.encoding;
+    }
+    return kEncodingNone;
+}
+
 int binaryEncodingFromName(const char* nameArg, int& escapeStyle, bool& upperCaseEscapes) {
     escapeStyle = 0;
     upperCaseEscapes = false;
     if (!nameArg) return kEncodingBase64;
-    for (const auto& known : kNames) {  // as nearly always
-        if (!strcmp(known.name, nameArg)) return known.encoding;
-    }
+    if (const int encoding = binaryEncodingBySpelling(nameArg)) return encoding;
     StringBuffer name(nameArg);
     name.removeCharOccurances('-');
     name.removeCharOccurances(' ');

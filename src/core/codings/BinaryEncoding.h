@@ -40,6 +40,8 @@ enum BinaryEncoding {
 // unknown name gives kEncodingNone. The escape style (0 to 5) and its case belong to the unicode escapes.
 int binaryEncodingFromName(const char* name, int& escapeStyle, bool& upperCaseEscapes);
 int binaryEncodingFromName(const char* name);
+// The same, quickly, for the spellings of binaryEncodingName only.
+int binaryEncodingBySpelling(const char* name);
 // Always false. The log has the names that are taken, and not the one that was given: it may be a key.
 bool failWithUnknownEncoding(LogBase& log);
 const char* binaryEncodingName(int encoding);  // "base64" for every other number

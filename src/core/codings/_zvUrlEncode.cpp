@@ -21,19 +21,24 @@ struct KeptBytes {
 
 }  // namespace
 
-static void encode(const void* data, unsigned int n, const KeptBytes& kept, bool spaceAsPlus, StringBuffer& out) {
+static inline bool isEscape(const char* p, const char* end) {
+    return *p == '%' && end - p > 2 && hexDigitValue(p[1]) >= 0 && hexDigitValue(p[2]) >= 0;
+}
+
+static void encode(const void* data, unsigned int n, const KeptBytes& kept, int options, StringBuffer& out) {
     if (!data) return;
-    const unsigned char* p = static_cast<const unsigned char*>(data);
+    const char* p = static_cast<const char*>(data);
     char block[600];
     unsigned int used = 0;
-    for (const unsigned char* const end = p + n; p < end; p++) {
-        if (kept.keeps[*p]) {
-            block[used++] = static_cast<char>(*p);
-        } else if (*p == ' ' && spaceAsPlus) {
+    for (const char* const end = p + n; p < end; p++) {
+        const auto byte = static_cast<unsigned char>(*p);
+        if (kept.keeps[byte] || ((options & _zvUrlEncode::kKeepEscapes) && isEscape(p, end))) {
+            block[used++] = *p;
+        } else if (byte == ' ' && (options & _zvUrlEncode::kSpaceAsPlus)) {
             block[used++] = '+';
         } else {
             block[used++] = '%';
-            writeHexByte(block + used, *p);
+            writeHexByte(block + used, byte);
             used += 2;
         }
         if (used > sizeof block - 3) {
@@ -44,29 +49,38 @@ static void encode(const void* data, unsigned int n, const KeptBytes& kept, bool
     out.appendN(block, used);
 }
 
+bool _zvUrlEncode::urlEncodeAllBut(const char* kept, int options, StringBuffer& s) {
+    StringBuffer encoded;
+    encoded.setSecureBuf(s.getSecureBuf());
+    encode(s.getString(), s.getSize(), KeptBytes(kept), options, encoded);
+    if (encoded.isIncomplete()) return false;
+    s.takeSb(encoded);
+    return true;
+}
+
 void _zvUrlEncode::urlEncodeRfc3986(const void* data, unsigned int n, StringBuffer& out) {
     static constexpr KeptBytes kept(",-._~");
-    encode(data, n, kept, false, out);
+    encode(data, n, kept, 0, out);
 }
 
 void _zvUrlEncode::urlEncodeOAuth1(const void* data, unsigned int n, StringBuffer& out) {
     static constexpr KeptBytes kept("-._~");
-    encode(data, n, kept, false, out);
+    encode(data, n, kept, 0, out);
 }
 
 void _zvUrlEncode::urlEncodeRfc2396(const void* data, unsigned int n, StringBuffer& out) {
     static constexpr KeptBytes kept("!'()*-._~");
-    encode(data, n, kept, false, out);
+    encode(data, n, kept, 0, out);
 }
 
 void _zvUrlEncode::urlEncodeRfc1738(const void* data, unsigned int n, StringBuffer& out) {
     static constexpr KeptBytes kept("!$'()*,-._");  // not the plus sign, which is read as a blank
-    encode(data, n, kept, false, out);
+    encode(data, n, kept, 0, out);
 }
 
 void _zvUrlEncode::urlEncode3(const void* data, unsigned int n, StringBuffer& out) {
     static constexpr KeptBytes kept("&=");
-    encode(data, n, kept, true, out);
+    encode(data, n, kept, kSpaceAsPlus, out);
 }
 
 void _zvUrlEncode::urlEncode(const DataBuffer& bytes, StringBuffer& out) {
@@ -82,7 +96,7 @@ void _zvUrlEncode::urlEncodeSb(StringBuffer& s) {
 
 void _zvUrlEncode::urlEncodeWritten(const void* data, unsigned int n, StringBuffer& out) {
     static constexpr KeptBytes kept("!$%&'()*+,-./:;=?@[]_~");
-    encode(data, n, kept, false, out);
+    encode(data, n, kept, 0, out);
 }
 
 void _zvUrlEncode::urlEncodeWritten(const char* text, StringBuffer& out) {
@@ -91,15 +105,14 @@ void _zvUrlEncode::urlEncodeWritten(const char* text, StringBuffer& out) {
 
 void _zvUrlEncode::urlEncodeName(const void* data, unsigned int n, StringBuffer& out) {
     static constexpr KeptBytes kept("!$%'()*+,-./:;?@[]_~");
-    encode(data, n, kept, true, out);
+    encode(data, n, kept, kSpaceAsPlus, out);
 }
 
 // The output may be the text itself. Answers its length.
 static unsigned int decode(const char* text, size_t n, bool plusIsSpace, unsigned char* out) {
     const unsigned char* const start = out;
     for (const char *p = text, *const end = text + n; p < end; ++p) {
-        const bool isEscape = *p == '%' && end - p > 2 && hexDigitValue(p[1]) >= 0 && hexDigitValue(p[2]) >= 0;
-        if (isEscape) {
+        if (isEscape(p, end)) {
             *out++ = static_cast<unsigned char>(hexDigitValue(p[1]) << 4 | hexDigitValue(p[2]));
             p += 2;
         } else {

@@ -16,6 +16,10 @@ class _zvUrlEncode {
     // For an assembled form body: & and = stay, and a space becomes "+".
     static void urlEncode3(const void* data, unsigned int n, StringBuffer& out);
 
+    // In place, with letters, digits and the bytes of `kept` as they are. False when memory is short.
+    enum Option { kSpaceAsPlus = 1, kKeepEscapes = 2 };  // also both; an escape is a "%" with two digits
+    static bool urlEncodeAllBut(const char* kept, int options, StringBuffer& s);
+
     // The RFC 3986 variant.
     static void urlEncode(const DataBuffer& bytes, StringBuffer& out);
     static void urlEncodeSb(StringBuffer& s);

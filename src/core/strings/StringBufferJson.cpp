@@ -53,46 +53,6 @@ const char* readUnicodeEscape(const char* p, const char* end, unsigned int& code
     return p + 6;
 }
 
-// ---- Percent-encoding ----
-
-enum Percent { kPercentAsByte, kKeepPercentEscapes };
-enum Space { kSpaceAsByte, kSpaceAsPlus };
-
-// Encodes all bytes but letters, digits and those of `safe`.
-bool percentEncode(StringBuffer& text, const char* safe, Space space = kSpaceAsByte, Percent percent = kPercentAsByte) {
-    bool isSafe[256] = {};
-    for (int c = 0; c < 128; ++c)
-        isSafe[c] = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
-    for (; *safe; ++safe) isSafe[static_cast<unsigned char>(*safe)] = true;
-
-    const char* p = text.getString();
-    const char* end = p + text.getSize();
-    unsigned int others = 0;
-    for (const char* q = p; q != end; ++q) others += !isSafe[static_cast<unsigned char>(*q)];
-    if (others == 0) return true;
-
-    StringBuffer out;
-    out.setSecureBuf(text.getSecureBuf());
-    uint64_t room = text.getSize() + uint64_t{others} * 2;
-    if (room > UINT32_MAX || !out.expectNumBytes(static_cast<unsigned int>(room))) return false;
-    for (; p != end; ++p) {
-        auto c = static_cast<unsigned char>(*p);
-        if (isSafe[c]) {
-            out.appendUChar(c);
-        } else if (c == ' ' && space == kSpaceAsPlus) {
-            out.appendChar('+');
-        } else if (c == '%' && percent == kKeepPercentEscapes && hexDigitValue(p[1]) >= 0 && hexDigitValue(p[2]) >= 0) {
-            out.appendChar('%');
-        } else {
-            char digits[2];
-            writeHexByte(digits, c);
-            out.appendChar3('%', digits[0], digits[1]);
-        }
-    }
-    text.takeSb(out);
-    return true;
-}
-
 }  // namespace
 
 // ---- JSON ----
@@ -181,18 +141,23 @@ bool StringBuffer::appendJsonMember(bool comma, const char* name, const char* va
 
 // ---- URLs as request signers want them ----
 
-bool StringBuffer::awsNormalizeUriUtf8() { return percentEncode(*this, "-./_~", kSpaceAsByte, kKeepPercentEscapes); }
+bool StringBuffer::awsNormalizeUriUtf8() {
+    return _zvUrlEncode::urlEncodeAllBut("-./_~", _zvUrlEncode::kKeepEscapes, *this);
+}
 
-bool StringBuffer::nonAwsNormalizePath() { return percentEncode(*this, "!$%'()*+,-./:<=>@_~"); }
+bool StringBuffer::nonAwsNormalizePath() { return _zvUrlEncode::urlEncodeAllBut("!$%'()*+,-./:<=>@_~", 0, *this); }
 
-bool StringBuffer::awsNormalizeQueryParams() { return percentEncode(*this, "-./_~%&=?"); }
+bool StringBuffer::awsNormalizeQueryParams() { return _zvUrlEncode::urlEncodeAllBut("-./_~%&=?", 0, *this); }
 
-bool StringBuffer::mwsNormalizeQueryParams() { return percentEncode(*this, "-._~"); }
+bool StringBuffer::mwsNormalizeQueryParams() { return _zvUrlEncode::urlEncodeAllBut("-._~", 0, *this); }
 
-bool StringBuffer::nonAwsNormalizeAllQueryParams() { return percentEncode(*this, "!$%&'()-./:<=>?@_~", kSpaceAsPlus); }
+bool StringBuffer::nonAwsNormalizeAllQueryParams() {
+    return _zvUrlEncode::urlEncodeAllBut("!$%&'()-./:<=>?@_~", _zvUrlEncode::kSpaceAsPlus, *this);
+}
 
 bool StringBuffer::nonAwsNormalizeQueryParamValue() {
-    return percentEncode(*this, "$!'()-./:<>?@_~", kSpaceAsPlus, kKeepPercentEscapes);
+    constexpr int kOptions = _zvUrlEncode::kSpaceAsPlus | _zvUrlEncode::kKeepEscapes;
+    return _zvUrlEncode::urlEncodeAllBut("$!'()-./:<>?@_~", kOptions, *this);
 }
 
 // ---- Templates ----

@@ -8,7 +8,7 @@
 
 // What the sources of this folder share.
 
-using mimetext::codePageByMark, mimetext::isWideCodePage, mimetext::textOf;
+using mimetext::codePageByMark, mimetext::textOf;
 
 constexpr char kWhiteSpace[] = " \t\r\n";
 

@@ -113,7 +113,7 @@ void convertToDeclaredCharset(StringBuffer& html, bool wasLabelled, LogBase& log
     log.LogDataSb("htmlCharset", name);
     const int codePage = name.getSize() > 0 ? CharsetNaming::GetCodePage(name) : 0;
     if (codePage == kUtf8) return;
-    if (codePage >= 100 && codePage != mimetext::kUtf7 && !isWideCodePage(codePage)) {
+    if (codePage >= 100 && codePage != kUtf7 && !isWideCodePage(codePage)) {
         log.LogDataLong("toCodePage", codePage);
         log.LogInfo("Converting from utf-8 to toCodePage...");
         // 8-bit text without a label was read as Latin-1, so that gives its bytes back.

@@ -163,10 +163,14 @@ TEST(DataBuffer, IntegersInBothOrders) {
     unsigned int pos = 0, v32 = 0;
     unsigned short v16 = 0;
     int64_t v64 = 0;
-    EXPECT_TRUE(b.parseUint32(pos, false, v32) && v32 == 0x01020304);
-    EXPECT_TRUE(b.parseUint32(pos, true, v32) && v32 == 0x01020304);
-    EXPECT_TRUE(b.parseInt64(pos, false, v64) && v64 == -2);
-    EXPECT_TRUE(b.parseUint16(pos, true, v16) && v16 == 0xABCD);
+    EXPECT_TRUE(b.parseUint32(pos, false, v32));
+    EXPECT_EQ(v32, 0x01020304u);
+    EXPECT_TRUE(b.parseUint32(pos, true, v32));
+    EXPECT_EQ(v32, 0x01020304u);
+    EXPECT_TRUE(b.parseInt64(pos, false, v64));
+    EXPECT_EQ(v64, -2);
+    EXPECT_TRUE(b.parseUint16(pos, true, v16));
+    EXPECT_EQ(v16, 0xABCD);
     pos = b.getSize() - 1;
     EXPECT_FALSE(b.parseUint16(pos, true, v16));
     EXPECT_EQ(pos, b.getSize() - 1);

@@ -100,7 +100,9 @@ TEST(StringBuffer, MinimizesMemory) {
 
 TEST(StringBuffer, InsertsAndRemoves) {
     StringBuffer sb("bd");
-    EXPECT_TRUE(sb.insertCharAt('c', 1) && sb.insertCharAt('a', 0) && sb.insertCharAt('e', 99));
+    EXPECT_TRUE(sb.insertCharAt('c', 1));
+    EXPECT_TRUE(sb.insertCharAt('a', 0));
+    EXPECT_TRUE(sb.insertCharAt('e', 99));
     EXPECT_EQ(text(sb), "abcde");
     sb.removeChunk(2, 10);
     sb.removeChunk(2, 4294967295u);

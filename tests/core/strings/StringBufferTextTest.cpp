@@ -37,11 +37,21 @@ std::function<long(StringBuffer&)> call(void (StringBuffer::*operation)()) {
 TEST(StringBufferText, Compares) {
     StringBuffer empty;
     StringBuffer sb("abcb");
-    EXPECT_TRUE(empty.equals(nullptr) && empty.equals(""));
-    EXPECT_TRUE(empty.equalsIgnoreCase("") && !empty.equalsIgnoreCase2("", 0) && empty.equalsIgnoreCase2(nullptr, 0));
-    EXPECT_TRUE(sb.beginsWith("") && sb.beginsWith("ab") && !sb.beginsWith("abcbx") && !sb.beginsWith(nullptr));
-    EXPECT_TRUE(sb.beginsWithIgnoreCaseN("ABx", 2) && !sb.beginsWithN("abx", 3));
-    EXPECT_TRUE(sb.endsWith("") && sb.endsWith("cb") && !sb.endsWith("xabcb") && !sb.endsWith(nullptr));
+    EXPECT_TRUE(empty.equals(nullptr));
+    EXPECT_TRUE(empty.equals(""));
+    EXPECT_TRUE(empty.equalsIgnoreCase(""));
+    EXPECT_FALSE(empty.equalsIgnoreCase2("", 0));
+    EXPECT_TRUE(empty.equalsIgnoreCase2(nullptr, 0));
+    EXPECT_TRUE(sb.beginsWith(""));
+    EXPECT_TRUE(sb.beginsWith("ab"));
+    EXPECT_FALSE(sb.beginsWith("abcbx"));
+    EXPECT_FALSE(sb.beginsWith(nullptr));
+    EXPECT_TRUE(sb.beginsWithIgnoreCaseN("ABx", 2));
+    EXPECT_FALSE(sb.beginsWithN("abx", 3));
+    EXPECT_TRUE(sb.endsWith(""));
+    EXPECT_TRUE(sb.endsWith("cb"));
+    EXPECT_FALSE(sb.endsWith("xabcb"));
+    EXPECT_FALSE(sb.endsWith(nullptr));
     EXPECT_TRUE(sb.endsWithIgnoreCase("CB"));
     EXPECT_LT(sb.compare("abd"), 0);
     // Whole texts fold ASCII letters only, searches also Latin-1 letters.
@@ -58,7 +68,9 @@ TEST(StringBufferText, Searches) {
     EXPECT_EQ(sb.indexOf(nullptr), -1);
     EXPECT_EQ(sb.findLastChar('b') - sb.getString(), 3);
     EXPECT_EQ(sb.countCharOccurances('b'), 2u);
-    EXPECT_TRUE(sb.containsAnyOf("xyc") && !sb.containsAnyOf("xyz") && !sb.containsChar(0));
+    EXPECT_TRUE(sb.containsAnyOf("xyc"));
+    EXPECT_FALSE(sb.containsAnyOf("xyz"));
+    EXPECT_FALSE(sb.containsChar(0));
     EXPECT_FALSE(sb.containsCharInRange('\x80', '\xFF'));
     EXPECT_TRUE(StringBuffer("a\x90").containsCharInRange('\x80', '\xFF'));
 }

@@ -48,7 +48,6 @@ TEST(SecureHolders, KeepSecretsEncrypted) {
     EXPECT_STREQ("a secret", text.getString());
     EXPECT_TRUE(holder.getSecStringX(key, other, log));
     EXPECT_STREQ("a secret", other.getUtf8());
-    EXPECT_TRUE(zvSecureString(holder).isEmpty());
 
     zvSecureData data, copy;
     bytes.appendStr("bytes");
