@@ -8,6 +8,8 @@
 #include "ssh/tunnel/SshForwarder.h"
 #include "xml/ClsXml.h"
 
+using Settings = SshForwarder::Settings;
+
 ClsSshTunnel::ClsSshTunnel() : m_forwarder(std::make_shared<SshForwarder>()) { m_clsType = kClassId; }
 
 ClsSshTunnel* ClsSshTunnel::createNewCls() { return new (std::nothrow) ClsSshTunnel; }
@@ -38,60 +40,44 @@ void ClsSshTunnel::beforeDrop(SshTransport& transport) {
 
 // ---- Properties ----
 
-void ClsSshTunnel::get_DestHostname(XString& out) const {
-    CritSecExitor lock(m_forwarder.get());
-    emptiedText(out).append(m_forwarder->m_settings.destHost);
-}
+void ClsSshTunnel::get_DestHostname(XString& out) const { emptiedText(out).append(m_forwarder->settings().destHost); }
 
 void ClsSshTunnel::put_DestHostname(const XString& host) {
-    CritSecExitor lock(m_forwarder.get());
-    m_forwarder->m_settings.destHost.setString(host.getUtf8());
+    m_forwarder->changeSettings([&](Settings& settings) { settings.destHost.setString(host.getUtf8()); });
 }
 
 void ClsSshTunnel::get_InboundSocksUsername(XString& out) const {
-    CritSecExitor lock(m_forwarder.get());
-    emptiedText(out).append(m_forwarder->m_settings.socksUsername);
+    emptiedText(out).append(m_forwarder->settings().socksUsername);
 }
 
 void ClsSshTunnel::put_InboundSocksUsername(const XString& name) {
-    CritSecExitor lock(m_forwarder.get());
-    m_forwarder->m_settings.socksUsername.setString(name.getUtf8());
+    m_forwarder->changeSettings([&](Settings& settings) { settings.socksUsername.setString(name.getUtf8()); });
 }
 
 void ClsSshTunnel::get_InboundSocksPassword(XString& out) const {
-    CritSecExitor lock(m_forwarder.get());
-    emptiedSecret(out).append(m_forwarder->m_settings.socksPassword);
+    emptiedSecret(out).append(m_forwarder->settings().socksPassword);
 }
 
 void ClsSshTunnel::put_InboundSocksPassword(const XString& password) {
-    CritSecExitor lock(m_forwarder.get());
-    m_forwarder->m_settings.socksPassword.setString(secret(password).getUtf8());
+    const char* const text = secret(password).getUtf8();
+    m_forwarder->changeSettings([&](Settings& settings) { settings.socksPassword.setString(text); });
 }
 
-int ClsSshTunnel::get_DestPort() const {
-    CritSecExitor lock(m_forwarder.get());
-    return m_forwarder->m_settings.destPort;
-}
+int ClsSshTunnel::get_DestPort() const { return m_forwarder->settings().destPort; }
 
 void ClsSshTunnel::put_DestPort(int port) {
-    CritSecExitor lock(m_forwarder.get());
-    m_forwarder->m_settings.destPort = port;
+    m_forwarder->changeSettings([&](Settings& settings) { settings.destPort = port; });
 }
 
-bool ClsSshTunnel::get_DynamicPortForwarding() const {
-    CritSecExitor lock(m_forwarder.get());
-    return m_forwarder->m_settings.isDynamic;
-}
+bool ClsSshTunnel::get_DynamicPortForwarding() const { return m_forwarder->settings().isDynamic; }
 
 void ClsSshTunnel::put_DynamicPortForwarding(bool on) {
-    CritSecExitor lock(m_forwarder.get());
-    m_forwarder->m_settings.isDynamic = on;
+    m_forwarder->changeSettings([&](Settings& settings) { settings.isDynamic = on; });
 }
 
 void ClsSshTunnel::put_IdleTimeoutMs(unsigned int ms) {
     SshClientConnection::put_IdleTimeoutMs(static_cast<int>(std::min<unsigned int>(ms, INT32_MAX)));
-    CritSecExitor lock(m_forwarder.get());
-    m_forwarder->m_settings.idleTimeoutMs = m_idleTimeoutMs;
+    m_forwarder->changeSettings([&](Settings& settings) { settings.idleTimeoutMs = m_idleTimeoutMs; });
 }
 
 void ClsSshTunnel::get_AcceptLog(XString& out) const { m_forwarder->m_acceptLog.copyLog(emptiedText(out)); }

@@ -15,6 +15,12 @@ struct SshForwarder::Manager {
     LogNull log;  // its request to abort ends the thread
 };
 
+struct SshForwarder::Thread {
+    const std::shared_ptr<SshForwarder> forwarder;
+    const Role role;
+    const std::function<void()> work;
+};
+
 SshForwarder::SshForwarder() { m_threadEnded.initSemaphore(0, m_tunnelLog); }
 SshForwarder::~SshForwarder() = default;
 
@@ -23,29 +29,31 @@ SshForwarder::~SshForwarder() = default;
 void SshForwarder::countThread(Role role, int change) {
     CritSecExitor lock(this);
     LogNull quiet;
-    if ((m_numThreads[role] += change) == 0) m_threadEnded.giveGreenLight(quiet);
+    m_numThreads[role] += change;
+    if (m_numThreads[role] == 0) m_threadEnded.giveGreenLight(quiet);
 }
 
-bool SshForwarder::launch(Role role, Thread* thread) {
+bool SshForwarder::startThread(Role role, std::function<void()> work) {
+    std::unique_ptr<Thread> thread(new (std::nothrow) Thread{shared_from_this(), role, std::move(work)});
     if (!thread) return false;
-    thread->forwarder = shared_from_this();
-    thread->role = role;
     countThread(role, 1);
-    if (Psdk::startThread(runThread, thread)) return true;
-    delete thread;
+    if (Psdk::startThread(runThread, thread.get())) {
+        thread.release();  // runThread's now
+        return true;
+    }
     countThread(role, -1);
     return false;
 }
 
 void* SshForwarder::runThread(void* argument) {
-    auto* const thread = static_cast<Thread*>(argument);
+    std::unique_ptr<Thread> thread(static_cast<Thread*>(argument));
     try {
-        thread->run();
+        thread->work();
     } catch (const std::exception&) {  // short memory ends a connection, and not the application
     }
     const std::shared_ptr<SshForwarder> forwarder = thread->forwarder;
     const Role role = thread->role;
-    delete thread;
+    thread.reset();  // what the work held is gone before anybody hears of its end
     forwarder->countThread(role, -1);
     return nullptr;
 }
@@ -60,6 +68,13 @@ bool SshForwarder::waitForThreads(Role role, unsigned int ms) {
         bool timedOut = false;
         if (!m_threadEnded.waitForGreenLight(wait.leftMs(), timedOut, quiet)) return false;
     }
+}
+
+SshForwarder::Settings SshForwarder::settings() const {
+    Settings copy;
+    CritSecExitor lock(this);
+    copy = m_settings;
+    return copy;
 }
 
 // ---- The manager ----

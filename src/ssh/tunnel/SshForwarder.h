@@ -1,8 +1,10 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
+#include "core/base/CritSecExitor.h"
 #include "core/log/ZelvaneLog.h"
 #include "core/strings/XString.h"
 #include "core/threads/_zvSemaphore.h"
@@ -44,25 +46,24 @@ class SshForwarder : public ZelvaneCritSec, public std::enable_shared_from_this<
 
     void describe(ClsXml& root) const;
 
+    Settings settings() const;  // a copy
+    template <typename Change>
+    void changeSettings(Change change) {
+        CritSecExitor lock(this);
+        change(m_settings);
+    }
+
     // ---- For clients ----
-    template <typename Work>
-    bool startThread(Role role, Work work);
+    bool startThread(Role role, std::function<void()> work);
     void remove(const SshTunnelClient& client);
 
-    Settings m_settings;  // under the lock
     ZelvaneLog m_acceptLog, m_tunnelLog;
     std::atomic<uint64_t> m_bytesIn{0}, m_bytesOut{0};  // from the server, and to it
 
   private:
     struct Manager;
-    struct Thread {
-        virtual ~Thread() = default;
-        virtual void run() = 0;
-        std::shared_ptr<SshForwarder> forwarder;
-        Role role = kClient;
-    };
+    struct Thread;
 
-    bool launch(Role role, Thread* thread);
     static void* runThread(void* thread);
     void countThread(Role role, int change);
     void acceptClients(ZelvaneSocket& listener);
@@ -70,19 +71,12 @@ class SshForwarder : public ZelvaneCritSec, public std::enable_shared_from_this<
     void manage(Manager& manager);
     std::vector<std::shared_ptr<SshTunnelClient>> clients() const;
 
+    // ---- Under the lock ----
+    Settings m_settings;
     std::shared_ptr<ZelvaneSocket> m_listener;
     std::shared_ptr<Manager> m_manager;
     std::vector<std::shared_ptr<SshTunnelClient>> m_clients;
     int m_numThreads[kNumRoles] = {};
+
     _zvSemaphore m_threadEnded;
 };
-
-template <typename Work>
-bool SshForwarder::startThread(Role role, Work work) {
-    struct Working : Thread {
-        explicit Working(Work&& given) : work(std::move(given)) {}
-        void run() override { work(); }
-        Work work;
-    };
-    return launch(role, new (std::nothrow) Working(std::move(work)));
-}

@@ -27,7 +27,9 @@ void SshTunnelClient::prepare(const SshForwarder::Settings& settings, const SshT
 
 void SshTunnelClient::run() {
     int failReason = 0;
-    if (m_settings.isDynamic ? openForSocks() : openChannel(m_settings.destHost, m_settings.destPort, failReason)) {
+    const bool isOpen =
+        m_settings.isDynamic ? openForSocks() : openChannel(m_settings.destHost, m_settings.destPort, failReason);
+    if (isOpen) {
         if (m_forwarder.startThread(SshForwarder::kClient, [self = shared_from_this()] { self->sendToServer(); }))
             receiveFromServer();
         StringBuffer counts("bytesIn=");
@@ -159,7 +161,8 @@ void SshTunnelClient::receiveFromServer() {
         m_forwarder.m_bytesIn += block.getSize();
         unsigned int numSent = 0;
         if (!block.empty() && !socket().tcpSendBytes(block, 0, false, false, 0, numSent, m_log, params)) return;
-        if (!read.m_eof || std::exchange(sawEof, true)) continue;
+        if (!read.m_eof || sawEof) continue;
+        sawEof = true;
         socket().sendFinOnly(m_log);
         endOneDirection();
     }
