@@ -129,7 +129,7 @@ void SshClientConnection::dropTransport(Farewell farewell) {
     const SshTransportRef dropped = transport();
     if (!dropped) return;
     beforeDrop(*dropped.get());
-    constexpr int kOurReferences = 2;
+    constexpr int kOurReferences = 2;  // m_transport and `dropped`
     const bool disconnects =
         farewell == kDisconnect || (farewell == kDisconnectIfLast && dropped->getRefCount() == kOurReferences);
     SocketParams params(nullptr);
@@ -178,14 +178,18 @@ bool SshClientConnection::connect(Call& call, SshTransport* outer, const XString
     call.log.LogDataLong("port", port);
     beforeConnect(host, port);
 
-    bool mayChangeSettings = true;
+    bool hasChangedSettings = false;
     for (int numPauses = 0;;) {
         Retry retry = kNoRetry;
         if (connectInner(call, outer, host, port, retry)) return true;
-        if (retry == kAfterPause && !outer && numPauses++ < kMostPauses)
+        if (retry == kAfterPause && !outer && numPauses < kMostPauses) {
             Psdk::sleepMsPm(kPauseMs, call.params.m_progressMonitor, call.log);
-        else if (retry != kWithOtherSettings || !std::exchange(mayChangeSettings, false))
+            ++numPauses;
+        } else if (retry == kWithOtherSettings && !hasChangedSettings) {
+            hasChangedSettings = true;
+        } else {
             return false;
+        }
         if (call.params.spAbortCheck(call.log)) return false;
     }
 }
@@ -242,6 +246,7 @@ bool SshClientConnection::connectInner(Call& call, SshTransport* outer, const St
     return false;
 }
 
+// Changes the setting that the server may have failed over, for this object's later connects too.
 SshClientConnection::Retry SshClientConnection::adviseRetry(const SshTransport& failed,
                                                             SshTransport::SetupFault fault) {
     if (fault == SshTransport::kClosedInExchange && !m_hostKeyRsa.exchange(true)) return kWithOtherSettings;

@@ -90,7 +90,8 @@ bool SshUserAuth::askMethods(const char* login, StringBuffer& out, SocketParams&
     DataBuffer request;
     beginRequest(login, "none", request);
     const Result result = ask(request, params, log);
-    return result == kSuccess ? out.setString("none") : result != kNoAnswer && getLastMethods(out);
+    if (result == kSuccess) return out.setString("none");
+    return result != kNoAnswer && getLastMethods(out);
 }
 
 // ---- Password and key ----
@@ -250,6 +251,6 @@ bool SshUserAuth::packAnswers(const XString& response, DataBuffer& out, LogBase&
 bool SshUserAuth::continueKeyboard(const XString& response, XString& xml, SocketParams& params, LogBase& log) {
     CritSecExitor lock(&m_lock);
     SecretBytes request;
-    return packAnswers(response, request, log) ? converse(request, xml, params, log)
-                                               : describeError("Error sending request", xml);
+    if (!packAnswers(response, request, log)) return describeError("Error sending request", xml);
+    return converse(request, xml, params, log);
 }

@@ -264,8 +264,10 @@ bool ClsSsh::SendReqWindowChange(int channel, int columns, int rows, int width, 
 
 bool ClsSsh::SendReqSignal(int channel, const XString& signal, ProgressEvent* event) {
     Call call(*this, "SendReqSignal", event);
+    const char* name = signal.getUtf8();
+    if (signal.beginsWithUtf8("SIG", false)) name += strlen("SIG");
     DataBuffer fields;
-    Msg::pack_string(signal.getUtf8() + (signal.beginsWithUtf8("SIG", false) ? 3 : 0), fields);
+    Msg::pack_string(name, fields);
     return call.ends(request(call, channel, "signal", false, fields));
 }
 
@@ -348,11 +350,14 @@ bool ClsSsh::ChannelSendData(int channel, const DataBuffer& data, ProgressEvent*
     return call.ends(sendData(call, channel, data));
 }
 
+// "^C" and "^c" become the byte 3, and so on.
 static void appendWithControls(const char* text, StringBuffer& out) {
+    constexpr char kControlBits = 0x1F;
     for (; *text; ++text) {
-        const bool isControl =
-            *text == '^' && ((text[1] >= '@' && text[1] <= '_') || (text[1] >= 'a' && text[1] <= 'z'));
-        out.appendChar(isControl ? static_cast<char>(*++text & 0x1F) : *text);
+        const char next = text[1];
+        const bool isControl = *text == '^' && ((next >= '@' && next <= '_') || (next >= 'a' && next <= 'z'));
+        if (isControl) ++text;
+        out.appendChar(isControl ? static_cast<char>(next & kControlBits) : *text);
     }
 }
 

@@ -146,7 +146,7 @@ class ClsSsh : public SshClientConnection {
     bool receiveUntilMatch(Call& call, int channel, SshTextMatcher& matcher, const XString& charset);
     int readAnyOf(Call& call, const std::vector<Record>& among, unsigned int ms);
     bool decode(SshBytes bytes, int codePage, XString& out);
-    using Stream = SshByteQueue SshChannelRecord::*;
+    using Stream = SshByteQueue SshChannelRecord::*;  // its output or its errors
     bool takeBytes(int channel, Stream stream, unsigned int most, DataBuffer& out);
     bool takeText(int channel, Stream stream, const XString& charset, bool removes, XString& out);
 

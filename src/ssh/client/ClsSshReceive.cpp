@@ -40,7 +40,9 @@ int ClsSsh::Receiver::readNews(unsigned int idleMs, unsigned int mostBytes) {
     if (m_record.numUnreported) return toCount(std::exchange(m_record.numUnreported, 0));
     if (m_record.receivedClose) return 0;
     if (!m_ssh.checkConnected(m_call)) return kFailed;
-    if (std::exchange(m_hasRead, true) && m_totalMs && m_clock.isOver()) return kTimedOut;
+    // The first read takes what is there, however late it is.
+    if (m_hasRead && m_totalMs && m_clock.isOver()) return kTimedOut;
+    m_hasRead = true;
 
     SshReadParams read;
     read.m_idleTimeoutMs = idleMs;
@@ -79,8 +81,8 @@ int ClsSsh::Receiver::readBytes(unsigned int idleMs, unsigned int mostBytes) {
 bool ClsSsh::Receiver::readOrFail() {
     const int n = readNews(m_ssh.readParams().m_idleTimeoutMs);
     if (n != kTimedOut) return n >= 0;
-    return failWith(m_call.log, m_totalMs && m_clock.isOver() ? "SSH read timed out (ReadTimeoutMs)."
-                                                              : "SSH read timed out (IdleTimeoutMs).");
+    if (m_totalMs && m_clock.isOver()) return failWith(m_call.log, "SSH read timed out (ReadTimeoutMs).");
+    return failWith(m_call.log, "SSH read timed out (IdleTimeoutMs).");
 }
 
 // ---- Reading ----
@@ -202,7 +204,7 @@ int ClsSsh::readAnyOf(Call& call, const std::vector<Record>& among, unsigned int
     return record && Receiver(*this, call, *record).readNews(0) != kFailed ? number : kFailed;
 }
 
-// These two members number their failures the other way round.
+// These two members number their failures the other way round: -1 and -2 change places.
 static int swapFailures(int result) { return result >= 0 ? result : -3 - result; }
 
 int ClsSsh::WaitForChannelMessage(int maxWaitMs, ProgressEvent* event) {
@@ -227,10 +229,15 @@ int ClsSsh::QuickCmdCheck(int maxWaitMs, ProgressEvent* event) {
             if (record->receivedClose) return call.endsWithNumber(record->number);
             running.push_back(record);
         }
-        if (running.empty()) call.log.LogError("No command of QuickCmdSend is running.");
-        // When the time is over, each still gets its turn.
-        const bool isOver = clock.isOver() && numLateReads++ >= running.size();
-        const int result = running.empty() ? kFailed : isOver ? kTimedOut : readAnyOf(call, running, clock.leftMs());
+        if (running.empty()) {
+            call.log.LogError("No command of QuickCmdSend is running.");
+            return call.endsWithNumber(swapFailures(kFailed));
+        }
+        if (clock.isOver()) {  // each still gets its turn
+            if (numLateReads >= running.size()) return call.endsWithNumber(swapFailures(kTimedOut));
+            ++numLateReads;
+        }
+        const int result = readAnyOf(call, running, clock.leftMs());
         if (result < 0) return call.endsWithNumber(swapFailures(result));
     }
 }
@@ -322,11 +329,12 @@ bool ClsSsh::takeText(int channel, Stream stream, const XString& charset, bool r
     const Record record = findRecord(channel);
     if (!record) return false;
     const int codePage = SshMessage::codePageOf(charset.getUtf8());
-    const SshBytes bytes = wholeText(((*record).*stream).bytes(), codePage, *record);
+    SshByteQueue& queue = (*record).*stream;
+    const SshBytes bytes = wholeText(queue.bytes(), codePage, *record);
     if (!decode(bytes, codePage, out)) return false;
     if (!removes) return true;
-    ((*record).*stream).consume(bytes.size);
-    ((*record).*stream).leaveRest();
+    queue.consume(bytes.size);
+    queue.leaveRest();
     record->numUnreported = 0;
     return true;
 }
@@ -355,9 +363,9 @@ bool ClsSsh::GetReceivedTextS(int channel, const XString& endMark, const XString
     DataBuffer mark;
     SshMessage::encodeText(endMark, codePage, mark);
     const SshBytes all = record->output.bytes();
-    const unsigned char* const found =
-        mark.empty() || all.size == 0 ? nullptr
-                                      : DataBuffer::findBytes2(all.data, all.size, mark.getData2(), mark.getSize());
+    const unsigned char* found = nullptr;
+    if (!mark.empty() && all.size > 0)
+        found = DataBuffer::findBytes2(all.data, all.size, mark.getData2(), mark.getSize());
     const unsigned int n = found ? static_cast<unsigned int>(found - all.data) + mark.getSize() : 0;
     if (!decode({all.data, n}, codePage, out)) return call.ends(false);
     record->output.consume(n);

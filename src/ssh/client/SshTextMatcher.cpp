@@ -30,6 +30,7 @@ void SshTextMatcher::addPattern(const XString& pattern) {
     m_searches.push_back(std::move(search));
 }
 
+// Of "a*b", "a" is the first part. A part that isn't found keeps as much of the text as may be its beginning.
 bool SshTextMatcher::Search::advance(const std::string& text) {
     carried += text;
     for (; !parts.empty(); parts.pop_back()) {
@@ -56,6 +57,6 @@ bool SshTextMatcher::feed(const XString& piece) {
     text.resize(text.size() - m_unsettled.size());
     if (advanceAll(m_searches, searchable(text))) return true;
     if (m_unsettled.empty()) return false;
-    std::vector<Search> trial = m_searches;
+    std::vector<Search> trial = m_searches;  // if this doesn't match, the same bytes come again with the next piece
     return advanceAll(trial, searchable(m_unsettled));
 }

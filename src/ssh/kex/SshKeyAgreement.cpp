@@ -66,15 +66,18 @@ class GroupAgreement : public SshKeyAgreement {
   public:
     bool makeKey(const SshKexMethod& method, SshBytes p, SshBytes g, LogBase& log) {
         constexpr unsigned int kExponentBits = 512;
-        return (method.kind == SshKexMethod::kFixedGroup ? m_dh.useOakleyGroup(method.group) : useGroup(p, g, log)) &&
-               m_dh.create_E(kExponentBits, log) && ZelvaneMp::mpint_to_ssh2(m_dh.getE().m_number, m_publicField);
+        const bool hasGroup =
+            method.kind == SshKexMethod::kFixedGroup ? m_dh.useOakleyGroup(method.group) : useGroup(p, g, log);
+        return hasGroup && m_dh.create_E(kExponentBits, log) &&
+               ZelvaneMp::mpint_to_ssh2(m_dh.getE().m_number, m_publicField);
     }
 
   private:
     bool useGroup(SshBytes p, SshBytes g, LogBase& log) {
         constexpr int kLeastBits = 2048, kMostBits = 8192;
+        constexpr unsigned int kMostBytes = 8192;  // with leading zeros; bounds the work until the bits are known
         mp_int prime;
-        if (!isPositive(p) || !isPositive(g) || p.size > kMostBits ||
+        if (!isPositive(p) || !isPositive(g) || p.size > kMostBytes ||
             !ZelvaneMp::mpint_from_bytes(prime, p.data, static_cast<int>(p.size)) || prime.bitLength() < kLeastBits ||
             prime.bitLength() > kMostBits)
             return failWith(log, "The server's group doesn't have 2048 to 8192 bits.");

@@ -39,7 +39,10 @@ bool SshKeyExchange::handle(SshBytes payload, unsigned int sequenceNumber, LogBa
     const unsigned char type = payload.data[0];
     // In a strict exchange nobody can slip a packet in, to delete one of the first encrypted ones unnoticed.
     if (type >= Msg::kIgnore && type <= Msg::kDebug && !m_isStrict) return true;
-    if (type >= Msg::kKexDhInit && type <= Msg::kLastOfExchange && std::exchange(m_dropsNextPacket, false)) return true;
+    if (type >= Msg::kKexDhInit && type <= Msg::kLastOfExchange && m_dropsNextPacket) {
+        m_dropsNextPacket = false;
+        return true;
+    }
     if (type != expectedType()) {
         log.LogData("messageType", Msg::msgTypeName(type));
         return failWith(log, "Unexpected message in the key exchange.");
@@ -110,29 +113,40 @@ static bool appendDigest(HashState& state, DataBuffer& out) {
     return out.append(digest, state.algorithm().digestSize);
 }
 
-bool SshKeyExchange::onReply(Msg::Reader& fields, LogBase& log) {
-    SshBytes hostKey, serversValue, signature;
-    if (!fields.parseBytes(hostKey) || !fields.parseBytes(serversValue) || !fields.parseBytes(signature))
-        return failWith(log, "Invalid reply in the key exchange.");
-    const std::unique_ptr<SshKeyAgreement> agreement = std::move(m_agreement);
-    DataBuffer secret, known, hash;
-    secret.m_secure = true;
-    if (!agreement->agree(serversValue, secret, log)) return false;
-
+bool SshKeyExchange::hashExchange(SshBytes hostKey, SshBytes serversValue, const DataBuffer& ourValue,
+                                  const DataBuffer& secret, DataBuffer& hash) const {
+    DataBuffer known;
     Msg::pack_sb(m_clientVersion, known);
     Msg::pack_sb(m_serverVersion, known);
     Msg::pack_db(m_ourKexInit, known);
     Msg::pack_db(m_serversKexInit, known);
     Msg::pack_db(hostKey, known);
     known.append(m_groupFields);
-    known.append(agreement->publicField());
+    known.append(ourValue);
     Msg::pack_db(serversValue, known);
+    if (known.isIncomplete()) return false;
     HashState state(*m_choice.kex->hash);
     state.add(known.getData2(), known.getSize());
     state.add(secret.getData2(), secret.getSize());
-    if (known.isIncomplete() || !appendDigest(state, hash) || !checkHost(hostKey, signature, hash, log)) return false;
-    if (m_sessionId.empty() && !m_sessionId.append(hash)) return false;
+    return appendDigest(state, hash);
+}
 
+bool SshKeyExchange::onReply(Msg::Reader& fields, LogBase& log) {
+    SshBytes hostKey, serversValue, signature;
+    if (!fields.parseBytes(hostKey) || !fields.parseBytes(serversValue) || !fields.parseBytes(signature))
+        return failWith(log, "Invalid reply in the key exchange.");
+    const std::unique_ptr<SshKeyAgreement> agreement = std::move(m_agreement);
+    DataBuffer secret, hash;
+    secret.m_secure = true;
+    if (!agreement->agree(serversValue, secret, log)) return false;
+    if (!hashExchange(hostKey, serversValue, agreement->publicField(), secret, hash)) return false;
+    if (!checkHost(hostKey, signature, hash, log)) return false;
+    if (m_sessionId.empty() && !m_sessionId.append(hash)) return false;
+    return useNewKeys(secret, hash);
+}
+
+// We send with them from now on, and receive with them once the server's NEWKEYS has come.
+bool SshKeyExchange::useNewKeys(const DataBuffer& secret, const DataBuffer& hash) {
     SshKeys sendKeys;
     m_receiveKeys.reset(new (std::nothrow) SshKeys);
     if (!m_receiveKeys) return false;
@@ -156,7 +170,8 @@ bool SshKeyExchange::checkHost(SshBytes hostKey, SshBytes signature, const DataB
     return !m_hostKey.empty() || (m_hostKey.append(blob) && SshKeyFormats::fingerprint(key, m_fingerprint, log));
 }
 
-// The letters of one direction are every second one from its first.
+// Each direction has a letter for its IV, its key and its MAC's key: 'A', 'C' and 'E' to the server, 'B', 'D' and 'F'
+// from it.
 bool SshKeyExchange::deriveKeys(const DataBuffer& secret, const DataBuffer& hash, char firstLetter,
                                 SshKeys& keys) const {
     constexpr unsigned int kGcmIvSize = 12, kCounterSize = 16;

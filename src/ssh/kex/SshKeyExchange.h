@@ -53,6 +53,9 @@ class SshKeyExchange {
     bool sendOurValue(SshBytes p, SshBytes g, LogBase& log);
     bool onReply(SshMessage::Reader& fields, LogBase& log);
     bool checkHost(SshBytes hostKey, SshBytes signature, const DataBuffer& hash, LogBase& log);
+    bool hashExchange(SshBytes hostKey, SshBytes serversValue, const DataBuffer& ourValue, const DataBuffer& secret,
+                      DataBuffer& hash) const;
+    bool useNewKeys(const DataBuffer& secret, const DataBuffer& hash);
     bool deriveKeys(const DataBuffer& secret, const DataBuffer& hash, char firstLetter, SshKeys& keys) const;
     bool onNewKeys();
 

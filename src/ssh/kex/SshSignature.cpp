@@ -18,9 +18,10 @@ static constexpr unsigned int kEd25519Size = 64, kDsaSize = 40;
 static constexpr int kPublicExponent = 0, kPrivateExponent = 1;
 
 static bool signEcdsa(const _zvEccKey& key, SshBytes hash, DataBuffer& out, LogBase& log) {
+    constexpr bool kDer = false;
     _zvPrngR250 prng;
-    DataBuffer raw;
-    if (!key.eccSignHash(hash.data, hash.size, prng, false, raw, log)) return false;
+    DataBuffer raw;  // r and s, each half of it
+    if (!key.eccSignHash(hash.data, hash.size, prng, kDer, raw, log)) return false;
     const int half = static_cast<int>(raw.getSize() / 2);
     mp_int r, s;
     return ZelvaneMp::mpint_from_bytes(r, raw.getData2(), half) &&

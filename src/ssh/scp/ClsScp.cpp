@@ -64,11 +64,12 @@ bool ClsScp::Transfer::upload(const XString& remotePath, const char* name, unsig
     if (!readModeOverride(forcedMode)) return false;
     monitor.progressReset(size, log);
     source.m_consumeProgress = true;
+    const bool isForced = forcedMode >= 0;
+    if (isForced) mode = static_cast<unsigned int>(forcedMode);
     ScpSession session(m_settings, params, log);
     // Without -p a file that exists keeps its mode.
-    return session.finish(session.startUpload(forcedMode < 0 ? "" : "-p ", remotePath) &&
-                          session.sendFile(forcedMode < 0 ? mode : forcedMode, size, XString(name), source) ==
-                              ScpSession::kDone);
+    if (!session.startUpload(isForced ? "-p " : "", remotePath)) return session.finish(false);
+    return session.finish(session.sendFile(mode, size, XString(name), source) == ScpSession::kDone);
 }
 
 bool ClsScp::Transfer::upload(const XString& remotePath, const DataBuffer& data) {

@@ -13,26 +13,30 @@ static bool readNumber(SshMessage::Reader& line, int radix, int64_t& value) {
 }
 
 bool ScpRecord::parse(SshBytes bytes) {
+    constexpr unsigned char kErrorMark = 1, kFatalErrorMark = 2;
     SshMessage::Reader line(bytes);
     unsigned char letter;
     int64_t unused;
     name.clear();
     line.parseByte(letter);
     switch (letter) {
-        case 1:
-        case 2:
-            kind = letter == 1 ? kError : kFatalError;
+        case kErrorMark:
+        case kFatalErrorMark:
+            kind = letter == kErrorMark ? kError : kFatalError;
             return line.rest().appendTo(name);
         case 'E':
             kind = kEndOfDirectory;
             return line.atEnd();
         case 'T':
             kind = kTimes;
-            return hasTime = readNumber(line, 10, modified) && readNumber(line, 10, unused) &&
-                             readNumber(line, 10, unused) && readNumber(line, 10, unused) && line.atEnd();
+            // The two times, each with its microseconds.
+            hasTime = readNumber(line, 10, modified) && readNumber(line, 10, unused) && readNumber(line, 10, unused) &&
+                      readNumber(line, 10, unused) && line.atEnd();
+            return hasTime;
         case 'C':
         case 'D':
             kind = letter == 'C' ? kFile : kDirectory;
+            // The mode, which is octal, the size, and all the rest is the name.
             return readNumber(line, 8, unused) && readNumber(line, 10, size) && line.rest().appendTo(name);
         default:
             return false;

@@ -46,7 +46,8 @@ bool ScpSession::packCommand(const char* options, const char* direction, const X
     DataBuffer word, command;
     if (!SshMessage::encodePath(path, m_settings.charset.getString(), word) || word.empty() || hasControl(word))
         return failWith(m_log, "The remote path is empty, or has a control character or one that the charset lacks.");
-    // Relative paths begin at home, and in quotes the shell wouldn't replace the tilde.
+    // Relative paths begin at home, and in quotes the shell wouldn't replace the tilde: "~" becomes ".", "~/name"
+    // "name", and "~//name" ".//name".
     if (word.beginsWith("~/", 2) || word.equals2("~", 1)) {
         const bool isPlain = word.getSize() > 2 && word.byteAt(2) != '/';
         word.getData2()[0] = '.';
@@ -102,7 +103,7 @@ bool ScpSession::startUpload(const char* options, const XString& path) {
 }
 
 void ScpSession::logEnd() {
-    constexpr unsigned int kMostMs = 1000, kCommandNotFound = 127;
+    constexpr unsigned int kMostMs = 1000, kMostReads = 4, kCommandNotFound = 127;
     SshTransport& transport = *m_settings.transport.get();
     SocketParams params(nullptr);
     LogNull quiet;
@@ -111,7 +112,8 @@ void ScpSession::logEnd() {
     DataBuffer errors;
     transport.takeStderr(m_channelNum, errors);
     // Who has sent EOF is about to tell its exit status.
-    for (int i = 0; m_atEnd && i < 4 && transport.readChannelNews(m_channelNum, read, params, quiet); ++i) {
+    for (unsigned int i = 0; m_atEnd && i < kMostReads; ++i) {
+        if (!transport.readChannelNews(m_channelNum, read, params, quiet)) break;
         if (read.m_closed || read.m_channelGone) break;
     }
     transport.takeStderr(m_channelNum, errors);
@@ -197,7 +199,8 @@ ScpSession::Outcome ScpSession::readAnswer() {
     }
     SshBytes line;
     ScpRecord record;
-    return readLine(line) && parseOrLog(line, record, m_log) && record.kind == ScpRecord::kError ? kRefused : kBroken;
+    if (!readLine(line) || !parseOrLog(line, record, m_log)) return kBroken;
+    return record.kind == ScpRecord::kError ? kRefused : kBroken;
 }
 
 // ---- Downloading ----
@@ -243,7 +246,8 @@ ScpSession::Outcome ScpSession::receiveFile(int64_t size, _zvOutput& out) {
         size -= n;
     }
     const Outcome status = readAnswer();
-    return status != kBroken && accept() ? status : kBroken;
+    if (status == kBroken || !accept()) return kBroken;
+    return status;
 }
 
 // ---- Uploading ----
@@ -251,20 +255,22 @@ ScpSession::Outcome ScpSession::receiveFile(int64_t size, _zvOutput& out) {
 ScpSession::Outcome ScpSession::sendRecord(const char* head, const XString* name) {
     DataBuffer line;
     line.appendStr(head);
-    // A line end in the name would forge records.
-    if (name && (name->isEmpty() || !SshMessage::encodePath(*name, m_settings.charset.getString(), line) ||
-                 line.containsChar('\n'))) {
-        SshMessage::logPeerText("name", name->getUtf8Sb(), m_log);
-        m_log.LogError("SCP can't send a file of this name.");
-        return kRefused;
+    if (name) {
+        const bool isEncoded = !name->isEmpty() && SshMessage::encodePath(*name, m_settings.charset.getString(), line);
+        if (!isEncoded || line.containsChar('\n')) {  // a line end in the name would forge records
+            SshMessage::logPeerText("name", name->getUtf8Sb(), m_log);
+            m_log.LogError("SCP can't send a file of this name.");
+            return kRefused;
+        }
     }
-    return line.appendChar('\n') && send(line) ? readAnswer() : kBroken;
+    if (!line.appendChar('\n') || !send(line)) return kBroken;
+    return readAnswer();
 }
 
 ScpSession::Outcome ScpSession::sendEntry(char letter, unsigned int mode, int64_t size, const XString& name) {
     StringBuffer head;
     head.appendChar(letter);
-    for (int shift = 9; shift >= 0; shift -= 3) head.append(mode >> shift & 7);
+    for (int shift = 9; shift >= 0; shift -= 3) head.append(mode >> shift & 7);  // four octal digits
     head.appendChar(' ');
     head.appendInt64(size);
     head.appendChar(' ');
@@ -306,7 +312,8 @@ ScpSession::Outcome ScpSession::sendFile(unsigned int mode, int64_t size, const 
     }
     const Outcome begun = sendEntry('C', mode, size, name);
     if (begun != kDone) return begun;
-    return sendContent(size, source) && accept() ? readAnswer() : kBroken;
+    if (!sendContent(size, source) || !accept()) return kBroken;
+    return readAnswer();
 }
 
 ScpSession::Outcome ScpSession::enterDirectory(unsigned int mode, const XString& name) {

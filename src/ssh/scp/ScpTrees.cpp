@@ -123,7 +123,7 @@ bool Download::onFile(const std::string& path, const ScpRecord& record) {
     time.fromUnixTime64(record.modified);
     const bool isThere = file.close(outcome == ScpSession::kDone, m_job.log);
     if (isThere) appendSyncedPath(path.c_str(), m_job.syncedFiles);
-    m_isComplete &= isThere && (!record.hasTime || m_root.setFileTime(name.getString(), time, m_job.log));
+    if (!isThere || (record.hasTime && !m_root.setFileTime(name.getString(), time, m_job.log))) m_isComplete = false;
     return outcome != ScpSession::kBroken;
 }
 
@@ -169,7 +169,7 @@ class Upload {
         return XString((m_job.localRoot.getUtf8() + ("/" + name)).c_str());
     }
     bool goesOn(ScpSession::Outcome outcome) {
-        m_isComplete &= outcome == ScpSession::kDone;
+        if (outcome != ScpSession::kDone) m_isComplete = false;
         return outcome != ScpSession::kBroken;
     }
 
@@ -205,7 +205,8 @@ bool Upload::sendDirectory(const std::string& path, const XString& name, int dep
     bool hasMode = false;
     const int mode = FileSys::getUnixPerms(localPath(path), hasMode);
     const ScpSession::Outcome entered = m_session.enterDirectory(hasMode ? mode & 0777 : 0755, name);
-    return entered == ScpSession::kDone ? sendContents(path, depth + 1) && m_session.leaveDirectory() : goesOn(entered);
+    if (entered != ScpSession::kDone) return goesOn(entered);
+    return sendContents(path, depth + 1) && m_session.leaveDirectory();
 }
 
 bool Upload::sendFile(const std::string& path, const XString& name, const SyncRule::File& local) {

@@ -12,7 +12,7 @@
 
 static constexpr struct Mode {
     int ofUpload, ofDownload;
-    SyncRule rule;
+    SyncRule rule;  // all, missing, newer, otherSize
     const char* what;
 } kModes[] = {
     {0, 0, {true, true, false, false}, "all files."},
@@ -61,9 +61,11 @@ bool listLocalEntries(const XString& dir, const FileMatchingSpec& patterns, bool
     for (XString name; found.m_hasEntry; found.ffNextDirEntry2(log)) {
         found.getFfFilename(name);
         if (name.equalsUtf8(".") || name.equalsUtf8("..")) continue;
-        if (found.isDirectory() ? !withDirs || patterns.skipDirectory(name.getUtf8Sb())
-                                : patterns.skipFile(name.getUtf8Sb()))
+        if (found.isDirectory()) {
+            if (!withDirs || patterns.skipDirectory(name.getUtf8Sb())) continue;
+        } else if (patterns.skipFile(name.getUtf8Sb())) {
             continue;
+        }
         ZelvaneFileTime modified;
         found.getLastWriteTime(modified);
         entries.push_back({textOfLocalName(name.getUtf8()).getString(),

@@ -224,8 +224,6 @@ bool ClsSFtp::negotiateVersion(SFtpIo io) {
 }
 
 void ClsSFtp::readExtensions(SshBytes bytes, LogBase& log) {
-    // By which a Co:Z server announces itself. Not known, so it matches nothing; the paths of OpenDir tell of one, too.
-    constexpr char kCoZExtension[] = "";
     SshMessage::Reader fields(bytes);
     for (StringBuffer name, data; !fields.atEnd();) {
         if (!fields.parseString(name) || name.getSize() == 0) {
@@ -233,7 +231,6 @@ void ClsSFtp::readExtensions(SshBytes bytes, LogBase& log) {
             return;
         }
         SshMessage::logPeerText("extensionName", name, log);
-        m_coZServer |= name.equals(kCoZExtension);
         if (!fields.parseString(data)) return;
         SshMessage::logPeerText("extensionData", data, log);
         if (name.equalsIgnoreCase("filename-charset")) m_filenameCharset.setFromSbUtf8(data);
@@ -244,11 +241,12 @@ void ClsSFtp::readExtensions(SshBytes bytes, LogBase& log) {
 
 void ClsSFtp::packHandleOrFilename(const Target& target, DataBuffer& out) {
     DataBuffer bytes;
-    if (!target.isHandle) m_requestPaths.append2(m_requestPaths.getSize() ? " and " : "", target.name.getUtf8());
-    if (target.isHandle)
+    if (target.isHandle) {
         target.name.getUtf8Sb().hexStringToBinary(bytes);
-    else if (!SshMessage::encodePath(target.name, m_filenameCharset.getUtf8(), bytes))
-        out.fail();
+    } else {
+        m_requestPaths.append2(m_requestPaths.getSize() ? " and " : "", target.name.getUtf8());
+        if (!SshMessage::encodePath(target.name, m_filenameCharset.getUtf8(), bytes)) out.fail();
+    }
     SshMessage::pack_db(bytes, out);
 }
 

@@ -291,10 +291,15 @@ class ClsSFtp : public SshClientConnection {
 
     // ---- Open files ----
     struct OpenMode;
-    // The local file, which may be empty, gives a new one its times.
+    // Opens the file, if need be in another way when the server refuses it. The local file, which may be empty, gives a
+    // new one its times.
     bool openRemoteSFtpFile(const XString& path, const char* access, const char* disposition, const XString& localPath,
                             OpenedFile& file, SFtpIo io);
     Answer openFileInner(const OpenMode& mode, const XString& localPath, OpenedFile& file, SFtpIo io);
+    // These follow a refusal. One that has no other way for it gives kRefused at once.
+    Answer openWithoutDotSlash(const OpenMode& mode, const XString& localPath, OpenedFile& file, SFtpIo io);
+    Answer openWithoutAttrs(const OpenMode& mode, const XString& localPath, OpenedFile& file, SFtpIo io);
+    Answer openFromHome(const OpenMode& mode, const XString& localPath, OpenedFile& file, SFtpIo io);
     bool adoptHandle(const Reply& reply, const XString& path, XString& handle, SFtpIo io);
     SftpLastRead* findHandle(const XString& handle, LogBase* log);
     bool closeHandle(const XString& handle, SFtpIo io);
@@ -344,7 +349,7 @@ class ClsSFtp : public SshClientConnection {
     StringBuffer m_requestPaths;   // its paths, for the log
     bool m_isWorking = false;      // on the channel, further up this thread's stack
     std::atomic<bool> m_isInitialized{false};
-    bool m_coZServer = false;
+    bool m_coZServer = false;      // a path with "+mode=" has told that it is one, which takes no offsets
     bool m_openRetryFlag = false;  // the server refuses attributes in an open
     unsigned int m_maxWritesAhead = 64;
     std::map<std::string, SftpLastRead> m_handleInfo;

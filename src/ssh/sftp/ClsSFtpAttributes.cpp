@@ -27,10 +27,15 @@ void ClsSFtp::ClearCache() {
     m_attrCache.clear();
 }
 
+static Fxp::Type requestFor(bool isHandle, bool followsLinks) {
+    if (isHandle) return Fxp::kFstat;
+    return followsLinks ? Fxp::kStat : Fxp::kLstat;
+}
+
 // Without a reply the connection stays.
 ClsSFtp::Answer ClsSFtp::fetchAttributes(const Target& target, Fetch how, Attr& attrs, SFtpIo io) {
     constexpr size_t kMostCached = 20;
-    constexpr unsigned int kAllOfVersion4 = 0xFD, kAllOfLaterOnes = 0x8000FFFD;
+    constexpr unsigned int kAllOfVersion4 = 0xFD, kAllOfLaterOnes = 0x8000FFFD;  // sums of Attr::Flag
     LogContextExitor context(io.log, "fetchAttributes", !io.quiet);
     const bool caches = how == kMayBeCached && m_enableCache && !target.isHandle;
     if (caches && findAttrInCache(target, attrs)) {
@@ -38,13 +43,13 @@ ClsSFtp::Answer ClsSFtp::fetchAttributes(const Target& target, Fetch how, Attr& 
         return kAnswered;
     }
     io.note(target.isHandle ? "handle" : "filename", target.name);
-    const Fxp::Type type = target.isHandle ? Fxp::kFstat : target.followLinks ? Fxp::kStat : Fxp::kLstat;
+    const Fxp::Type type = requestFor(target.isHandle, target.followLinks);
     DataBuffer& request = beginRequest(type, target);
-    if (m_protocolVersion >= 4)
-        SshMessage::pack_uint32(how == kSizeOnly         ? Attr::kSize
-                                : m_protocolVersion == 4 ? kAllOfVersion4
-                                                         : kAllOfLaterOnes,
-                                request);
+    if (m_protocolVersion >= 4) {
+        unsigned int wanted = m_protocolVersion == 4 ? kAllOfVersion4 : kAllOfLaterOnes;
+        if (how == kSizeOnly) wanted = Attr::kSize;
+        SshMessage::pack_uint32(wanted, request);
+    }
 
     Reply reply;
     if (!m_channel.sendRequests(io) || !m_channel.readReply(m_requestId, reply, io)) {
@@ -104,8 +109,8 @@ bool ClsSFtp::GetFileSizeStr(const XString& pathOrHandle, bool followLinks, bool
 int ClsSFtp::GetFilePermissions(const XString& pathOrHandle, bool followLinks, bool isHandle, ProgressEvent* event) {
     Operation call(*this, "GetFilePermissions", event);
     Attr attrs;
-    return call.ends(query(call, {pathOrHandle, isHandle, followLinks}, attrs)) ? static_cast<int>(attrs.m_permissions)
-                                                                                : -1;
+    const bool ok = query(call, {pathOrHandle, isHandle, followLinks}, attrs);
+    return call.ends(ok) ? static_cast<int>(attrs.m_permissions) : -1;
 }
 
 bool ClsSFtp::getOwnerOrGroup(const char* method, bool ofGroup, const Target& target, XString& out,
@@ -113,9 +118,10 @@ bool ClsSFtp::getOwnerOrGroup(const char* method, bool ofGroup, const Target& ta
     Operation call(*this, method, event);
     out.clear();
     Attr attrs;
-    return call.ends(query(call, target, attrs) &&
-                     (m_protocolVersion >= 4 ? out.setFromUtf8((ofGroup ? attrs.m_group : attrs.m_owner).c_str())
-                                             : out.appendUint32(ofGroup ? attrs.m_gid : attrs.m_uid)));
+    if (!query(call, target, attrs)) return call.ends(false);
+    if (m_protocolVersion < 4) return call.ends(out.appendUint32(ofGroup ? attrs.m_gid : attrs.m_uid));
+    const std::string& name = ofGroup ? attrs.m_group : attrs.m_owner;
+    return call.ends(out.setFromUtf8(name.c_str()));
 }
 
 bool ClsSFtp::GetFileOwner(const XString& pathOrHandle, bool followLinks, bool isHandle, XString& out,
@@ -251,11 +257,11 @@ bool ClsSFtp::changeTime(WhichTime which, const Target& target, int64_t seconds,
         attrs.m_mtime.seconds = now.m_validFlags & Attr::kAccessTime ? now.m_mtime.seconds : seconds;
     }
     m_channel.m_lastStatus = {};
-    const Fxp::Status& status = m_channel.m_lastStatus;
+    if (changeAttributes(target, attrs, kTimes[which].setter, io)) return true;
     // So says a mailbox, which has taken the file and keeps no times.
-    return changeAttributes(target, attrs, kTimes[which].setter, io) ||
-           (which == kModified && status.code == Fxp::kNoSuchFile &&
-            status.message.containsSubstring("is not extractable"));
+    const Fxp::Status& status = m_channel.m_lastStatus;
+    return which == kModified && status.code == Fxp::kNoSuchFile &&
+           status.message.containsSubstring("is not extractable");
 }
 
 bool ClsSFtp::setTime(WhichTime which, const Target& target, const ZelvaneSysTime& time, ProgressEvent* event) {

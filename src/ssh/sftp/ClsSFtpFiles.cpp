@@ -11,16 +11,21 @@ using Fxp = SFtpChannel;
 
 // The words of an open, as both kinds of protocol versions number them.
 struct ClsSFtp::OpenMode {
-    static constexpr unsigned int kTextMode = 0x20;
+    // Before version 5.
+    enum PFlag : unsigned int { kRead = 1, kWrite = 2, kAppend = 4, kCreate = 8, kTruncate = 0x10, kExclusive = 0x20 };
+    // From then on.
+    enum Access : unsigned int { kReadData = 1, kWriteData = 2, kReadAttributes = 0x80, kWriteAttributes = 0x100 };
+    enum Flag : unsigned int { kAppendData = 0x08, kTextMode = 0x20 };  // above a disposition of 0 to 4
 
     OpenMode(StringBuffer access, StringBuffer disposition, int version, LogBase& log);
     void addDisposition(const StringBuffer& words);
     void addOptions(const StringBuffer& words, int version, LogBase& log);
-    bool onlyReads() const { return pflags == 1; }
-    bool creates() const { return pflags & 0x08; }
+    bool onlyReads() const { return pflags == kRead; }
+    bool creates() const { return pflags & kCreate; }
 
-    unsigned int pflags = 3;                        // before version 5
-    unsigned int desiredAccess = 0x183, flags = 0;  // from then on
+    unsigned int pflags = kRead | kWrite;
+    unsigned int desiredAccess = kReadData | kWriteData | kReadAttributes | kWriteAttributes;
+    unsigned int flags = 0;
 };
 
 ClsSFtp::OpenMode::OpenMode(StringBuffer access, StringBuffer disposition, int version, LogBase& log) {
@@ -30,11 +35,11 @@ ClsSFtp::OpenMode::OpenMode(StringBuffer access, StringBuffer disposition, int v
         std::swap(access, disposition);
     }
     if (access.containsSubstringNoCase("readOnly")) {
-        pflags = 1;
-        desiredAccess = 0x81;
+        pflags = kRead;
+        desiredAccess = kReadData | kReadAttributes;
     } else if (access.containsSubstringNoCase("writeOnly")) {
-        pflags = 2;
-        desiredAccess = 0x102;
+        pflags = kWrite;
+        desiredAccess = kWriteData | kWriteAttributes;
     }
     addDisposition(disposition);
     addOptions(disposition, version, log);
@@ -42,11 +47,11 @@ ClsSFtp::OpenMode::OpenMode(StringBuffer access, StringBuffer disposition, int v
 
 void ClsSFtp::OpenMode::addDisposition(const StringBuffer& words) {
     // A row's place is its value among the flags.
-    static constexpr std::pair<const char*, unsigned int> kDispositions[] = {{"createNew", 0x28},
-                                                                             {"createTruncate", 0x18},
+    static constexpr std::pair<const char*, unsigned int> kDispositions[] = {{"createNew", kCreate | kExclusive},
+                                                                             {"createTruncate", kCreate | kTruncate},
                                                                              {"openExisting", 0},
-                                                                             {"openOrCreate", 0x08},
-                                                                             {"truncateExisting", 0x10}};
+                                                                             {"openOrCreate", kCreate},
+                                                                             {"truncateExisting", kTruncate}};
     for (unsigned int i = 0; i < std::size(kDispositions); ++i) {
         if (!words.containsSubstringNoCase(kDispositions[i].first)) continue;
         pflags |= kDispositions[i].second;
@@ -57,10 +62,10 @@ void ClsSFtp::OpenMode::addDisposition(const StringBuffer& words) {
 
 void ClsSFtp::OpenMode::addOptions(const StringBuffer& words, int version, LogBase& log) {
     if (StringBuffer::findWordOnly(words.getString(), "appendData", false, false)) {
-        pflags |= 0x06;
-        flags |= 0x08;
+        pflags |= kAppend | kWrite;
+        flags |= kAppendData;
     }
-    unsigned int bit = 0x08;
+    unsigned int bit = kAppendData;  // each of these words has the next bit
     for (const char* word :
          {"appendDataAtomic", "textMode", "blockRead", "blockWrite", "blockDelete", "blockAdvisory", "noFollow",
           "deleteOnClose", "accessAuditAlarmInfo", "accessBackup", "backupStream", "overrideOwner"}) {
@@ -133,6 +138,51 @@ ClsSFtp::Answer ClsSFtp::openFileInner(const OpenMode& mode, const XString& loca
     return kAnswered;
 }
 
+static bool says(const Fxp::Status& refusal, const char* words) {
+    return refusal.message.containsSubstringNoCase(words);
+}
+
+ClsSFtp::Answer ClsSFtp::openWithoutDotSlash(const OpenMode& mode, const XString& localPath, OpenedFile& file,
+                                             SFtpIo io) {
+    if (!says(m_channel.m_lastStatus, "Permission denied") || !serverVersion().containsSubstring("CoreFTP") ||
+        !file.path.beginsWithUtf8("./", false) || io.log.hasOption("NoHomeAutoFix"))
+        return kRefused;
+    LogContextExitor retry(io.log, "retryWithoutDotSlash");
+    const StringBuffer path(file.path.getUtf8());
+    file.path.setFromUtf8(path.getString() + strlen("./"));
+    const Answer answer = openFileInner(mode, localPath, file, io);
+    file.path.setFromSbUtf8(path);
+    return answer;
+}
+
+// Some servers don't know a field of the attributes, such as the time of creation.
+ClsSFtp::Answer ClsSFtp::openWithoutAttrs(const OpenMode& mode, const XString& localPath, OpenedFile& file, SFtpIo io) {
+    const Fxp::Status& refusal = m_channel.m_lastStatus;
+    const bool mindsAttrs = refusal.code == Fxp::kBadMessage && !localPath.isEmpty();
+    const bool mayMindThem =
+        !m_openRetryFlag && says(refusal, "denied") && serverVersion().containsSubstring("mod_sftp");
+    if (!mindsAttrs && !mayMindThem) return kRefused;
+    const Answer answer = openFileInner(mode, XString(), file, io);
+    m_openRetryFlag = answer == kAnswered;
+    return answer;
+}
+
+// The path may be meant from home. A file is created there only when the directory that was given doesn't exist.
+ClsSFtp::Answer ClsSFtp::openFromHome(const OpenMode& mode, const XString& localPath, OpenedFile& file, SFtpIo io) {
+    const Fxp::Status refusal = m_channel.m_lastStatus;
+    const bool hasNoDirectory =
+        mode.creates() && (refusal.code == Fxp::kNoSuchFile || refusal.code == Fxp::kNoSuchPath);
+    const bool isUnreadable = mode.onlyReads() && (says(refusal, "not found") || says(refusal, "bad message") ||
+                                                   says(refusal, "denied") || says(refusal, "No such file"));
+    if (!hasNoDirectory && !isUnreadable) return kRefused;
+    if (file.path.beginsWithUtf8("./", false) || io.log.hasOption("NoHomeAutoFix")) return kRefused;
+    file.path.prependUtf8(file.path.beginsWithUtf8("/", false) ? "." : "./");
+    io.log.LogDataX("retryFilepath", file.path);
+    const Answer answer = openFileInner(mode, localPath, file, io);
+    if (answer == kRefused) m_channel.m_lastStatus = refusal;
+    return answer;
+}
+
 bool ClsSFtp::openRemoteSFtpFile(const XString& path, const char* access, const char* disposition,
                                  const XString& localPath, OpenedFile& file, SFtpIo io) {
     LogContextExitor context(io.log, "sftpOpenFile", !io.quiet);
@@ -142,44 +192,14 @@ bool ClsSFtp::openRemoteSFtpFile(const XString& path, const char* access, const 
     const XString& attrsFrom = m_openRetryFlag ? noFile : localPath;
     file.path.copyFromX(path);
     Answer answer = openFileInner(mode, attrsFrom, file, io);
-    const auto wasRefusedWith = [&](const char* words) {
-        return answer == kRefused && m_channel.m_lastStatus.message.containsSubstringNoCase(words);
-    };
-
-    if (wasRefusedWith("Permission denied") && serverVersion().containsSubstring("CoreFTP") &&
-        path.beginsWithUtf8("./", false) && !io.log.hasOption("NoHomeAutoFix")) {
-        LogContextExitor retry(io.log, "retryWithoutDotSlash");
-        file.path.setFromUtf8(path.getUtf8() + 2);
-        answer = openFileInner(mode, attrsFrom, file, io);
-        file.path.copyFromX(path);
-    }
-    // Some servers don't know a field of the attributes, such as the time of creation.
-    const bool mindsAttrs =
-        answer == kRefused && m_channel.m_lastStatus.code == Fxp::kBadMessage && !attrsFrom.isEmpty();
-    if (mindsAttrs || (wasRefusedWith("denied") && !m_openRetryFlag && serverVersion().containsSubstring("mod_sftp"))) {
-        answer = openFileInner(mode, noFile, file, io);
-        m_openRetryFlag = answer == kAnswered;
-    }
-    if (wasRefusedWith("Bad message") && io.log.m_verboseLogging) {
+    if (answer == kRefused) answer = openWithoutDotSlash(mode, attrsFrom, file, io);
+    if (answer == kRefused) answer = openWithoutAttrs(mode, attrsFrom, file, io);
+    if (answer == kRefused && says(m_channel.m_lastStatus, "Bad message") && io.log.m_verboseLogging) {
         io.log.LogError(
             "Some SFTP servers, such as Connect:Enterprise, give a misleading error message (\"Bad message\") "
             "when the error is actually an \"access denied\" for the remote directory.");
     }
-    // The path may be meant from home. A file is created there only when the directory that was given doesn't exist.
-    const bool hasNoDirectory = answer == kRefused && mode.creates() &&
-                                (m_channel.m_lastStatus.code == Fxp::kNoSuchFile ||
-                                 m_channel.m_lastStatus.code == Fxp::kNoSuchPath);
-    const bool isUnreadable =
-        mode.onlyReads() && (wasRefusedWith("not found") || wasRefusedWith("bad message") || wasRefusedWith("denied") ||
-                             wasRefusedWith("No such file"));
-    if ((hasNoDirectory || isUnreadable) && !file.path.beginsWithUtf8("./", false) &&
-        !io.log.hasOption("NoHomeAutoFix")) {
-        const SFtpChannel::Status first = m_channel.m_lastStatus;
-        file.path.prependUtf8(file.path.beginsWithUtf8("/", false) ? "." : "./");
-        io.log.LogDataX("retryFilepath", file.path);
-        answer = openFileInner(mode, localPath, file, io);
-        if (answer == kRefused) m_channel.m_lastStatus = first;
-    }
+    if (answer == kRefused) answer = openFromHome(mode, localPath, file, io);
     return answer == kAnswered;
 }
 
@@ -273,9 +293,10 @@ bool ClsSFtp::readFileBytesToDb(Operation& call, const XString& handle, int64_t 
     sink.m_consumeProgress = true;
     call.monitor.progressReset(numBytes, call.log);
     int64_t numRead = 0;
-    const bool ok =
-        sftpDownloadLoop(handle, {offset < 0 ? record->nextReadOffset : offset, numBytes}, sink, numRead, call.io());
-    if ((record = findHandle(handle, nullptr))) {
+    const Range range{offset < 0 ? record->nextReadOffset : offset, numBytes};
+    const bool ok = sftpDownloadLoop(handle, range, sink, numRead, call.io());
+    record = findHandle(handle, nullptr);  // a connection that was lost has none
+    if (record) {
         record->lastReadNumBytes = numRead;
         record->lastReadFailed = !ok;
         record->nextReadOffset += numRead;
@@ -306,12 +327,14 @@ bool ClsSFtp::completeText(Operation& call, const XString& handle, int64_t offse
         if (whole > 0 && offsetsCount(record)) {
             record->nextReadOffset -= rest;
             record->lastReadNumBytes = whole;
-            return bytes.shorten(rest), true;
+            bytes.shorten(rest);
+            return true;
         }
         if (rest >= kLongestCharacter) return true;
         if (!readFileBytesToDb(call, handle, offset < 0 ? kNextPosition : offset + bytes.getSize(), 1, bytes))
             return false;
-        if ((record = findHandle(handle, nullptr))) record->lastReadNumBytes = bytes.getSize();
+        record = findHandle(handle, nullptr);
+        if (record) record->lastReadNumBytes = bytes.getSize();
     }
 }
 

@@ -146,9 +146,10 @@ bool ClsSFtp::openDir(const XString& given, XString& handle, SFtpIo io) {
     SshMessage::logPeerText("path", path.getUtf8Sb(), io.log);
     constexpr char kSkip[] = "SkipInaccessibleRemoteDirs";
     const unsigned int code = m_channel.m_lastStatus.code;
-    if (!io.quiet || reply.type != Fxp::kStatus || (code != Fxp::kPermissionDenied && code != Fxp::kNoSuchPath) ||
-        !(io.log.hasOption(kSkip) || hasDirective(kSkip)))
-        return false;
+    const bool isInaccessible =
+        reply.type == Fxp::kStatus && (code == Fxp::kPermissionDenied || code == Fxp::kNoSuchPath);
+    const bool maySkip = io.quiet && (io.log.hasOption(kSkip) || hasDirective(kSkip));
+    if (!isInaccessible || !maySkip) return false;
     io.log.LogInfo("skipping path due to likely permissions issue.");
     return true;
 }
@@ -157,7 +158,7 @@ bool ClsSFtp::OpenDir(const XString& path, XString& handle, ProgressEvent* event
     Operation call(*this, "OpenDir", event);
     handle.clear();
     if (!call.isReady()) return call.ends(false);
-    m_coZServer |= path.containsSubstringUtf8("+mode=binary") || path.containsSubstringUtf8("+mode=text");
+    if (path.containsSubstringUtf8("+mode=binary") || path.containsSubstringUtf8("+mode=text")) m_coZServer = true;
     XString slashed(path.getUtf8());
     slashed.replaceChar('\\', '/');
     if (openDir(slashed, handle, call.io())) return call.ends(true);

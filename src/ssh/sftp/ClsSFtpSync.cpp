@@ -128,13 +128,15 @@ bool ClsSFtp::TreeUpload::expectTotal() {
 
 bool ClsSFtp::TreeUpload::syncDir(const std::string& dir) {
     std::vector<LocalEntry> entries;
-    if (!listLocalEntries(local(dir), m_sftp.m_syncSpec, m_recurses, entries, m_io.log))
-        return fail("Failed to read the local directory.", local(dir).getUtf8()) ||
-               (m_ignoresOpenFailures && !dir.empty());
+    if (!listLocalEntries(local(dir), m_sftp.m_syncSpec, m_recurses, entries, m_io.log)) {
+        fail("Failed to read the local directory.", local(dir).getUtf8());
+        return m_ignoresOpenFailures && !dir.empty();
+    }
     for (const LocalEntry& entry : entries) {
         const std::string path = dir + entry.name;
         if (!goesOn()) return false;
-        if (!(entry.isDirectory ? makeDir(path) : syncFile(path, entry.facts))) return false;
+        const bool isSynced = entry.isDirectory ? makeDir(path) : syncFile(path, entry.facts);
+        if (!isSynced) return false;
     }
     return true;
 }
@@ -223,6 +225,8 @@ class ClsSFtp::TreeDownload : TreeSync {
     void findRemoteBase();
     bool syncDirDownload(const std::string& dir);
     bool syncOneFileOrDir(const std::string& dir, const _zvSFtpFile& entry);
+    bool isWanted(const std::string& path, const _zvSFtpFile& entry);
+    bool lookAtLocal(const std::string& path, bool isDir, zvFileInfo& here, bool& exists);
     bool enterDir(const std::string& path, bool isMissing);
     bool deleteRemote(const std::string& path);
     bool download(const std::string& path);
@@ -293,37 +297,45 @@ static bool isNoFileNorFolder(const XString& path) {
     return Psdk::zv_lstat(path.getUtf8(), &status, found, codePage) == 0;
 }
 
-bool ClsSFtp::TreeDownload::syncOneFileOrDir(const std::string& dir, const _zvSFtpFile& entry) {
-    static constexpr const char* kEvents[] = {"", "syncDownload.all", "syncDownload.nonExist", "syncDownload.sizeDiff",
-                                              "syncDownload.newer"};
+bool ClsSFtp::TreeDownload::isWanted(const std::string& path, const _zvSFtpFile& entry) {
     const SFtpFileAttr& attrs = entry.m_attrs;
     const StringBuffer name(entry.m_name.c_str());
-    const std::string path = dir + entry.m_name;
-    if (entry.m_name == "." || entry.m_name == "..") return true;
+    if (entry.m_name == "." || entry.m_name == "..") return false;
     const bool isDir = attrs.m_type == SFtpFileAttr::kDirectory;
     if ((!isDir && attrs.m_type != SFtpFileAttr::kRegular) || attrs.m_attribBits & SFtpFileAttr::kSparse) {
         SshMessage::logPeerText("skippedNoPlainFile", StringBuffer(path.c_str()), m_io.log);
-        return true;
+        return false;
     }
-    if (isDir ? !m_recurses || m_sftp.m_syncSpec.skipDirectory(name) : m_sftp.m_syncSpec.skipFile(name)) return true;
-    if (name.getSize() != entry.m_name.size() || !isSingleEntryName(name.getString())) {
-        m_isComplete = fail("No file can have this name here.", path);
-        return true;
-    }
+    if (isDir && (!m_recurses || m_sftp.m_syncSpec.skipDirectory(name))) return false;
+    if (!isDir && m_sftp.m_syncSpec.skipFile(name)) return false;
+    if (name.getSize() == entry.m_name.size() && isSingleEntryName(name.getString())) return true;
+    m_isComplete = fail("No file can have this name here.", path);
+    return false;
+}
 
-    if (isNoFileNorFolder(local(path))) {
-        fail("Skipped, since the local one is no file and no directory.", path);
-        return true;
-    }
+// False when the entry is to be left out, since what stands here in its place can't be told or compared.
+bool ClsSFtp::TreeDownload::lookAtLocal(const std::string& path, bool isDir, zvFileInfo& here, bool& exists) {
+    if (isNoFileNorFolder(local(path))) return fail("Skipped, since the local one is no file and no directory.", path);
+    exists = here.loadFileInfoX(local(path), nullptr);
+    if (!exists && !here.m_notFound && (isDir || m_deletes || here.m_notAccessible))
+        return fail("Skipped, since the local one can't be looked at.", path);
+    return true;
+}
+
+bool ClsSFtp::TreeDownload::syncOneFileOrDir(const std::string& dir, const _zvSFtpFile& entry) {
+    // In the order of SyncRule::Reason.
+    static constexpr const char* kEvents[] = {"", "syncDownload.all", "syncDownload.nonExist", "syncDownload.sizeDiff",
+                                              "syncDownload.newer"};
+    const SFtpFileAttr& attrs = entry.m_attrs;
+    const std::string path = dir + entry.m_name;
+    const bool isDir = attrs.m_type == SFtpFileAttr::kDirectory;
     zvFileInfo here;
-    const bool exists = here.loadFileInfoX(local(path), nullptr);
-    if (!exists && !here.m_notFound && (isDir || m_deletes || here.m_notAccessible)) {
-        fail("Skipped, since the local one can't be looked at.", path);
-        return true;
-    }
+    bool exists = false;
+    if (!isWanted(path, entry) || !lookAtLocal(path, isDir, here, exists)) return true;
     if (isDir) return enterDir(path, !exists);
     if (m_deletes) return exists || deleteRemote(path);
     if (attrs.hasSize() && attrs.m_size == 0 && m_io.log.hasOption("NoSyncDownloadEmptyFiles")) return true;
+
     const SyncRule::File facts{here.m_size, here.m_lastModified.toUnixTime64()};
     const int64_t modified = attrs.m_mtime.unixTime() ? attrs.m_mtime.unixTime() : INT64_MAX;
     const bool isFileHere = exists && !here.m_isDirectory;

@@ -12,7 +12,10 @@
 
 static constexpr unsigned int kLengthSize = 4, kLongestPacket = 4000000;
 
-bool SFtpIo::isAborted() { return params.m_aborted = params.m_aborted || params.spAbortCheck(log); }
+bool SFtpIo::isAborted() {
+    if (!params.m_aborted) params.m_aborted = params.spAbortCheck(log);
+    return params.m_aborted;
+}
 
 void SFtpIo::note(const char* name, const XString& value) const {
     if (!quiet) log.LogDataX(name, value);
@@ -173,8 +176,10 @@ DataBuffer& SFtpChannel::beginInit() { return beginPacket(kInit); }
 
 DataBuffer& SFtpChannel::beginRequest(Type type, unsigned int& id) {
     constexpr Type kQuestions[] = {kRead, kStat, kLstat, kFstat, kOpenDir, kReadDir, kRealPath, kReadLink};
-    m_numChanges += std::find(std::begin(kQuestions), std::end(kQuestions), type) == std::end(kQuestions);
-    SshMessage::pack_uint32(id = m_nextRequestId++, beginPacket(type));
+    const bool onlyAsks = std::find(std::begin(kQuestions), std::end(kQuestions), type) != std::end(kQuestions);
+    if (!onlyAsks) ++m_numChanges;
+    id = m_nextRequestId++;
+    SshMessage::pack_uint32(id, beginPacket(type));
     return m_sendBuf;
 }
 
@@ -190,11 +195,11 @@ bool SFtpChannel::sendRequests(SFtpIo io) {
     const unsigned int size = m_sendBuf.getSize();
     SshReadParams read;
     read.setIdleTimeoutMs(m_idleTimeoutMs);
-    const bool sent =
-        m_sendBuf.isIncomplete()
-            ? failWith(io.log, "Failed to make the request. Does FilenameCharset have all characters of the name?")
-            : size == 0 || (m_transport && m_transport->channelSendData2(m_channelNum, m_sendBuf.getData2(), size, read,
-                                                                         io.params, io.log));
+    bool sent = size == 0;
+    if (m_sendBuf.isIncomplete())
+        sent = failWith(io.log, "Failed to make the request. Does FilenameCharset have all characters of the name?");
+    else if (size > 0 && m_transport)
+        sent = m_transport->channelSendData2(m_channelNum, m_sendBuf.getData2(), size, read, io.params, io.log);
     discardRequests();
     if (sent) return true;
     toSessionLog("SFTP! ", "Send Failed.");

@@ -71,18 +71,21 @@ bool SFtpDownload::onData(Read& read, SshBytes bytes) {
         return failWith(m_io.log, "Inconsistent FX_DATA message");
     if (data.size > read.numBytes) return failWith(m_io.log, "The server has sent more bytes than were asked for.");
     if (data.size == 0 && !endsFile) return failWith(m_io.log, "The server has answered a read with no bytes.");
-    if (!(&read == &m_reads.front() ? write(data) : data.appendTo(read.held))) return false;
+    const bool isItsTurn = &read == &m_reads.front();
+    const bool isKept = isItsTurn ? write(data) : data.appendTo(read.held);
+    if (!isKept) return false;
 
     if (data.size == m_plan.readSize && m_numSlots < m_plan.mostReads) ++m_numSlots;
     read.offset += data.size;
     read.numBytes -= data.size;
-    m_asksNoMore |= endsFile;
-    if (endsFile)
+    if (endsFile) {
+        m_asksNoMore = true;
         read.state = Read::kEndsFile;
-    else if (read.numBytes == 0 || !m_plan.offsetsCount)
+    } else if (read.numBytes == 0 || !m_plan.offsetsCount) {
         read.state = Read::kAnswered;
-    else
-        ask(read);
+    } else {
+        ask(read);  // for the rest
+    }
     return true;
 }
 

@@ -9,6 +9,7 @@
 #include "ssh/sftp/SFtpMeter.h"
 
 static constexpr unsigned int kLargestWrite = 261120;  // OpenSSH's server exits at a larger one
+static constexpr unsigned int kLengthSize = 4;
 
 SFtpUpload::SFtpUpload(SFtpChannel& channel, const Plan& plan, _zvDataSource& source, SFtpMeter& meter, SFtpIo io)
     : m_channel(channel),
@@ -22,8 +23,8 @@ bool SFtpUpload::run() {
     while (!m_sourceHasEnded) {
         if (!gatherWrites()) {
             m_channel.discardRequests();
-            return m_io.isAborted() ? failWith(m_io.log, "SFTP upload aborted by application (1)")
-                                    : failWith(m_io.log, "Failed to get next chunk from data source.");
+            if (m_io.isAborted()) return failWith(m_io.log, "SFTP upload aborted by application (1)");
+            return failWith(m_io.log, "Failed to get next chunk from data source.");
         }
         if (!m_channel.sendRequests(m_io)) return failWith(m_io.log, "Failed to send packet in SFTP file upload.");
         if (!getWriteStatusReplies(m_sourceHasEnded ? 0 : m_plan.mostWrites - 1)) return false;
@@ -47,18 +48,18 @@ bool SFtpUpload::gatherWrite() {
     DataBuffer& request = m_channel.beginRequest(SFtpChannel::kWrite, write.id);
     SshMessage::pack_db(m_plan.handle, request);
     SshMessage::pack_int64(static_cast<int64_t>(static_cast<uint64_t>(m_plan.offset) + m_numSent), request);
-    unsigned char* const room = request.getAppendPtr(4 + m_chunkSize);
+    unsigned char* const room = request.getAppendPtr(kLengthSize + m_chunkSize);
+    if (!room) return false;
+    char* const chunk = reinterpret_cast<char*>(room + kLengthSize);
     bool eof = false;
-    if (!room || !m_source.readSource(reinterpret_cast<char*>(room + 4), m_chunkSize, write.numBytes, eof, m_io.params,
-                                      0, m_io.log))
-        return false;
+    if (!m_source.readSource(chunk, m_chunkSize, write.numBytes, eof, m_io.params, 0, m_io.log)) return false;
     m_sourceHasEnded = write.numBytes == 0;
     if (m_sourceHasEnded) {
         m_channel.cancelRequest();
         return true;
     }
     storeBe32(room, write.numBytes);
-    request.addToSize(4 + write.numBytes);
+    request.addToSize(kLengthSize + write.numBytes);
     m_writes.push_back(write);
     m_numSent += write.numBytes;
     m_meter.add(write.numBytes);

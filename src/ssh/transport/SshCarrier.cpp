@@ -20,7 +20,8 @@ class WireParams : public SocketParams {
     }
 
     SshCarrier::Outcome outcome() const {
-        return m_fatalError ? SshCarrier::kLost : m_connectionClosed ? SshCarrier::kClosed : SshCarrier::kFine;
+        if (m_fatalError) return SshCarrier::kLost;
+        return m_connectionClosed ? SshCarrier::kClosed : SshCarrier::kFine;
     }
 
   private:
@@ -32,11 +33,14 @@ class WireParams : public SocketParams {
 SshCarrier::Outcome SshSocketCarrier::send(SshBytes bytes, unsigned int& numSent, ProgressMonitor* monitor,
                                            LogBase& log) {
     constexpr unsigned int kThrottledChunk = 8192;
+    constexpr bool kCapsChunk = false, kNoWait = true;
     const bool isThrottled = m_socket.m_sendThrottle.getMaxBytesPerSec() > 0;
     WireParams params(monitor, isThrottled || m_socket.m_enablePerf);
     const unsigned int n = isThrottled ? std::min(bytes.size, kThrottledChunk) : bytes.size;
-    if (m_socket.sockSend(bytes.data, n, ZelvaneSocket::kBulkChunk, false, true, 0, numSent, log, params)) return kFine;
-    return params.outcome() == kFine && m_socket.isInvalidSocket() ? kLost : params.outcome();
+    if (m_socket.sockSend(bytes.data, n, ZelvaneSocket::kBulkChunk, kCapsChunk, kNoWait, 0, numSent, log, params))
+        return kFine;
+    if (m_socket.isInvalidSocket() && params.outcome() == kFine) return kLost;  // another thread has closed it
+    return params.outcome();
 }
 
 SshCarrier::Outcome SshSocketCarrier::receive(DataBuffer& out, ProgressMonitor* monitor, LogBase& log) {

@@ -31,8 +31,9 @@ bool SshCipherState::crypt(SshBytes bytes, DataBuffer& out) {
 
 // Both directions have the same set-up.
 bool SshCipherState::beginGcm(SshBytes length) {
+    constexpr unsigned int kFixedPart = 4;  // of the nonce; the rest counts the packets
     m_settings.setIV(m_nonce);
-    unsigned char* const counter = m_nonce.getData2() + 4;
+    unsigned char* const counter = m_nonce.getData2() + kFixedPart;
     storeBe64(counter, loadBe64(counter) + 1);
     m_settings.m_aad.clear();
     return length.appendTo(m_settings.m_aad) && m_crypt->gcm_encrypt_setup(m_context, m_settings, m_quiet);
@@ -48,7 +49,8 @@ bool SshCipherState::seal(unsigned int sequenceNumber, SshBytes length, std::ini
                           DataBuffer& out) {
     const unsigned int start = out.getSize();
     if (!m_hmac && !beginGcm(length)) return false;
-    if (!(hidesLength() ? crypt(length, out) : length.appendTo(out))) return false;
+    const bool hasLength = hidesLength() ? crypt(length, out) : length.appendTo(out);
+    if (!hasLength) return false;
     for (const SshBytes piece : pieces) {
         if (!crypt(piece, out)) return false;
     }
@@ -76,6 +78,7 @@ bool SshCipherState::hasRightMac(unsigned int sequenceNumber, SshBytes covered, 
 
 bool SshCipherState::open(unsigned int sequenceNumber, SshBytes sealed, DataBuffer& packet) {
     const unsigned char* const tag = sealed.data + sealed.size;
+    // What `packet` holds so far was read from the first bytes of `sealed`.
     const SshBytes rest(sealed.data + packet.getSize(), sealed.size - packet.getSize());
     if (hidesLength()) return crypt(rest, packet) && hasRightMac(sequenceNumber, packet, tag);
     if (m_hmac) return hasRightMac(sequenceNumber, sealed, tag) && crypt(rest, packet);

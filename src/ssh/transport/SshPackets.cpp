@@ -10,6 +10,7 @@
 #include "ssh/transport/SshCipherState.h"
 
 static constexpr unsigned int kLengthSize = 4, kLeastPadding = 4, kClearBlockSize = 8;
+static constexpr unsigned int kMostPadding = kLeastPadding + SshCipherState::kBlockSize - 1;
 
 static unsigned int blockSizeOf(const SshCipherState* cipher) {
     return cipher ? SshCipherState::kBlockSize : kClearBlockSize;
@@ -63,25 +64,27 @@ bool SshPacketWriter::compress(SshBytes head, SshBytes body) {
            m_deflate->zlibMoreCompress(m_plain, false, m_compressed, quiet, nullptr);
 }
 
-bool SshPacketWriter::drawPadding(unsigned int n, SshBytes& padding) {
+bool SshPacketWriter::drawPadding(unsigned char* out, unsigned int n) {
     constexpr unsigned int kDrawnAtOnce = 512;
     if (m_random.size() < n && !ZelvaneRand::randomBytes(kDrawnAtOnce, m_random.tail())) return false;
-    padding = {m_random.data(), n};
+    memcpy(out, m_random.data(), n);
     m_random.consume(n);
     return true;
 }
 
 bool SshPacketWriter::frame(SshBytes head, SshBytes body, DataBuffer& out) {
-    const unsigned int block = blockSizeOf(m_cipher.get()), unpadded = 1 + head.size + body.size;
-    unsigned char numPadding = static_cast<unsigned char>(block - alignedPart(m_cipher.get(), unpadded) % block);
-    if (numPadding < kLeastPadding) numPadding += block;
-    unsigned char length[kLengthSize];
-    storeBe32(length, unpadded + numPadding);
-    SshBytes padding;
-    if (!drawPadding(numPadding, padding)) return false;
+    const unsigned int blockSize = blockSizeOf(m_cipher.get()), unpadded = 1 + head.size + body.size;
+    unsigned int numPadding = blockSize - alignedPart(m_cipher.get(), unpadded) % blockSize;
+    if (numPadding < kLeastPadding) numPadding += blockSize;
+    unsigned char lengthBytes[kLengthSize], paddingBytes[kMostPadding];
+    storeBe32(lengthBytes, unpadded + numPadding);
+    if (!drawPadding(paddingBytes, numPadding)) return false;
+
+    const unsigned char paddingSize = static_cast<unsigned char>(numPadding);
+    const SshBytes length(lengthBytes, kLengthSize), second(&paddingSize, 1), padding(paddingBytes, numPadding);
     const unsigned int number = m_sequenceNumber++;
-    if (m_cipher) return m_cipher->seal(number, {length, kLengthSize}, {{&numPadding, 1}, head, body, padding}, out);
-    return out.append(length, kLengthSize) && out.appendChar(numPadding) && head.appendTo(out) && body.appendTo(out) &&
+    if (m_cipher) return m_cipher->seal(number, length, {second, head, body, padding}, out);
+    return length.appendTo(out) && second.appendTo(out) && head.appendTo(out) && body.appendTo(out) &&
            padding.appendTo(out);
 }
 
@@ -115,8 +118,8 @@ SshPacketReader::Result SshPacketReader::readIdentification(StringBuffer& line) 
         }
     }
     if (line.lastChar() == '\r') line.shorten(1);
-    return line.beginsWith("SSH-2.0-") || line.beginsWith("SSH-1.99-") ? kWhole
-                                                                       : fail("The server doesn't speak SSH 2.");
+    if (line.beginsWith("SSH-2.0-") || line.beginsWith("SSH-1.99-")) return kWhole;
+    return fail("The server doesn't speak SSH 2.");
 }
 
 SshPacketReader::Result SshPacketReader::readLength() {
@@ -124,7 +127,8 @@ SshPacketReader::Result SshPacketReader::readLength() {
     const SshBytes first(m_input.data(), isHidden ? SshCipherState::kBlockSize : kLengthSize);
     if (m_input.size() < first.size) return kIncomplete;
     m_packet.clear();
-    if (!(isHidden ? m_cipher->crypt(first, m_packet) : first.appendTo(m_packet))) return fail("Out of memory.");
+    const bool isRead = isHidden ? m_cipher->crypt(first, m_packet) : first.appendTo(m_packet);
+    if (!isRead) return fail("Out of memory.");
     const unsigned int length = loadBe32(m_packet.getData2());
     if (length <= kLeastPadding || length > kLongestPacket ||
         alignedPart(m_cipher.get(), length) % blockSizeOf(m_cipher.get()))

@@ -50,11 +50,11 @@ class SshPacketWriter : public SshPacketStream {
     void endCompression() override;
     bool compress(SshBytes head, SshBytes body);
     bool frame(SshBytes head, SshBytes body, DataBuffer& out);
-    bool drawPadding(unsigned int n, SshBytes& padding);
+    bool drawPadding(unsigned char* out, unsigned int n);
 
     std::unique_ptr<ZelvaneDeflate> m_deflate;
     DataBuffer m_plain, m_compressed;
-    SshByteQueue m_random;
+    SshByteQueue m_random;  // drawn ahead, for the padding of many packets
 };
 
 class SshPacketReader : public SshPacketStream {
@@ -78,6 +78,7 @@ class SshPacketReader : public SshPacketStream {
   private:
     Result fail(const char* text);
     void endCompression() override;
+    // Once a packet: it may decrypt the first block, which moves the cipher on. m_length tells that it was called.
     Result readLength();
     Result openPacket();
     Result inflate(SshBytes& payload);

@@ -164,9 +164,9 @@ bool SshTransport::sshConnect(_clsTcp& options, SocketParams& params, LogBase& l
     if (m_state != kNew) return failWith(log, "An SSH transport serves for one connection only.");
     if (!checkIdentification(m_clientVersion, log) || !SshAlgorithms::check(m_preferences, log)) return false;
     const unsigned int maxWaitMs = answerWaitMs(m_idleTimeoutMs, options.m_connectTimeoutMs);
-    if ((m_outer ? sshOpenChannel(maxWaitMs, params, log) : connectSocket(maxWaitMs, options, params, log)) &&
-        sshSetupConnection(maxWaitMs, params, log))
-        return true;
+    const bool isReached =
+        m_outer ? sshOpenChannel(maxWaitMs, params, log) : connectSocket(maxWaitMs, options, params, log);
+    if (isReached && sshSetupConnection(maxWaitMs, params, log)) return true;
     forcefulClose(log);
     return false;
 }

@@ -161,9 +161,12 @@ class SshTransport : public TunnelTransport {
     bool mayGoOn(Wait& wait);
     bool finishWait(Wait& wait, bool isOver);
     void takeTurn(Wait& wait);
+    bool useCarrier(Wait& wait, bool reads, bool writes, unsigned int ms);
     bool receive(Wait& wait);
     bool fileNext(Wait& wait);
     void writeQueued(Wait& wait);
+    bool beginWriting();
+    bool endWriting(Wait& wait, unsigned int numSent, bool isFull);
     void writeWithoutWaiting();
     bool flush(Wait& wait);
     bool readChannel(int channelNum, ReadKind kind, SshReadParams& read, SocketParams& params, LogBase& log);

@@ -110,9 +110,8 @@ bool SshTransport::openTcpChannel(const char* host, int port, unsigned int maxPa
 static bool failAsClosed(const SshChannel* channel, SshReadParams& read, SocketParams& params, LogBase& log) {
     read.m_channelGone = !channel;
     params.m_sshChannelClosed = read.m_closed = channel && channel->isClosed();
-    return failWith(log, !channel        ? "Channel no longer exists."
-                         : read.m_closed ? "The channel is closed."
-                                         : "EOF was already sent on the channel.");
+    if (!channel) return failWith(log, "Channel no longer exists.");
+    return failWith(log, read.m_closed ? "The channel is closed." : "EOF was already sent on the channel.");
 }
 
 void SshTransport::queueFor(const SshChannel& channel, Msg::Type type) {
@@ -123,7 +122,9 @@ void SshTransport::queueFor(const SshChannel& channel, Msg::Type type) {
 
 // Nothing follows it, since the server may give its number to another channel.
 void SshTransport::queueClose(SshChannel& channel) {
-    if (!std::exchange(channel.m_sentClose, true)) queueFor(channel, Msg::kChannelClose);
+    if (channel.m_sentClose) return;
+    channel.m_sentClose = true;
+    queueFor(channel, Msg::kChannelClose);
 }
 
 bool SshTransport::sendChannelRequest(int channelNum, const char* name, bool wantReply, const DataBuffer& fields,
@@ -142,7 +143,8 @@ bool SshTransport::sendChannelRequest(int channelNum, const char* name, bool wan
         if (fields.isIncomplete() || fields.getSize() > SshChannel::kLargestPacket || !message.append(fields))
             return failWith(log, "Failed to make the request, or it is too long.");
         queue(message);
-        ticket = channel->m_numRequests += wantReply;
+        if (wantReply) ++channel->m_numRequests;
+        ticket = channel->m_numRequests;
     }
     if (!wantReply) return flush(wait);
 
@@ -150,10 +152,13 @@ bool SshTransport::sendChannelRequest(int channelNum, const char* name, bool wan
     const auto isAnswered = [&] {
         const SshChannel* const channel = m_channelPool->findOwned(channelNum);
         if (channel && channel->m_numReplies >= ticket) {
-            agreed = channel->m_lastReplyWasSuccess || failWith(log, "The server has refused the request.");
+            agreed = channel->m_lastReplyWasSuccess;
+            if (!agreed) log.LogError("The server has refused the request.");
             return true;
         }
-        return (!channel || channel->m_receivedClose) && !failAsClosed(channel, read, params, log);
+        if (channel && !channel->m_receivedClose) return false;
+        failAsClosed(channel, read, params, log);
+        return true;
     };
     if (!await(wait, isAnswered)) params.logSocketResults("channelRequest", log);
     if (!agreed) log.LogData("request", name);
@@ -359,7 +364,11 @@ int SshTransport::waitForAny(const int* channelNums, int count, ReadKind kind, u
         return !channel || !channel->m_data.empty() || channel->hasEnded();
     };
     const int *const end = channelNums + count, *found = end;
-    return await(wait, [&] { return (found = std::find_if(channelNums, end, isReady)) != end; }) ? *found : -1;
+    const auto findReady = [&] {
+        found = std::find_if(channelNums, end, isReady);
+        return found != end;
+    };
+    return await(wait, findReady) ? *found : -1;
 }
 
 int SshTransport::waitForChannels(const int* channelNums, int count, unsigned int ms, SocketParams& params,
@@ -390,7 +399,7 @@ unsigned int SshTransport::queueData(SshChannel& channel, SshBytes bytes) {
     return isUp() ? done : 0;
 }
 
-// Whether queueData would take nothing now.
+// Whether queueData would take nothing now. If only the queue is full, the wait then ends when it has room again.
 bool SshTransport::waitsForRoom(const SshChannel& channel, Wait& wait) const {
     if (!channel.m_serverWindow || m_exchange->holdsBackOutput()) return true;
     return numUnsent() > Wait::kMostQueued && !hasLeft(m_numQueued - Wait::kMostQueued, wait);
@@ -406,11 +415,17 @@ bool SshTransport::channelSendData2(int channelNum, const void* data, unsigned i
     const bool sent = await(wait, [&] {
         if (mark) return hasLeft(mark, wait);
         SshChannel* const channel = m_channelPool->findOwned(channelNum);
-        if (!channel || !channel->maySend()) return !(isOpen = failAsClosed(channel, read, params, log));
+        if (!channel || !channel->maySend()) {
+            isOpen = failAsClosed(channel, read, params, log);
+            return true;
+        }
         rest.skip(queueData(*channel, rest.rest()));
-        if (rest.atEnd()) return hasLeft(mark = m_numQueued, wait);
+        if (rest.atEnd()) {
+            mark = m_numQueued;
+            return hasLeft(mark, wait);
+        }
         if (takesInput) take(*channel, read);
-        waitsForRoom(*channel, wait);
+        waitsForRoom(*channel, wait);  // only so that the wait knows of a full queue
         return false;
     });
     read.m_numTaken = n - rest.rest().size;
@@ -425,7 +440,7 @@ bool SshTransport::sendChannelData(int channelNum, const void* data, unsigned in
     for (unsigned int done = 0, piece; done < n; done += piece) {
         piece = std::min(n - done, Wait::kMostQueued);
         if (!channelSendData2(channelNum, static_cast<const char*>(data) + done, piece, read, params, log)) {
-            params.m_connectionClosed |= read.m_closed || read.m_channelGone;
+            if (read.m_closed || read.m_channelGone) params.m_connectionClosed = true;
             return false;
         }
         params.m_aborted = monitor && monitor->consumeProgress(piece, log);

@@ -156,7 +156,10 @@ bool SshTransport::finishWait(Wait& wait, bool isOver) {
     }
     if (isOver || wait.params.hasAnyError()) return isOver;
 
-    (m_state == kFailed ? wait.params.m_fatalError : wait.params.m_connectionClosed) = true;
+    if (m_state == kFailed)
+        wait.params.m_fatalError = true;
+    else
+        wait.params.m_connectionClosed = true;
     if (wait.read) wait.read->m_disconnected = true;
     wait.log.LogError(m_endReason);
     if (m_wasDisconnected) {
@@ -180,8 +183,8 @@ void SshTransport::takeTurn(Wait& wait) {
         // wake a thread from the carrier, so one whose bytes another thread is writing stays away from it.
         writes = !m_hasWriter && numUnsent() && (wait.needsOutput || !m_hasReader);
         reads = !m_hasReader && (writes || !wait.needsOutput);
-        m_hasWriter |= writes;
-        m_hasReader |= reads;
+        if (writes) m_hasWriter = true;
+        if (reads) m_hasReader = true;
         if (!reads) passOnReading(wait);
         if (!reads && !writes) {
             if (!wait.hasSemaphore) wait.hasSemaphore = wait.semaphore.initSemaphore(0, wait.log);
@@ -189,14 +192,12 @@ void SshTransport::takeTurn(Wait& wait) {
         }
     }
 
-    bool received = false, timedOut = false;
-    if (!reads && !writes) {
+    bool received = false;
+    if (reads || writes) {
+        received = useCarrier(wait, reads, writes, ms);
+    } else {
+        bool timedOut = false;
         wait.semaphore.waitForGreenLight(ms, timedOut, wait.log);
-    } else if (!(received = reads && receive(wait)) && ms > 0 && isUp()) {
-        const auto what = !reads   ? NetSystem::kWritable
-                          : writes ? NetSystem::kReadableOrWritable
-                                   : NetSystem::kReadable;
-        received = m_carrier->wait(what, ms) && reads && receive(wait);
     }
     if (ms == 0) wait.numLooksLeft = received ? wait.numLooksLeft - 1 : 0;
 
@@ -204,6 +205,16 @@ void SshTransport::takeTurn(Wait& wait) {
     wait.isSleeping = false;
     if (reads) m_hasReader = false;
     if (writes) m_hasWriter = false;
+}
+
+// Reads what is there, else waits for the carrier, with the roles that this thread has taken. True when bytes came.
+bool SshTransport::useCarrier(Wait& wait, bool reads, bool writes, unsigned int ms) {
+    if (reads && receive(wait)) return true;
+    if (ms == 0 || !isUp()) return false;
+    auto what = NetSystem::kReadableOrWritable;
+    if (!reads) what = NetSystem::kWritable;
+    if (!writes) what = NetSystem::kReadable;
+    return m_carrier->wait(what, ms) && reads && receive(wait);
 }
 
 // Until all has left that is queued or held back now.
@@ -247,41 +258,52 @@ bool SshTransport::fileNext(Wait& wait) {
     CritSecExitor lock(this);
     if (result == SshPacketReader::kFault) return end(kFailed, m_packetsIn->fault());
     if (!isUp()) return false;
-    if (isIdentified) return (dispatch(payload, wait) || end(kFailed, "Invalid SSH message.")) && isUp();
-    m_serverVersion.setString(line);
-    wakeAll();
+    if (!isIdentified) {
+        m_serverVersion.setString(line);
+        wakeAll();
+        return true;
+    }
+    if (!dispatch(payload, wait)) end(kFailed, "Invalid SSH message.");
+    return isUp();
+}
+
+// Takes the writer's role, and the next bytes into m_sending. False when another thread has it, or all is sent.
+bool SshTransport::beginWriting() {
+    CritSecExitor lock(this);
+    if (m_hasWriter || !numUnsent() || !isUp()) return false;
+    m_hasWriter = true;
+    if (m_sendingOffset == m_sending.getSize()) {
+        m_sending.clear();
+        m_sending.swapData(m_queue);
+        m_sendingOffset = 0;
+    }
     return true;
+}
+
+// Gives the role back. True when this thread is to take it again.
+bool SshTransport::endWriting(Wait& wait, unsigned int numSent, bool isFull) {
+    CritSecExitor lock(this);
+    noteSent(numSent);
+    m_hasWriter = false;
+    if (isFull && wait.needsOutput) return false;  // it will wait for the carrier itself
+    // Handing over keeps one thread from serving all others for ever.
+    const bool isHandedOver = numUnsent() && wakeAnotherSender(wait);
+    return !isHandedOver && !isFull;
 }
 
 // Sends what the carrier takes at once, unless another thread is at it.
 void SshTransport::writeQueued(Wait& wait) {
-    bool isWriter = false, isFull = false;
-    for (unsigned int numSent = 0;;) {
-        {
-            CritSecExitor lock(this);
-            if (isWriter) {
-                noteSent(numSent);
-                m_hasWriter = false;
-                if (isFull && wait.needsOutput) return;
-                // Handing over keeps one thread from serving all others for ever.
-                if ((numUnsent() && wakeAnotherSender(wait)) || isFull) return;
-            }
-            if (m_hasWriter || !numUnsent() || !isUp()) return;
-            m_hasWriter = isWriter = true;
-            if (m_sendingOffset == m_sending.getSize()) {
-                m_sending.clear();
-                m_sending.swapData(m_queue);
-                m_sendingOffset = 0;
-            }
-        }
+    bool goesOn = true;
+    while (goesOn && beginWriting()) {
         const SshBytes bytes(m_sending.getData2() + m_sendingOffset, m_sending.getSize() - m_sendingOffset);
-        numSent = 0;
+        unsigned int numSent = 0;
         const SshCarrier::Outcome outcome = m_carrier->send(bytes, numSent, wait.params.m_progressMonitor, wait.log);
         m_sendingOffset += numSent;
-        isFull = numSent < bytes.size;
-        if (outcome == SshCarrier::kFine) continue;
-        CritSecExitor lock(this);
-        endBy(outcome);
+        if (outcome != SshCarrier::kFine) {
+            CritSecExitor lock(this);
+            endBy(outcome);
+        }
+        goesOn = endWriting(wait, numSent, numSent < bytes.size);
     }
 }
 

@@ -61,7 +61,8 @@ struct Unpacker {
     LogBase& log;
 };
 
-// The layouts, for both directions. The order of the fields is not that of their flags.
+// The layouts, once for both directions: Io is a Packer or an Unpacker. A part is there when its flag is set. The order
+// of the fields is not that of their flags.
 template <typename Io, typename Value>
 bool walkLayout(Io io, int version, Value& a) {
     const auto part = [&](unsigned int flag, auto&... values) {
@@ -89,6 +90,7 @@ bool walkLayout(Io io, int version, Value& a) {
            part(Attr::kExtended, a.m_extensions);
 }
 
+// Unix has the type in four bits above the permissions.
 Attr::Type typeOfMode(unsigned int mode) {
     switch (mode >> 12 & 0xF) {
         case 0x1:

@@ -37,6 +37,15 @@ std::string SFtpNameReader::textOf(SshBytes name) const {
     return isName ? std::string(text.getString(), text.getSize()) : std::string(name.chars(), name.size);
 }
 
+// Null, or what can't be read. Only version 3 has a long name, as "ls -l" shows it.
+static const char* readEntry(SshMessage::Reader& fields, int version, SshBytes& name, SshBytes& longName,
+                             SFtpFileAttr& attrs, LogBase& log) {
+    if (!fields.parseBytes(name)) return "Failed to parse Nth filename in FXP Name message";
+    if (version <= 3 && !fields.parseBytes(longName)) return "Failed to parse Nth long filename in FXP Name message.";
+    if (!attrs.unpackFileAttr(version, fields, log)) return "Failed to unpack Nth ATTRS in FXP Name message.";
+    return nullptr;
+}
+
 bool SFtpNameReader::loadSshFxpName(SshBytes reply, std::vector<_zvSFtpFile>& entries, unsigned int& count,
                                     LogBase& log) const {
     constexpr unsigned int kMostLogged = 256;
@@ -45,11 +54,7 @@ bool SFtpNameReader::loadSshFxpName(SshBytes reply, std::vector<_zvSFtpFile>& en
     for (unsigned int i = 0; i < count; ++i) {
         SshBytes name, longName;
         _zvSFtpFile entry;
-        const char* const fault =
-            !fields.parseBytes(name)                         ? "Failed to parse Nth filename in FXP Name message"
-            : m_version <= 3 && !fields.parseBytes(longName) ? "Failed to parse Nth long filename in FXP Name message."
-            : !entry.m_attrs.unpackFileAttr(m_version, fields, log) ? "Failed to unpack Nth ATTRS in FXP Name message."
-                                                                    : nullptr;
+        const char* const fault = readEntry(fields, m_version, name, longName, entry.m_attrs, log);
         if (fault) {
             log.LogError(fault);
             log.LogDataUint32("index", i);
