@@ -11,6 +11,13 @@ void FtpDataConnection::adopt(Socket2* connection) {
     socket = connection;
 }
 
+// Whether the server has ended its side already, before we have said that the data are over.
+static bool hasEnded(Socket2& socket, DataBuffer& dropped, unsigned int readSize, SocketParams& params, LogBase& log) {
+    if (!socket.pollDataAvailable(params, log)) return false;
+    return !socket.receiveBytes2a(dropped, readSize, ZelvaneSocket::kPollOnce, params, log) &&
+           params.m_connectionClosed;
+}
+
 // A server that closes while something of ours is still unread resets the connection. That shows only to those who read
 // on until the end of TCP, also behind that of TLS.
 FtpDataConnection::End FtpDataConnection::close(unsigned int maxWaitMs, const FtpIo& io) {
@@ -21,9 +28,7 @@ FtpDataConnection::End FtpDataConnection::close(unsigned int maxWaitMs, const Ft
     const SlicedWait wait(maxWaitMs == 0 ? kLongestMs : std::min(maxWaitMs, kLongestMs), nullptr);
     SocketParams params(io.monitor());
     DataBuffer dropped;
-    const bool isEarly = socket->pollDataAvailable(params, io.log) &&
-                         !socket->receiveBytes2a(dropped, kReadSize, ZelvaneSocket::kPollOnce, params, io.log) &&
-                         params.m_connectionClosed;
+    const bool isEarly = hasEnded(*socket, dropped, kReadSize, params, io.log);
     // Some servers answer the farewell only when TCP ends, too.
     const bool hasLeftTls =
         !socket->isTls() || socket->convertFromTls(std::min(wait.leftMs(), kTlsWaitMs), params, io.log);
@@ -34,7 +39,8 @@ FtpDataConnection::End FtpDataConnection::close(unsigned int maxWaitMs, const Ft
     }
     const bool isBroken = socket->getUnderlyingZelvaneSocket2()->wasLost();
     if (hasLeftTls || isBroken) drop();
-    return isBroken ? kBroken : isEarly ? kEarly : kOrderly;
+    if (isBroken) return kBroken;
+    return isEarly ? kEarly : kOrderly;
 }
 
 // Many servers end TLS without a farewell. Those who did so before ours came reset the connection then.

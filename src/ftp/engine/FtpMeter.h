@@ -2,6 +2,8 @@
 
 // For the sources of _zvFtp2 only.
 
+#include "core/log/FailWith.h"
+#include "core/streams/_zvOutput.h"
 #include "core/streams/ZipCRC.h"
 #include "ftp/engine/_zvFtp2.h"
 #include "net/connection/RateMeter.h"
@@ -51,4 +53,22 @@ struct _zvFtp2::Reception {
     bool ended = false;        // all that the server has sent is in the output
     bool stoppedHere = false;  // by what takes the data, such as a full disk
     bool endIsSure = true;     // false where somebody on the way could have cut it off unnoticed
+};
+
+// Passes the data on, and counts them for the reception. Fails when there are too many, or the application aborts.
+class _zvFtp2::CountedOutput : public _zvOutput {
+  public:
+    CountedOutput(_zvOutput& next, Reception& reception) : m_next(next), m_reception(reception) {}
+
+    bool _writeBytes(const char* bytes, unsigned int n, _zvIoParams& params, LogBase& log) override {
+        if (n > m_reception.mostBytes - m_reception.numBytes) return failWith(log, "The server sends too much.");
+        if (!m_next.writeBytes(bytes, n, params, log)) return false;
+        m_reception.numBytes += n;
+        return !m_reception.meter || m_reception.meter->add(bytes, n) ||
+               failWith(log, "The FTP download was aborted in an event callback.");
+    }
+
+  private:
+    _zvOutput& m_next;
+    Reception& m_reception;
 };

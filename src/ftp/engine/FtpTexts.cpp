@@ -32,23 +32,27 @@ bool malformed(const char* error, const char* name, const StringBuffer& reply, L
 // ---- Replies ----
 
 bool parsePasvReply(const StringBuffer& reply, StringBuffer& address, int& port, LogBase& log) {
-    const char* p = reply.findFirstChar('(');
-    if (p) {
-        ++p;
-    } else if ((p = stristr(reply.getString(), "MODE "))) {
-        p += 5;
+    const char* const open = reply.findFirstChar('(');
+    const char* const mode = stristr(reply.getString(), "MODE ");
+    const char* p;
+    if (open) {
+        p = open + 1;
+    } else if (mode) {
+        p = mode + strlen("MODE ");
     } else if (reply.beginsWith("227 ")) {
-        p = reply.getString() + 4;
+        p = reply.getString() + strlen("227 ");
         p += strcspn(p, kDigits);
     } else {
         return malformed("Malformed PASV reply (3)", "ReplyText", reply, log);
     }
 
-    int64_t numbers[6] = {};
+    int64_t numbers[6] = {};  // four of the address, two of the port
     bool ok = true;
     for (int i = 0; ok && i < 6; ++i) {
+        const bool isSeparated = i == 0 || *p == ',';
+        if (i > 0 && isSeparated) ++p;
         p += strspn(p, " ");
-        ok = readNumber(p, 255, numbers[i]) && (i == 5 || *p++ == ',');
+        ok = isSeparated && readNumber(p, 255, numbers[i]);
     }
     port = ok ? static_cast<int>(numbers[4] * 256 + numbers[5]) : 0;
     if (port == 0) return malformed("Malformed PASV reply (4)", "ReplyText", reply, log);
@@ -77,13 +81,15 @@ bool parseEpsvReply(const StringBuffer& reply, int& port, LogBase& log) {
 bool parsePwdReply(const StringBuffer& reply, StringBuffer& path) {
     path.clear();
     const char* const open = reply.findFirstChar('"');
-    const auto ends = [](const char* quote) { return strchr(" \t\r\n", quote[1]) != nullptr; };
-    for (const char* p = open; p && *++p; path.appendChar(*p)) {
-        if (*p != '"' || *++p == '"') continue;
-        if (ends(p - 1)) return true;
-        break;
+    for (const char* p = open ? open + 1 : ""; *p; ++p) {
+        if (*p == '"') {
+            if (p[1] == '\0' || strchr(" \t\r\n", p[1])) return true;
+            if (p[1] != '"') break;
+            ++p;  // a quote in the name is doubled
+        }
+        path.appendChar(*p);
     }
-    // Some servers don't double the quotes in a name. Then the last one ends it.
+    // Some servers don't double it. Then the last one ends the name.
     const char* const close = reply.findLastChar('"');
     path.clear();
     return close > open && path.appendN(open + 1, static_cast<unsigned int>(close - open - 1));
@@ -187,9 +193,11 @@ constexpr Sign kSystems[] = {
 template <size_t N>
 unsigned int quirksOf(const StringBuffer& text, const Sign (&signs)[N]) {
     unsigned int quirks = 0;
-    for (const Sign& sign : signs)
-        if (sign.comparison == kExact ? text.containsSubstring(sign.text) : text.containsSubstringNoCase(sign.text))
-            quirks |= sign.quirks;
+    for (const Sign& sign : signs) {
+        const bool isThere =
+            sign.comparison == kExact ? text.containsSubstring(sign.text) : text.containsSubstringNoCase(sign.text);
+        if (isThere) quirks |= sign.quirks;
+    }
     return quirks;
 }
 
@@ -210,5 +218,7 @@ bool isSecretCommand(const char* line, StringBuffer& word) {
 
 void logCommand(const char* name, const char* line, LogBase& log) {
     StringBuffer word;
-    log.LogData(name, isSecretCommand(line, word) && word.append(" *") ? word.getString() : line);
+    const bool isSecret = isSecretCommand(line, word);
+    word.append(" *");
+    log.LogData(name, isSecret ? word.getString() : line);
 }

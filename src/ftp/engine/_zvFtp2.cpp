@@ -88,6 +88,7 @@ void _zvFtp2::logSession(const char* text) {
 bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const FtpIo& io) {
     LogContextExitor context(io.log, "sendCommand", io.showsSteps());
     io.log.goOn();
+    // `line` is the text, and `bytes` what goes out: names are in the server's charset, and may have others.
     StringBuffer line, given, bytes, shown;
     for (StringBuffer* const text : {&line, &given, &bytes}) text->setSecureBuf(true);
     line.append(command);
@@ -203,8 +204,18 @@ bool _zvFtp2::readNextResponseLine(StringBuffer& line, unsigned int timeoutMs, c
     return true;
 }
 
+// All its lines, since any may have the reason.
+static void logRefusal(const StringBuffer& reply, LogBase& log) {
+    constexpr unsigned int kMostShown = 500;
+    StringBuffer cause("The server has answered: ");
+    cause.append(reply);
+    cause.replaceAllOccurances("\r\n", " ");
+    cause.trim2();
+    log.LogDataSbN("cause", cause, kMostShown);
+}
+
 bool _zvFtp2::readReplyLines(FtpReply& reply, unsigned int timeoutMs, const FtpIo& io) {
-    constexpr unsigned int kMostLogged = 256 * 1024, kMostShown = 500;
+    constexpr unsigned int kMostLogged = 256 * 1024;
     int code = -1;
     for (StringBuffer line; readNextResponseLine(line, timeoutMs, io);) {
         if (reply.text.getSize() > kMostOfAReply || !reply.text.append(line)) {
@@ -221,7 +232,8 @@ bool _zvFtp2::readReplyLines(FtpReply& reply, unsigned int timeoutMs, const FtpI
             io.log.LogError("See the descriptions of the Passive and ForcePortIpAddress properties.");
         }
 
-        if (code < 0 && (code = lineCode) < 0) {
+        if (code < 0) code = lineCode;
+        if (code < 0) {
             io.log.LogError(isShort ? "Invalid 1st response line -- too short."
                                     : "Invalid 1st response line -- no status code.");
             io.log.LogDataSb("responseLine", line);
@@ -231,14 +243,7 @@ bool _zvFtp2::readReplyLines(FtpReply& reply, unsigned int timeoutMs, const FtpI
         if (lineCode != code)
             return failWith(io.log, "Status code in final response line does not match the 1st response line.");
         reply.code = code;
-        if (code >= 400) {
-            // In one of several lines, any may have the reason.
-            StringBuffer cause("The server has answered: ");
-            cause.append(reply.text);
-            cause.replaceAllOccurances("\r\n", " ");
-            cause.trim2();
-            io.log.LogDataSbN("cause", cause, kMostShown);
-        }
+        if (code >= 400) logRefusal(reply.text, io.log);
         return true;
     }
     return false;

@@ -181,6 +181,7 @@ class _zvFtp2 : public FtpSettings {
 
   private:
     class Meter;
+    class CountedOutput;
     struct Reception;
     struct Retrieval;
     enum FileTimeMethod { kNotFoundYet, kByMdtm, kBySiteUtime };
@@ -202,8 +203,8 @@ class _zvFtp2 : public FtpSettings {
     void readRepliesAfterFailedDataConn(const FtpIo& io);
     bool exchange(const char* command, const char* argument, FtpReply& reply, const FtpIo& io);  // any reply will do
     bool simplePathCommandUtf8(const char* command, const char* path, const FtpIo& io, PathRule rule = kExactly);
-    int64_t trustedSize(const char* path,
-                        const FtpIo& io);  // of a binary file; -1 when the server's word proves nothing
+    // Of a binary file; -1 when the server's word proves nothing.
+    int64_t trustedSize(const char* path, const FtpIo& io);
 
     // Connecting and logging in
     void forgetServer();
@@ -254,6 +255,7 @@ class _zvFtp2 : public FtpSettings {
     bool beginUpload(const char* command, FtpUpload& upload, FtpDataConnection& data, const FtpIo& io);
     bool sendAndClose(FtpUpload& upload, FtpDataConnection& data, _zvDataSource& source, Meter& meter, bool& endedEarly,
                       const FtpIo& io);
+    bool readUploadResult(FtpUpload& upload, FtpDataConnection& data, const FtpIo& io);
     bool isStored(const FtpUpload& upload, int64_t size, FtpDataConnection& data, bool endedEarly, const FtpIo& io);
     bool sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& meter, const FtpIo& io);
     bool xcrc(const char* path, unsigned int localCrc, const FtpIo& io);
@@ -282,9 +284,10 @@ class _zvFtp2 : public FtpSettings {
     DataBuffer m_secretKey;
     zvSecureString m_password;
 
-    Socket2* m_controlSocket = nullptr;     // one reference
-    Socket2* m_dataListenSocket = nullptr;  // the same
-    int m_repliesDue = 0;                   // final ones
+    // One reference each. An event handler may disconnect, so who uses one holds another meanwhile.
+    Socket2* m_controlSocket = nullptr;
+    Socket2* m_dataListenSocket = nullptr;
+    int m_repliesDue = 0;  // final ones
     int m_preliminariesInARow = 0;
     unsigned int m_lastNoopTick = 0;
     bool m_brokeBeforeGreeting = false;

@@ -172,7 +172,9 @@ bool _zvFtp2::authTls(bool afterLogin, const FtpIo& io) {
     saveTlsSession();
     m_pbszSent = false;
     m_protLevel = ' ';
-    return afterLogin != isPbszDueAfterLogin(io.log) || sendPbszAndProt(true, io);
+    // Otherwise it follows with the login, or with the first data connection.
+    const bool isPbszDue = afterLogin == isPbszDueAfterLogin(io.log);
+    return !isPbszDue || sendPbszAndProt(true, io);
 }
 
 bool _zvFtp2::clearControlChannel(const FtpIo& io) {
@@ -220,12 +222,18 @@ bool _zvFtp2::checkSendPbszProtp(bool& protectData, const FtpIo& io) {
 
     LogContextExitor context(io.log, "pbsz_protp", io.showsSteps());
     FtpReply reply;
-    if (wanted && !m_pbszSent && !(m_pbszSent = exchange("PBSZ", "0", reply, io))) return false;
+    if (wanted && !m_pbszSent) {
+        m_pbszSent = exchange("PBSZ", "0", reply, io);
+        if (!m_pbszSent) return false;
+    }
     if (!sendProt(wanted, reply, io)) return false;
     const bool isRefused = reply.code / 100 == 5;
     if (insists && (isRefused || reply.says("Fallback")))
         return failWith(io.log, "The server refuses to protect the data, and DataProtection is \"private\".");
-    if (isRefused && !sendProt(protectData = !wanted, reply, io)) return false;
+    if (isRefused) {
+        protectData = !wanted;
+        if (!sendProt(protectData, reply, io)) return false;
+    }
     if (reply.says("Fallback")) protectData = false;
     if (wanted && !protectData) io.log.LogError("Server chooses to fallback to unencrypted channel.");
     return true;

@@ -80,8 +80,10 @@ Socket2* _zvFtp2::setupPassiveDataSocket(const FtpIo& io) {
     StringBuffer address;
     int port = 0;
     if (!askForPassivePort(extended, reply, io)) return nullptr;
-    if (extended)
-        return parseEpsvReply(reply.text, port, io.log) ? dataConnect(m_serverAddress, port, false, io) : nullptr;
+    if (extended) {
+        if (!parseEpsvReply(reply.text, port, io.log)) return nullptr;
+        return dataConnect(m_serverAddress, port, false, io);
+    }
     if (!parsePasvReply(reply.text, address, port, io.log)) return nullptr;
 
     // A server that names another host could have a file sent there, or fetched from there.
@@ -98,14 +100,18 @@ bool _zvFtp2::askForPassivePort(bool& extended, FtpReply& reply, const FtpIo& io
     constexpr unsigned int kPatienceMs = 30000, kPauseMs = 2000;
     const SlicedWait patience(m_idleTimeoutMs ? m_idleTimeoutMs.load() : kPatienceMs, nullptr);
     for (int switchesLeft = 2; exchange(extended ? "EPSV" : "PASV", nullptr, reply, io);) {
-        const bool isRefused = reply.code >= 500 && reply.code != 530;
-        if ((extended ? isRefused : reply.code == 500 && (reply.says("use the EPSV") || reply.says("use EPSV"))) &&
-            switchesLeft-- > 0)
-            m_useEpsv = extended = !extended;
-        else if (reply.code != 421 || !reply.says("Could not create socket"))
+        const bool lacksEpsv = reply.code >= 500 && reply.code != 530;
+        const bool wantsEpsv = reply.code == 500 && (reply.says("use the EPSV") || reply.says("use EPSV"));
+        const bool wantsOther = extended ? lacksEpsv : wantsEpsv;
+        if (wantsOther && switchesLeft > 0) {
+            --switchesLeft;
+            extended = !extended;
+            m_useEpsv = extended;
+        } else if (reply.code != 421 || !reply.says("Could not create socket")) {
             return reply.isSuccess();
-        else if (!io.pause(kPauseMs) || patience.isOver())
+        } else if (!io.pause(kPauseMs) || patience.isOver()) {
             break;
+        }
     }
     return false;
 }
@@ -134,6 +140,7 @@ Socket2* _zvFtp2::connectToPasvAddress(const StringBuffer& named, int port, cons
     return dataConnect(m_serverAddress, port, false, io);
 }
 
+// A probe may fail, and so isn't tried twice.
 Socket2* _zvFtp2::dataConnect(const StringBuffer& host, int port, bool probe, const FtpIo& io) {
     Socket2* const socket = Socket2::createNewSocket2();
     const RefCountedObjectOwner held(socket);
@@ -146,9 +153,11 @@ Socket2* _zvFtp2::dataConnect(const StringBuffer& host, int port, bool probe, co
         io.log.LogDataBool("dataConnectSuccess", ok);
         return ok;
     };
-    if (!socket || (!attempt("dataConnect", io.showsSteps()) &&
-                    (!io.quiet || probe || io.isAborted() || !attempt("dataConnectRetry", true))))
-        return nullptr;
+    if (!socket) return nullptr;
+    if (!attempt("dataConnect", io.showsSteps())) {
+        const bool mayRetry = io.quiet && !probe && !io.isAborted();
+        if (!mayRetry || !attempt("dataConnectRetry", true)) return nullptr;
+    }
     m_hadDataConnection = true;
     socket->incRefCount();
     return socket;
@@ -177,24 +186,25 @@ bool _zvFtp2::listenForData(bool ipv6, const FtpIo& io) {
             late.adopt(acceptWaiting(*m_dataListenSocket, io));
         return true;
     }
-    if (!(m_dataListenSocket = Socket2::createNewSocket2())) return false;
+    m_dataListenSocket = Socket2::createNewSocket2();
+    if (!m_dataListenSocket) return false;
     m_dataListenSocket->incRefCount();
 
     _clsTls& options = io.options;
     const StringBuffer forced = forcedPortAddress();
-    const Temporarily<StringBuffer> address(options.m_clientIpAddress, m_bindToForcePortIp && forced.getSize() > 0
-                                                                           ? forced
-                                                                           : StringBuffer(options.m_clientIpAddress));
+    StringBuffer own(options.m_clientIpAddress);
+    if (m_bindToForcePortIp && forced.getSize() > 0) own = forced;
+    const Temporarily<StringBuffer> address(options.m_clientIpAddress, own);
     const Temporarily<int> anyPort(options.m_clientPort, 0);
     const Temporarily<bool> family(options.m_preferIpv6, ipv6);
     const int first = m_activePortRangeStart, last = m_activePortRangeEnd;
     io.logStep(first ? "Using application defined Active port range."
                      : "Using ephemeral port range for Active data connection.");
+    const bool isRange = first && last && last != first;
     int port = 0;
     const bool ok =
-        first && last && last != first
-            ? m_dataListenSocket->NewSocketAndListenAtPortRange(options, first, last, kBacklog, port, io.log)
-            : m_dataListenSocket->NewSocketAndListenAtPort(options, first, io.log);
+        isRange ? m_dataListenSocket->NewSocketAndListenAtPortRange(options, first, last, kBacklog, port, io.log)
+                : m_dataListenSocket->NewSocketAndListenAtPort(options, first, io.log);
     if (!ok) releaseListenSocket(true);
     return ok;
 }
@@ -269,8 +279,12 @@ bool _zvFtp2::waitBesideControl(Socket2& socket, unsigned int maxWaitMs, bool& s
         !set.fdSetSelect(maxWaitMs, true, io.log, count, io.monitor()))
         return false;
     socketIsReady = socket.isFdSet(set);
-    if (count == 0) (io.isAborted() ? io.params.m_aborted : io.params.m_timedOut) = true;
-    return count > 0;
+    if (count > 0) return true;
+    if (io.isAborted())
+        io.params.m_aborted = true;
+    else
+        io.params.m_timedOut = true;
+    return false;
 }
 
 // Whoever else connects would get the upload, or supply the download.
@@ -336,7 +350,8 @@ bool _zvFtp2::convertDataConnToSsl(FtpDataConnection& data, const FtpIo& io) {
     const bool stepsDown = m_tls12Workaround && hasQuirk(kMayFailWithTls12) &&
                            (protocol == kAny || (protocol >= kFromSsl30 && protocol <= kFromTls11));
     if (stepsDown) io.logStep("Using TLS 1.0 for Micrsoft FTP server.");
-    const Temporarily<int> version(protocol, stepsDown ? kOnlyTls10 : +protocol);
+    const int usual = protocol;
+    const Temporarily<int> version(protocol, stepsDown ? kOnlyTls10 : usual);
     const Temporarily<bool> briefly(io.options.m_quietServerHello, io.quiet);
 
     // A copy, since a handshake that fails spoils what it was offered.
@@ -367,14 +382,15 @@ bool _zvFtp2::readFinalReply(FtpDataConnection& data, const FtpIo& io, bool serv
     const bool aborted = io.isAborted();
     SocketParams unwatched(nullptr);
     const FtpIo reading{io.options, aborted ? unwatched : io.params, io.log, io.quiet};
-    const unsigned int mostMs = aborted ? kAfterAbortMs : serverBrokeOff ? kAfterBreakMs : 0;
+    unsigned int waitMs = m_idleTimeoutMs;
+    if (serverBrokeOff) waitMs = idleTimeoutUpTo(kAfterBreakMs);
+    if (aborted) waitMs = idleTimeoutUpTo(kAfterAbortMs);
     FtpReply& chosen = data.finalReply;
     for (FtpReply reply; m_repliesDue > 0;) {
-        if (!readReply(reply, mostMs ? idleTimeoutUpTo(mostMs) : m_idleTimeoutMs.load(), reading)) return false;
+        if (!readReply(reply, waitMs, reading)) return false;
         if (reply.isPreliminary()) continue;
-        if (chosen.code == 0 ||
-            (mayAnswerNoop(chosen.code) && (!mayAnswerNoop(reply.code) || reply.code > chosen.code)))
-            chosen = reply;
+        const bool isBetter = mayAnswerNoop(chosen.code) && (!mayAnswerNoop(reply.code) || reply.code > chosen.code);
+        if (chosen.code == 0 || isBetter) chosen = reply;
     }
     return chosen.code != 0;
 }

@@ -26,19 +26,13 @@ struct _zvFtp2::Retrieval {
 
 // ---- Receiving ----
 
+static const char* readFailure(const SocketParams& params) {
+    if (params.m_aborted) return "Data read aborted by application";
+    return params.m_timedOut ? "Timeout while receiving data to output." : "Data read fatal error.";
+}
+
 void _zvFtp2::receiveData(FtpDataConnection& data, _zvOutput& output, Reception& reception, const FtpIo& io) {
-    struct Counter : _zvOutput {
-        Counter(_zvOutput& next, Reception& counted) : output(next), reception(counted) {}
-        bool _writeBytes(const char* bytes, unsigned int n, _zvIoParams& params, LogBase& log) override {
-            if (n > reception.mostBytes - reception.numBytes) return failWith(log, "The server sends too much.");
-            if (!output.writeBytes(bytes, n, params, log)) return false;
-            reception.numBytes += n;
-            return !reception.meter || reception.meter->add(bytes, n) ||
-                   failWith(log, "The FTP download was aborted in an event callback.");
-        }
-        _zvOutput& output;
-        Reception& reception;
-    } counter(output, reception);
+    CountedOutput counter(output, reception);
     InflateState inflater(InflateDecoder::kZlib);
     inflater.m_checksum = InflateState::kAdler32;
 
@@ -53,16 +47,15 @@ void _zvFtp2::receiveData(FtpDataConnection& data, _zvOutput& output, Reception&
         notified = data.isProtected && params.m_tlsCloseNotifyReceived && !params.m_fatalError && !params.m_aborted;
         if (!received && params.m_connectionClosed && !params.m_fatalError) break;
         if (!received) {
-            io.log.LogError(params.m_aborted    ? "Data read aborted by application"
-                            : params.m_timedOut ? "Timeout while receiving data to output."
-                                                : "Data read fatal error.");
+            io.log.LogError(readFailure(params));
             return params.logSocketResults("ftpReceiveToOutput", io.log);
         }
         anyCame = true;
         unsigned int bytesLeft = 0;
-        if (!(m_modeZActive
-                  ? inflater.inflateBlock(chunk.getData2(), chunk.getSize(), bytesLeft, counter, params, io.log)
-                  : counter.writeDb(chunk, params, io.log))) {
+        const bool isTaken =
+            m_modeZActive ? inflater.inflateBlock(chunk.getData2(), chunk.getSize(), bytesLeft, counter, params, io.log)
+                          : counter.writeDb(chunk, params, io.log);
+        if (!isTaken) {
             reception.stoppedHere = true;
             io.log.LogError(io.isAborted() ? "Data read aborted by application"
                                            : "Failed to send received data to output.");
@@ -80,12 +73,12 @@ void _zvFtp2::receiveData(FtpDataConnection& data, _zvOutput& output, Reception&
 // A server that has announced 0 bytes may never close the connection, or may send some after all.
 bool _zvFtp2::staysEmpty(FtpDataConnection& data, const FtpIo& io) {
     constexpr unsigned int kLongestMs = 360000, kGraceMs = 500;
-    bool dataIsReady = false;
-    if (m_repliesDue > 0 &&
-        (!waitBesideControl(*data.socket, m_receiveTimeoutMs ? m_receiveTimeoutMs.load() : kLongestMs, dataIsReady,
-                            io) ||
-         dataIsReady || !readFinalReply(data, io)))
-        return false;
+    if (m_repliesDue > 0) {
+        const unsigned int waitMs = m_receiveTimeoutMs ? m_receiveTimeoutMs.load() : kLongestMs;
+        bool dataIsReady = false;
+        if (!waitBesideControl(*data.socket, waitMs, dataIsReady, io) || dataIsReady) return false;
+        if (!readFinalReply(data, io)) return false;
+    }
     const MutedLog muted(io.log, true);
     return !data.socket->waitForDataHB(kGraceMs, io.params, io.log) && io.params.hasOnlyTimeout();
 }
@@ -195,10 +188,14 @@ void _zvFtp2::initDownloadProgress(Retrieval& retrieval, const FtpReply& reply, 
     m_tellsSizes = size.bytes >= 0 && size.isExact && m_typeIsBinary && m_listingFormat != FtpListing::kOpenVms;
     retrieval.expected = std::max(m_tellsSizes ? rest(size.bytes) : -1, rest(retrieval.size));
 
-    retrieval.total = size.bytes > 0           ? size.bytes
-                      : retrieval.size >= 0    ? retrieval.size
-                      : download.sizeHint >= 0 ? download.sizeHint
-                                               : m_progressMonSize.load();
+    if (size.bytes > 0)
+        retrieval.total = size.bytes;
+    else if (retrieval.size >= 0)
+        retrieval.total = retrieval.size;
+    else if (download.sizeHint >= 0)
+        retrieval.total = download.sizeHint;
+    else
+        retrieval.total = m_progressMonSize;
     if (retrieval.total <= 0 && size.bytes < 0 && io.log.m_verboseLogging) {
         LogContextExitor context(io.log, "NoPercentCompleteEventsPossible");
         io.log.LogInfo("The remote file size is not known.");
@@ -225,19 +222,21 @@ bool _zvFtp2::downloadToOutput2(Retrieval& retrieval, const FtpIo& io) {
     }
     retrieval.addressInUse = false;
     initDownloadProgress(retrieval, data.firstReply, io);
-    _zvOutput* const output =
-        convertDataConnToSsl(data, io) ? download.target.open(retrieval.expected, io.log) : nullptr;
+    _zvOutput* output = nullptr;
+    if (convertDataConnToSsl(data, io)) output = download.target.open(retrieval.expected, io.log);
     if (!output) {
         data.reset();
         return false;
     }
-    const bool complete = download.target.close(receiveFile(retrieval, data, *output, io), io.log);
+    const bool received = receiveFile(retrieval, data, *output, io);
+    const bool complete = download.target.close(received, io.log);
     m_partialTransfer = !complete;
     return complete;
 }
 
 bool _zvFtp2::downloadToOutput(FtpDownload& download, const FtpIo& io) {
     constexpr unsigned int kOnlyRetryAfterMs = 50, kRetryAfterMs = 5000;
+    const unsigned int pauseMs = download.mostAttempts == 2 ? kOnlyRetryAfterMs : kRetryAfterMs;
     m_partialTransfer = false;
     if (!checkConnected(io.log)) return false;
     Retrieval retrieval{download, download.remotePath};
@@ -251,9 +250,7 @@ bool _zvFtp2::downloadToOutput(FtpDownload& download, const FtpIo& io) {
     const UncountedTraffic uncounted(io.monitor());
     retrieval.countsProgress = uncounted.wasCounted();
     for (int attempt = 1; !downloadToOutput2(retrieval, io); ++attempt) {
-        if (!retrieval.addressInUse || attempt >= download.mostAttempts ||
-            !io.pause(download.mostAttempts == 2 ? kOnlyRetryAfterMs : kRetryAfterMs))
-            return false;
+        if (!retrieval.addressInUse || attempt >= download.mostAttempts || !io.pause(pauseMs)) return false;
         io.log.LogInfo("Retrying because problem may be temporary.");
     }
     return true;

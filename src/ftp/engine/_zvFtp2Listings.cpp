@@ -132,7 +132,10 @@ bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const 
         return appendLines(text, m_dirListingCharset.copy().getString(), *textOnly);
     }
     const bool ok = parseListing(command, argument, pattern, text, io);
-    ok ? rememberNames() : m_listing.clear();
+    if (ok)
+        rememberNames();
+    else
+        m_listing.clear();
     m_dirCacheFresh = ok;
     return ok;
 }
@@ -153,10 +156,9 @@ bool _zvFtp2::listByPattern(const char* given, StringBuffer* textOnly, const Ftp
         io.log.LogInfo("Hint: It may be necessary to omit the leading / character in the pattern...");
 
     const bool isWhole = isWholeListing(pattern.getString());
-    const char* const argument = hasQuirk(kListsWithoutArgument)                ? ""
-                                 : pattern.equals("*") && hasQuirk(kListsByDot) ? "."
-                                 : isWhole                                      ? ""
-                                                                                : pattern.getString();
+    const char* argument = isWhole ? "" : pattern.getString();
+    if (hasQuirk(kListsByDot) && pattern.equals("*")) argument = ".";
+    if (hasQuirk(kListsWithoutArgument)) argument = "";
     FtpReply reply;
     const bool triesMlsd = isWhole && !textOnly && m_supportsMlsd && m_allowMlsd;
     if (triesMlsd && fetchDirListing2("MLSD", argument, pattern.getString(), nullptr, reply, io)) return true;
@@ -237,8 +239,9 @@ bool _zvFtp2::fetchWholeDir(const FtpIo& io) {
     FtpListing shown;
     shown.take(m_listing);
     const MutedLog muted(io.log, true);
-    m_listOptionA = fetchAll() && showsItself() ? kUnderstood : kUnknown;
-    if (m_listOptionA == kUnknown) m_listing.take(shown);
+    const bool isUnderstood = fetchAll() && showsItself();
+    m_listOptionA = isUnderstood ? kUnderstood : kUnknown;
+    if (!isUnderstood) m_listing.take(shown);
     return !io.params.hasAnyError();
 }
 

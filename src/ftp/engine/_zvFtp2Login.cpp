@@ -29,9 +29,9 @@ bool answerChallenge(const FtpReply& reply, XString& password, LogBase& log) {
     log.LogDataLong("OtpCount", count);
     log.LogDataSb("OtpSeed", seed);
     log.LogInfo("Using OTP...");
-    const char* const hash = algorithm.equalsIgnoreCase("otp-sha1")  ? "sha1"
-                             : algorithm.equalsIgnoreCase("otp-md4") ? "md4"
-                                                                     : "md5";
+    const char* hash = "md5";
+    if (algorithm.equalsIgnoreCase("otp-sha1")) hash = "sha1";
+    if (algorithm.equalsIgnoreCase("otp-md4")) hash = "md4";
     StringBuffer answer;
     answer.setSecureBuf(true);
     OneTimePassword::calculateOtp(password.getAnsi(), seed.getString(), count, hash, answer);

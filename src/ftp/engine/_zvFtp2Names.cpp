@@ -37,9 +37,8 @@ bool _zvFtp2::appendPathForServer(const StringBuffer& path, StringBuffer& bytes)
     const StringBuffer charset = m_commandCharset.copy();
     return appendPathByNames(path, bytes, [&](const StringBuffer& name, StringBuffer& out) {
         StringBuffer known;
-        return m_listedNames.hashLookupString(name.getString(), known)
-                   ? out.append(known)
-                   : appendNameBytes(name, charset.getString(), out);
+        if (m_listedNames.hashLookupString(name.getString(), known)) return out.append(known);
+        return appendNameBytes(name, charset.getString(), out);
     });
 }
 
@@ -48,9 +47,8 @@ bool _zvFtp2::appendPathFromServer(const StringBuffer& bytes, StringBuffer& path
     return appendPathByNames(bytes, path, [&](const StringBuffer& name, StringBuffer& out) {
         StringBuffer shown, known;
         appendNameText(name, listed.getString(), shown);
-        return m_listedNames.hashLookupString(shown.getString(), known) && known.equals(name)
-                   ? out.append(shown)
-                   : appendNameText(name, sent.getString(), out);
+        const bool wasListed = m_listedNames.hashLookupString(shown.getString(), known) && known.equals(name);
+        return wasListed ? out.append(shown) : appendNameText(name, sent.getString(), out);
     });
 }
 

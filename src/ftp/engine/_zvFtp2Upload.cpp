@@ -59,7 +59,8 @@ bool _zvFtp2::sendUploadFileData(Socket2& socket, _zvDataSource& source, Meter& 
             plain.borrowData(chunk, n);
             if (n > 0 && !deflater.zlibMoreCompress(plain, false, packed, io.log, nullptr)) return false;
         }
-        if (!(m_modeZActive ? send(packed.getData2(), packed.getSize()) : send(chunk, n))) return false;
+        const bool isSent = m_modeZActive ? send(packed.getData2(), packed.getSize()) : send(chunk, n);
+        if (!isSent) return false;
         packed.clear();
         if (!meter.add(chunk, n) || io.isAborted())
             return failWith(io.log, "The FTP upload was aborted in an event callback.");
@@ -145,6 +146,26 @@ bool _zvFtp2::setupResumeUpload(const char* remotePath, int64_t size, int64_t& o
            failWith(io.log, "Aborted by application");
 }
 
+// Reads the server's last word on an upload. True when it says that it has the file.
+bool _zvFtp2::readUploadResult(FtpUpload& upload, FtpDataConnection& data, const FtpIo& io) {
+    io.tell("PutFile", "Reading final reply.");
+    bool answered;
+    {
+        const MutedLog muted(io.log, io.isAborted());  // the server knows only that something is amiss
+        answered = readFinalReply(data, io, upload.peerReset);
+    }
+    upload.finalCode = data.finalReply.code;
+    if (!answered && upload.peerReset)
+        io.log.LogData("cause",
+                       "The server has broken off the upload without a reason, as some do when a disk is full.");
+    if (!answered && io.params.hasOnlyTimeout() && !io.isAborted()) {
+        io.log.LogError("Closing the control connection...");
+        releaseControlSocket();
+    }
+    if (answered && !data.finalReply.isSuccess()) io.log.LogDataSb("statusReply", data.finalReply.text);
+    return answered && data.finalReply.isSuccess();
+}
+
 bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int64_t size, const FtpIo& io) {
     LogContextExitor context(io.log, "uploadFromDataSource", io.showsSteps());
     upload.finalCode = 0;
@@ -169,27 +190,15 @@ bool _zvFtp2::uploadFromDataSource(FtpUpload& upload, _zvDataSource& source, int
     const int64_t before = m_sent.bytes;
     FtpDataConnection data;
     if (!beginUpload(upload.append || offset >= 0 ? "APPE" : "STOR", upload, data, io)) return false;
-    bool sent = false, endedEarly = false, answered;
+    bool sent = false, endedEarly = false, accepted;
     {
         Meter meter(*this, m_sent, std::max<int64_t>(offset, 0), size, uncounted.wasCounted(), io);
         meter.crc = checked;
         if (data.latestReply().code < 300) sent = sendAndClose(upload, data, source, meter, endedEarly, io);
         if (!sent) data.reset();
-        io.tell("PutFile", "Reading final reply.");
-        // The server knows only that something is amiss.
-        const MutedLog muted(io.log, io.isAborted());
-        answered = readFinalReply(data, io, upload.peerReset);
+        accepted = readUploadResult(upload, data, io);
     }
-    if (!answered && upload.peerReset)
-        io.log.LogData("cause",
-                       "The server has broken off the upload without a reason, as some do when a disk is full.");
-    upload.finalCode = data.finalReply.code;
-    if (!answered && io.params.hasOnlyTimeout() && !io.isAborted()) {
-        io.log.LogError("Closing the control connection...");
-        releaseControlSocket();
-    }
-    if (answered && !data.finalReply.isSuccess()) io.log.LogDataSb("statusReply", data.finalReply.text);
-    if (!sent || !answered || !data.finalReply.isSuccess()) return false;
+    if (!sent || !accepted) return false;
     if (io.showsSteps()) {
         io.log.LogDataLong("uploadRate", m_sent.bytesPerSec);
         io.log.LogDataInt64("cumulativeNumBytesSent", m_sent.bytes);

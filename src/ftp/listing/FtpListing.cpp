@@ -33,10 +33,12 @@ void FtpListing::add(const FtpEntry& entry, const Texts& texts) {
     Record added{entry, {}};
     for (int i = 0; i < kNumFields; ++i) {
         added.offsets[i] = m_texts.getSize();
-        if (!(isAscii(fields[i]) ? m_texts.append(fields[i].data(), static_cast<unsigned int>(fields[i].size()))
-                                 : m_texts.append(read(fields[i]))) ||
-            !m_texts.appendChar(0))
-            return;
+        if (isAscii(fields[i]))
+            m_texts.append(fields[i].data(), static_cast<unsigned int>(fields[i].size()));
+        else
+            m_texts.append(read(fields[i]));
+        m_texts.appendChar(0);
+        if (m_texts.isIncomplete()) return;
     }
     m_records.append(&added, sizeof added);
 }

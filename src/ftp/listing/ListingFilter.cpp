@@ -6,6 +6,8 @@
 #include "core/strings/StringBuffer.h"
 #include "ftp/listing/ListingText.h"
 
+// Where the name doesn't go on as the pattern does, the last '*' takes one more character, and all behind it is tried
+// again. An earlier one never has to.
 bool matchesListPattern(const char* name, const char* pattern) {
     const char *afterStar = nullptr, *retryAt = nullptr;
     while (*name) {
@@ -14,7 +16,8 @@ bool matchesListPattern(const char* name, const char* pattern) {
             retryAt = name;
         } else if (*pattern == '?') {
             ++pattern;
-            while ((*++name & 0xC0) == 0x80) continue;
+            ++name;
+            while ((*name & 0xC0) == 0x80) ++name;  // the rest of a character in UTF-8
         } else if (*pattern == *name) {
             ++pattern;
             ++name;
@@ -42,7 +45,10 @@ bool keepMatchingLines(bool areNames, const ListingOptions& options, StringBuffe
         FtpListing entries;
         line.clear();
         if (!line.appendN(rest, static_cast<unsigned int>(length + (rest[length] != 0)))) return false;
-        areNames ? parseNlstEntries(line, options, entries, quiet) : populateDirEntries(line, options, entries, quiet);
+        if (areNames)
+            parseNlstEntries(line, options, entries, quiet);
+        else
+            populateDirEntries(line, options, entries, quiet);
         const bool isKnown = areNames || entries.m_format == FtpListing::kUnix;
         if (isKnown && entries.size() > 0 && !kept.append(line)) return false;
     }

@@ -85,10 +85,9 @@ bool isType_as400(Lines& lines, LogBase&) {
         const Fields fields = fieldsOf(lines[i]);
         if (fields.empty() || begins(lines[i], "250")) continue;
         if (fields.size() >= 5 && has(lines[i], fields.size() == 5 ? "*DOC" : "*STMF")) return true;
-        const bool passes = fields.size() == 3 ? fields[1] == "*MEM"
-                            : fields.size() > 5
-                                ? hasAny(fields[2], {"/", "."}) && has(fields[3], ":")
-                                : fields.size() == 5 && has(fields[2], ":");  // no "No such file or directory"
+        bool passes = fields.size() == 5 && has(fields[2], ":");  // no "No such file or directory"
+        if (fields.size() == 3) passes = fields[1] == "*MEM";
+        if (fields.size() > 5) passes = hasAny(fields[2], {"/", "."}) && has(fields[3], ":");
         if (!passes) return false;
     }
     return true;

@@ -118,14 +118,17 @@ bool scan(Text text, const char* form, std::initializer_list<int*> numbers) {
 }
 
 int monthStrToNum(Text month) {
-    const auto letter = [month](size_t i) { return i < month.size() ? month[i] | 0x20 : 0; };
+    constexpr char kLowerCase = 0x20;
+    const auto letter = [month](size_t i) { return i < month.size() ? month[i] | kLowerCase : 0; };
     switch (letter(0)) {
-        case 'j':
-            return letter(1) != 'u' ? 1 : letter(2) == 'n' ? 6 : 7;
+        case 'j':  // "jan", "jun", "jul"
+            if (letter(1) != 'u') return 1;
+            return letter(2) == 'n' ? 6 : 7;
         case 'f':
             return 2;
-        case 'm':
-            return letter(1) != 'a' ? 1 : letter(2) == 'i' || letter(2) == 'y' ? 5 : 3;
+        case 'm':  // "mar", "may", "mai"
+            if (letter(1) != 'a') return 1;
+            return letter(2) == 'i' || letter(2) == 'y' ? 5 : 3;
         case 'a':
             return letter(1) == 'u' ? 8 : 4;
         case 's':
@@ -157,7 +160,12 @@ void Time::setTimeOfDay(Text text, const char* form) {
     if (!scan(text, form, {&hour, &minute, &second})) dropTimeOfDay();
 }
 
-void Time::addCentury(int lastYearAfter2000) { year += year <= lastYearAfter2000 ? 2000 : year <= 99 ? 1900 : 0; }
+void Time::addCentury(int lastYearAfter2000) {
+    if (year <= lastYearAfter2000)
+        year += 2000;
+    else if (year <= 99)
+        year += 1900;
+}
 
 ZelvaneFileTime Time::asUtc() const {
     ZelvaneFileTime time;

@@ -8,15 +8,29 @@
 
 static constexpr char kDeclaration[] = "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\r\n";
 
+// What stands for the character in XML; null for itself.
+static const char* escapeOf(char c, bool inAttribute) {
+    switch (c) {
+        case '&':
+            return "&amp;";
+        case '<':
+            return "&lt;";
+        case '>':
+            return "&gt;";
+        case '"':
+            return inAttribute ? "&quot;" : nullptr;
+        default:
+            return static_cast<unsigned char>(c) < ' ' ? "\xEF\xBF\xBD" : nullptr;
+    }
+}
+
 void appendNameAsXml(const char* name, bool inAttribute, StringBuffer& out) {
     for (; *name; ++name) {
-        const char* const other = *name == '&'                              ? "&amp;"
-                                  : *name == '<'                            ? "&lt;"
-                                  : *name == '>'                            ? "&gt;"
-                                  : *name == '"' && inAttribute             ? "&quot;"
-                                  : static_cast<unsigned char>(*name) < ' ' ? "\xEF\xBF\xBD"
-                                                                            : nullptr;
-        other ? out.append(other) : out.appendChar(*name);
+        const char* const escape = escapeOf(*name, inAttribute);
+        if (escape)
+            out.append(escape);
+        else
+            out.appendChar(*name);
     }
 }
 

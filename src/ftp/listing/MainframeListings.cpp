@@ -55,7 +55,8 @@ void populateFromAs400(Parse& parse) {
         }
         const Fields f = fieldsOf(line);
         if (f.size() != 3 && f.size() < 5) continue;
-        const size_t type = f.size() == 3 ? 1 : f.size() == 5 ? 3 : 4;
+        size_t type = f.size() == 5 ? 3 : 4;  // the index of "*STMF" or "*MEM"
+        if (f.size() == 3) type = 1;
         FtpEntry entry;
         Time time = parse.now;
         if (f.size() == 3) {

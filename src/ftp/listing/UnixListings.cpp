@@ -34,8 +34,25 @@ Fields dateFieldsOf(Text line) {
     return fields;
 }
 
+// The first letters of a month in lower case, with a '?' for those outside ASCII, which depend on the charset: "m?r"
+// for "Mär". But 'ú' is a 'u', or Hungary's June, "jún", would be Austria's January, "jän". Its last byte is 0xFA in
+// Latin-1 and 0xBA in UTF-8.
+std::string lettersOf(Text word, size_t most) {
+    constexpr char kLowBits = 0x1F;
+    std::string letters;
+    for (size_t i = 0; i < word.size() && letters.size() < most; ++i) {
+        if (isAscii(word[i])) {
+            letters += static_cast<char>(word[i] | 0x20);
+            continue;
+        }
+        if (letters.empty() || letters.back() != '?') letters += '?';
+        if ((word[i] & kLowBits) == ('\xFA' & kLowBits)) letters.back() = 'u';
+    }
+    return letters;
+}
+
 // In English, German, Dutch, Danish, Norwegian, Swedish, French, Spanish, Portuguese, Italian and Hungarian; 0 for
-// other words. Letters outside ASCII are a '?', since they depend on the charset.
+// other words.
 int monthOf(Text word) {
     static constexpr Text kMonths[] = {
         "jan j?n ene gen",
@@ -52,25 +69,20 @@ int monthOf(Text word) {
         "dec dez dic des d?c",
     };
     constexpr size_t kSize = 3;
-    std::string start;
-    for (size_t i = 0; i < word.size() && start.size() <= kSize; ++i) {
-        if (isAscii(word[i]))
-            start += static_cast<char>(word[i] | 0x20);
-        else if (start.empty() || start.back() != '?')
-            start += '?';
-        // But for the one that makes a June of a January, in UTF-8 as in Latin-1.
-        if (!isAscii(word[i]) && (word[i] & 0x1F) == ('\xFA' & 0x1F)) start.back() = 'u';
-    }
-    start = start == "juin" ? "jun" : start.substr(0, kSize);
+    std::string start = lettersOf(word, kSize + 1);
+    if (start == "juin") start = "jun";  // the July of others begins with "jui"
+    start.resize(std::min(start.size(), kSize));
     for (int month = 1; month <= 12; ++month)
-        if (start.size() >= kSize && has(kMonths[month - 1], start)) return month;
-    return isMarkedNumber(word, 1) || isMarkedNumber(word, 2) ? static_cast<int>(numberIn(word)) : 0;
+        if (start.size() == kSize && has(kMonths[month - 1], start)) return month;
+    const bool isNumber = isMarkedNumber(word, 1) || isMarkedNumber(word, 2);
+    return isNumber ? static_cast<int>(numberIn(word)) : 0;
 }
 
 bool isDay(Text text) {
     const int64_t day = numberIn(text);
-    return day >= 1 && day <= 31 &&
-           (text.size() == (day > 9 || text[0] == '0' ? 2 : 1) || isMarkedNumber(text, 1) || isMarkedNumber(text, 2));
+    if (day < 1 || day > 31) return false;
+    const size_t numDigits = day > 9 || text[0] == '0' ? 2 : 1;
+    return text.size() == numDigits || isMarkedNumber(text, 1) || isMarkedNumber(text, 2);
 }
 
 bool isTimeOfDay(Text text) { return !text.empty() && isDigit(text[0]) && has(text, ":"); }
@@ -107,8 +119,8 @@ class UnixLine {
     int64_t size() const { return numberIn(m_fields[m_date - 1]); }
     void readOwners(Text& owner, Text& group) const {
         const size_t first = isDigit(m_fields[1][0]) || m_fields[1] == "folder" ? 2 : 1;
-        // Of a device, the size is two numbers.
-        const size_t end = m_date - 1 - (m_date > 2 && ends(m_fields[m_date - 2], ","));
+        size_t end = m_date - 1;                                   // the size
+        if (m_date > 2 && ends(m_fields[m_date - 2], ",")) --end;  // of a device, two numbers
         if (first >= end) return;
         const size_t start = positionOf(m_fields[first]);
         owner = m_line.substr(start, positionOf(m_fields[end - 1]) + m_fields[end - 1].size() - start);
@@ -125,23 +137,30 @@ class UnixLine {
     size_t positionOf(Text field) const { return static_cast<size_t>(field.data() - m_line.data()); }
     Text field(size_t index) const { return index < m_fields.size() ? m_fields[index] : Text(); }
 
-    // "2019-03-20", perhaps with "14:05" or "14:05:09.123 +0100"; "03-20 14:05"; "20.03.2019"; "03/20/2019"; and
-    // "20.12. 14:05" or "20.12. 2019".
+    // "2019-03-20", "2019/03/20", "03/20/2019" or "20.03.2019".
+    static bool readWholeDate(Text date, Time& time) {
+        if (isDateOf(date, '-')) return scan(date, "4-2-2", {&time.year, &time.month, &time.day});
+        if (isDateOf(date, '/'))
+            return scan(date, "4/2/2", {&time.year, &time.month, &time.day}) ||
+                   scan(date, "2/2/4", {&time.month, &time.day, &time.year});
+        return isDateOf(date, '.') && scan(date, "2.2.4", {&time.day, &time.month, &time.year});
+    }
+    // "03-20 14:05", "20.12. 14:05" or "20.12. 2019".
+    static bool readMonthAndDay(Text date, Text next, Time& time) {
+        if (date.size() == 5 && isTimeOfDay(next) && scan(date, "2-2", {&time.month, &time.day})) return true;
+        return ends(date, ".") && isTimeOrYear(next) && scan(date, "2.2.", {&time.day, &time.month});
+    }
+    // Either of them; behind a whole date there may be "14:05" or "14:05:09.123 +0100".
     bool readNumbers(const Parse& parse) {
         const Text date = field(m_date), next = field(m_date + 1);
         m_behind = m_date + 1;
         time = Time();
-        if ((date.size() == 5 && isTimeOfDay(next) && scan(date, "2-2", {&time.month, &time.day})) ||
-            (ends(date, ".") && isTimeOrYear(next) && scan(date, "2.2.", {&time.day, &time.month}))) {
+        if (readMonthAndDay(date, next, time)) {
             ++m_behind;
             time = parse.unixTime(time.month, time.day, next);
             return true;
         }
-        if (!(isDateOf(date, '-') && scan(date, "4-2-2", {&time.year, &time.month, &time.day})) &&
-            !(isDateOf(date, '/') && (scan(date, "4/2/2", {&time.year, &time.month, &time.day}) ||
-                                      scan(date, "2/2/4", {&time.month, &time.day, &time.year}))) &&
-            !(isDateOf(date, '.') && scan(date, "2.2.4", {&time.day, &time.month, &time.year})))
-            return false;
+        if (!readWholeDate(date, time)) return false;
         time.dropTimeOfDay();
         if (!isTimeOfDay(next)) return true;
         ++m_behind;
@@ -155,7 +174,8 @@ class UnixLine {
         m_behind = m_date + 3;
         // With another time or year behind the day, a leading one is the size.
         const bool yearFirst = isTimeOrYear(field(m_date)) && !isTimeOrYear(field(m_date + 3));
-        const Text first = field(m_date + yearFirst), second = field(m_date + yearFirst + 1);
+        const size_t words = yearFirst ? m_date + 1 : m_date;
+        const Text first = field(words), second = field(words + 1);
         std::string timeOrYear(field(yearFirst ? m_date : m_date + 2));
         if (second.empty() || !isTimeOrYear(timeOrYear)) return false;
         if (isTimeWithDot(timeOrYear)) timeOrYear[2] = ':';

@@ -20,7 +20,8 @@ struct ClsFtp2::Background {
     }
 
     bool copyOptions() {
-        if (!(options = new (std::nothrow) _clsTls)) return false;
+        options = new (std::nothrow) _clsTls;
+        if (!options) return false;
         options->copyTcpOptions(object);
         options->copyFromTlsOptions(object);
         options->copySocksInfo(object);
@@ -87,7 +88,10 @@ bool ClsFtp2::startInBackground(const char* method, Background* given) {
     m_asyncEvent.m_abortRequested = m_asyncSuccess = false;
     m_asyncInProgress = true;
     incRefCount();
-    if (Psdk::startThread(Background::run, transfer.get())) return transfer.release();
+    if (Psdk::startThread(Background::run, transfer.get())) {
+        transfer.release();  // the thread's now, as is the reference
+        return true;
+    }
     m_asyncInProgress = false;
     decRefCount();
     return failWith(call.log, "Failed to start thread");

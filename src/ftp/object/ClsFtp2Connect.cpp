@@ -62,7 +62,8 @@ bool ClsFtp2::logIn(const FtpIo& io) {
     FtpProxy proxy;
     getProxy(proxy);
     io.log.LogInfo(proxy.method || hasUser ? "Logging in..." : "Skipping authentication, no username");
-    if (proxy.method ? !m_ftp.LoginProxy(proxy, io) : hasUser && !m_ftp.Login(io)) {
+    const bool isLoggedIn = proxy.method ? m_ftp.LoginProxy(proxy, io) : !hasUser || m_ftp.Login(io);
+    if (!isLoggedIn) {
         m_connectFailReason = kLoginFailed;
         if (!proxy.method) m_ftp.closeControlConnection(false, io);
         return false;
@@ -204,7 +205,11 @@ bool ClsFtp2::DetermineSettings(XString& out, ProgressEvent* event) {
 
     StringBuffer report("<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<FtpSettingsReport>\r\n");
     bool anyWorks = false;
-    const auto run = [&](const Trial& trial) { return runTrial(trial, report, call.io) && (anyWorks = true); };
+    const auto run = [&](const Trial& trial) {
+        const bool works = runTrial(trial, report, call.io);
+        if (works) anyWorks = true;
+        return works;
+    };
     if (!run({"NonSecure_Passive", kPlainPort, kPassive, Trial::kNone}))
         run({"NonSecure_Passive_UseHostAddr", kPlainPort, kPassive, Trial::kNone, " useHostAddr=\"true\"",
              Trial::kUseHostAddr});

@@ -185,19 +185,24 @@ bool ClsFtp2::GetSizeStrByName(const XString& name, XString& out, ProgressEvent*
 
 bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneFileTime& out) {
     Call call(*this, query.method, query.event);
-    query.name ? call.log.LogDataX("fileName", *query.name) : call.log.LogDataLong("index", query.index);
-    if (ZelvaneSysTime utc; query.name && query.kind == kModified && !m_asyncInProgress && m_ftp.m_supportsMdtm &&
-                            m_ftp.getMdtm(query.name->getUtf8(), utc, call.io)) {
+    if (query.name)
+        call.log.LogDataX("fileName", *query.name);
+    else
+        call.log.LogDataLong("index", query.index);
+    const bool mayAsk = query.name && query.kind == kModified && !m_asyncInProgress && m_ftp.m_supportsMdtm;
+    ZelvaneSysTime utc;
+    if (mayAsk && m_ftp.getMdtm(query.name->getUtf8(), utc, call.io)) {
         utc.toFileTime_gmt(out);
         return call.finish(true);
     }
     if (!checkDirCache(call)) return call.finish(false);
     FtpListing& listing = m_ftp.m_listing;
-    const FtpEntry* const entry =
-        listing.entry(query.name ? listing.dirHashLookup(query.name->getUtf8()) : query.index);
-    if (entry) out = query.kind == kCreated ? entry->created : entry->lastModified;
-    return call.finish(entry || (query.name ? notFound(call.log, "entry", query.name->getUtf8())
-                                            : notFoundAt(call.log, "entry", query.index)));
+    const int index = query.name ? listing.dirHashLookup(query.name->getUtf8()) : query.index;
+    const FtpEntry* const entry = listing.entry(index);
+    if (!entry && query.name) return call.finish(notFound(call.log, "entry", query.name->getUtf8()));
+    if (!entry) return call.finish(notFoundAt(call.log, "entry", query.index));
+    out = query.kind == kCreated ? entry->created : entry->lastModified;
+    return call.finish(true);
 }
 
 bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneSysTime& out) {

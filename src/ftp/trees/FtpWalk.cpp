@@ -109,9 +109,9 @@ FtpWalk::Outcome FtpWalk::enterSubdirectory(const char* name, StringBuffer& pare
     if (!throughLink) return kDone;
     StringBuffer reached, expected(parent);
     if (!m_ftp.pwd(reached, m_io)) return kFailed;
+    if (reached.endsWith("/")) reached.shorten(1);
     expected.append2(parent.endsWith("/") ? "" : "/", name);
-    *throughLink =
-        parent.beginsWith("/") && !reached.equals(expected) && !(expected.append("/") && reached.equals(expected));
+    *throughLink = parent.beginsWith("/") && !reached.equals(expected);
     return kDone;
 }
 
@@ -139,14 +139,14 @@ bool FtpWalk::askForTime(const char* name, const FtpEntry& entry, int64_t& time)
 bool FtpWalk::timeBeside(int64_t other, const char* name, const FtpEntry& entry, int64_t& time) {
     constexpr int64_t kHour = 3600, kMostZoneError = 26 * kHour, kWithoutTimeOfDay = kMostZoneError + 24 * kHour;
     time = entry.lastModified.toUnixTime64();
-    if (entry.isExact() ||
-        std::abs(time - other) > (entry.lastModified.m_timeOfDayKnown ? kMostZoneError : kWithoutTimeOfDay) ||
-        askForTime(name, entry, time))
-        return true;
-    if (!std::exchange(m_hasWarnedOfZone, true))
+    const int64_t mostError = entry.lastModified.m_timeOfDayKnown ? kMostZoneError : kWithoutTimeOfDay;
+    if (entry.isExact() || std::abs(time - other) > mostError) return true;
+    if (askForTime(name, entry, time)) return true;
+    if (!m_hasWarnedOfZone)
         m_log.LogData("warning",
                       "This server doesn't tell in which zone its times are, so newer files may be missing. The modes "
                       "that compare sizes find more.");
+    m_hasWarnedOfZone = true;
     return false;
 }
 
@@ -156,7 +156,9 @@ bool FtpWalk::isNewer(Side side, const char* name, const FtpEntry& entry, const 
     int64_t there;
     const bool isExact = timeBeside(local.modified, name, entry, there);
     if (side == kOnServer) return there > local.modified;
-    return local.modified >= there + (isExact ? 1 : entry.lastModified.m_timeOfDayKnown ? kMinute : kDay);
+    int64_t leastLead = entry.lastModified.m_timeOfDayKnown ? kMinute : kDay;  // what the listing has left out
+    if (isExact) leastLead = 1;
+    return local.modified >= there + leastLead;
 }
 
 // ---- Deleting ----

@@ -4,6 +4,7 @@
 #include "core/progress/RaiseEvent.h"
 #include "ftp/engine/_zvFtp2.h"
 
+class EnclosedDir;
 class FileMatchingSpec;
 struct FileStatus;
 
@@ -103,6 +104,7 @@ class FtpWalk {
     Outcome uploadFile(const char* localPath, const char* remoteName);
     Outcome carryOut(const StringBuffer& planLine);
     bool listMatching(const char* pattern, FtpListing& files);
+    bool getMatch(const StringBuffer& path, const FtpEntry& entry, EnclosedDir& root, const StringBuffer& localName);
 
     // Most listings have the time of the server's clock, and no seconds. Times are seconds since 1970.
     enum Side { kHere, kOnServer };

@@ -86,10 +86,13 @@ class FtpWalk::Downward {
     bool downloadDir(const StringBuffer& prefix, int level);
     bool takesPart(const FtpListing& listing, int index, bool directory);
     bool visitFile(const char* name, const StringBuffer& path, const FtpEntry& entry);
+    // `parent` is the current directory, once somebody had to ask for it. False ends the walk.
     bool visitDirectory(const char* name, const StringBuffer& path, const FtpEntry& entry, StringBuffer& parent,
                         int level);
+    bool descend(const char* name, const StringBuffer& path, const FtpEntry& entry, StringBuffer& parent, int level);
     void describeFile(const char* name, const FtpEntry& entry);
     bool isWanted(const char* name, const StringBuffer& path, const FtpEntry& entry);
+    bool isRecent(const char* name, const FtpEntry& entry);
     bool getFile2(const char* name, const StringBuffer& path, const FtpEntry& entry);
     void keepTime(const char* name, const StringBuffer& local, const FtpEntry& entry);
 
@@ -128,9 +131,9 @@ bool FtpWalk::Downward::downloadDir(const StringBuffer& prefix, int level) {
     LogContextExitor context(w.m_log, "downloadDir", level == 0 || w.m_log.m_verboseLogging);
     FtpListing listing;
     // What a server hides from a plain listing may be its own settings, and isn't deleted for being missing here.
-    if (!(m_mode == kDeleteWhatIsMissing ? w.m_ftp.takeDirListing("*", listing, w.m_io)
-                                         : w.m_ftp.takeWholeDir(listing, w.m_io)))
-        return w.passOverDir(prefix, level);
+    const bool isListed = m_mode == kDeleteWhatIsMissing ? w.m_ftp.takeDirListing("*", listing, w.m_io)
+                                                         : w.m_ftp.takeWholeDir(listing, w.m_io);
+    if (!isListed) return w.passOverDir(prefix, level);
     StringBuffer here;
     LocalNames localNames(w.m_ftp, m_localRoot, prefix);
     for (const bool directories : {false, true}) {
@@ -141,9 +144,10 @@ bool FtpWalk::Downward::downloadDir(const StringBuffer& prefix, int level) {
             if (!path.append(m_mode == kDownNothing ? name : localNames.nameFor(name, listing).getString()) ||
                 !w.goesOn())
                 return false;
-            if (!(directories ? visitDirectory(name, path, *listing.entry(i), here, level)
-                              : visitFile(name, path, *listing.entry(i))))
-                return false;
+            const FtpEntry& entry = *listing.entry(i);
+            const bool goesOn =
+                directories ? visitDirectory(name, path, entry, here, level) : visitFile(name, path, entry);
+            if (!goesOn) return false;
         }
     }
     return true;
@@ -165,28 +169,35 @@ bool FtpWalk::Downward::visitDirectory(const char* name, const StringBuffer& pat
         appendNameAsXml(name, true, *m_xml);
         m_xml->append("\">");
     }
-    if (isSingleEntryName(name) && !w.skips(&ProgressEvent::pevFtpVerifyDownloadDir, path) &&
-        !path.containsSubstring("lost+found")) {
-        if (writesFiles() && w.m_spec.m_createAllLocalDirs && !m_root.createDir(localName(path).getString(), w.m_log)) {
-            w.passOver("Failed to create directory", path.getString());
-            return false;
-        }
-        StringBuffer prefix(path);
-        bool isLink = false;
-        const Outcome entered =
-            prefix.append("/")
-                ? w.enterSubdirectory(name, parent, level, m_mode == kDeleteWhatIsMissing ? &isLink : nullptr)
-                : kFailed;
-        if (entered == kFailed || (entered == kDone && ((!isLink && !downloadDir(prefix, level + 1)) ||
-                                                        !w.m_ftp.returnToDir(parent, w.m_io))))
-            return false;
-        // Only now, since each new file changes it.
-        const MutedLog muted(w.m_log, true);
-        const StringBuffer local = localName(path);
-        if (FileStatus status; writesFiles() && m_root.getStatus(local.getString(), status, w.m_log))
-            keepTime(name, local, entry);
-    }
+    const bool isWanted = isSingleEntryName(name) && !w.skips(&ProgressEvent::pevFtpVerifyDownloadDir, path) &&
+                          !path.containsSubstring("lost+found");
+    if (isWanted && !descend(name, path, entry, parent, level)) return false;
     return !m_xml || m_xml->append("</dir>");
+}
+
+bool FtpWalk::Downward::descend(const char* name, const StringBuffer& path, const FtpEntry& entry, StringBuffer& parent,
+                                int level) {
+    if (writesFiles() && w.m_spec.m_createAllLocalDirs && !m_root.createDir(localName(path).getString(), w.m_log)) {
+        w.passOver("Failed to create directory", path.getString());
+        return false;
+    }
+    StringBuffer prefix(path);
+    if (!prefix.append("/")) return false;
+    bool isLink = false;
+    const Outcome entered =
+        w.enterSubdirectory(name, parent, level, m_mode == kDeleteWhatIsMissing ? &isLink : nullptr);
+    if (entered == kFailed) return false;
+    if (entered == kDone) {
+        if (!isLink && !downloadDir(prefix, level + 1)) return false;
+        if (!w.m_ftp.returnToDir(parent, w.m_io)) return false;
+    }
+    if (!writesFiles()) return true;
+    // Only now, since each new file changes it.
+    const MutedLog muted(w.m_log, true);
+    const StringBuffer local = localName(path);
+    FileStatus status;
+    if (m_root.getStatus(local.getString(), status, w.m_log)) keepTime(name, local, entry);
+    return true;
 }
 
 void FtpWalk::Downward::describeFile(const char* name, const FtpEntry& entry) {
@@ -212,9 +223,12 @@ bool FtpWalk::Downward::visitFile(const char* name, const StringBuffer& path, co
 
     if (w.skips(&ProgressEvent::pevFtpVerifyDeleteFile, path)) return true;
     w.m_log.LogData("deleting", name);
-    const bool deleted = w.m_ftp.deleteFileUtf8(name, w.m_io);
-    deleted ? w.noteSynced(path.getString() + 1) : w.passOver("Failed to delete file", path.getString());
-    return deleted || w.wasOnlyRefused();
+    if (!w.m_ftp.deleteFileUtf8(name, w.m_io)) {
+        w.passOver("Failed to delete file", path.getString());
+        return w.wasOnlyRefused();
+    }
+    w.noteSynced(path.getString() + 1);
+    return true;
 }
 
 bool FtpWalk::Downward::isWanted(const char* name, const StringBuffer& path, const FtpEntry& entry) {
@@ -222,24 +236,32 @@ bool FtpWalk::Downward::isWanted(const char* name, const StringBuffer& path, con
     if (w.m_log.m_verboseLogging) w.m_log.LogDataSb("remoteFilename", path);
     StringBuffer localPath(m_localRoot);
     localPath.append(localName(path));
-    FileStatus local;
-    bool unableToCheck = false;
     if (m_mode == kDeleteWhatIsMissing) {
+        bool unableToCheck = false;
         if (FileSys::fileExistsUtf8(localPath.getString(), nullptr, &unableToCheck) || unableToCheck)
             return w.decide(false, "Not deleting because file exists locally.");
-    } else if (m_mode > kDownAll && Psdk::zv_stat(localPath.getString(), &local) == 0 &&
-               local.type != FileStatus::kDirectory) {
-        const bool bySize = m_mode == kDownMissingOrOtherSize || m_mode == kDownAnyDifference;
-        const bool byTime = m_mode == kDownMissingOrNewer || m_mode == kDownNewer || m_mode == kDownAnyDifference;
-        if (bySize && local.size != entry.size) return w.decide(true, "File sizes are different.");
-        if (m_mode == kDownMissing || m_mode == kDownMissingOrOtherSize)
-            return w.decide(false, "Skipping because file exists locally.");
-        if (byTime && !w.isNewer(kOnServer, name, entry, local))
-            return w.decide(false, "Skipping because file on server is not newer.");
-        if (byTime) w.m_io.logStep("Must download because file on server is newer.");
-    } else if (m_mode == kDownNewer) {
-        return w.decide(false, "Skipping because file does not exist locally.");
+        return isRecent(name, entry);
     }
+    FileStatus local;
+    const bool isHere =
+        m_mode > kDownAll && Psdk::zv_stat(localPath.getString(), &local) == 0 && local.type != FileStatus::kDirectory;
+    if (!isHere) {
+        if (m_mode == kDownNewer) return w.decide(false, "Skipping because file does not exist locally.");
+        return isRecent(name, entry);
+    }
+    const bool bySize = m_mode == kDownMissingOrOtherSize || m_mode == kDownAnyDifference;
+    const bool byTime = m_mode == kDownMissingOrNewer || m_mode == kDownNewer || m_mode == kDownAnyDifference;
+    if (bySize && local.size != entry.size) return w.decide(true, "File sizes are different.");
+    if (m_mode == kDownMissing || m_mode == kDownMissingOrOtherSize)
+        return w.decide(false, "Skipping because file exists locally.");
+    if (byTime && !w.isNewer(kOnServer, name, entry, local))
+        return w.decide(false, "Skipping because file on server is not newer.");
+    if (byTime) w.m_io.logStep("Must download because file on server is newer.");
+    return isRecent(name, entry);
+}
+
+// By SetOldestDate.
+bool FtpWalk::Downward::isRecent(const char* name, const FtpEntry& entry) {
     int64_t time = INT64_MIN;
     if (w.m_oldestDate != INT64_MIN && entry.hasTime) w.timeBeside(w.m_oldestDate, name, entry, time);
     return time >= w.m_oldestDate ||

@@ -95,6 +95,20 @@ int FtpWalk::deleteMatching(const char* pattern) {
     return files.size();
 }
 
+bool FtpWalk::getMatch(const StringBuffer& path, const FtpEntry& entry, EnclosedDir& root,
+                       const StringBuffer& localName) {
+    FtpEnclosedTarget target(root, localName.getString());
+    FtpDownload download{path.getString(), target};
+    download.resetsProgress = false;
+    if (entry.isExact()) download.sizeHint = entry.size;
+    if (!m_ftp.downloadToOutput(download, m_io)) {
+        passOver("Failed to download file", path.getString());
+        return false;
+    }
+    tellDone(m_event, &ProgressEvent::pevFtpEndDownload, path.getString(), download.bytesReceived);
+    return true;
+}
+
 int FtpWalk::getMatching(const char* pattern, const XString& localDir) {
     m_log.LogDataX("localDir", localDir);
     const XString place(localDir.isEmpty() ? "." : localDir.getUtf8());
@@ -122,13 +136,8 @@ int FtpWalk::getMatching(const char* pattern, const XString& localDir) {
         if (!toLocalName(files.name(i), taken, localName)) {
             passOver("This name cannot be used for a local file.", path.getString());
         } else if (!skips(&ProgressEvent::pevFtpBeginDownload, path)) {
-            FtpEnclosedTarget target(root,
-                                     tree.nameFor(textOfLocalName(localName.getString()).getString()).getString());
-            FtpDownload download{path.getString(), target};
-            download.resetsProgress = false;
-            if (files.entry(i)->isExact()) download.sizeHint = files.entry(i)->size;
-            if (!(ok = m_ftp.downloadToOutput(download, m_io))) passOver("Failed to download file", path.getString());
-            if (ok) tellDone(m_event, &ProgressEvent::pevFtpEndDownload, path.getString(), download.bytesReceived);
+            const StringBuffer text = textOfLocalName(localName.getString());
+            ok = getMatch(path, *files.entry(i), root, tree.nameFor(text.getString()));
             ++count;
         }
         ok = ok && goesOn();
@@ -164,9 +173,8 @@ int FtpWalk::putMatching(const XString& pattern) {
     int count = 0;
     for (int i = 0; i < files.getSize(); ++i) {
         if (skips(&ProgressEvent::pevFtpBeginUpload, *files.sbAt(i))) continue;
-        const Outcome outcome =
-            goesOn() ? uploadFile(files.strAt(i), textOfLocalName(_zvFilePath::finalPart(files.strAt(i))).getString())
-                     : kFailed;
+        const StringBuffer remoteName = textOfLocalName(_zvFilePath::finalPart(files.strAt(i)));
+        const Outcome outcome = goesOn() ? uploadFile(files.strAt(i), remoteName.getString()) : kFailed;
         if (outcome == kDone) ++count;
         if (outcome != kFailed) continue;
         m_log.LogError("Not all files transferred");

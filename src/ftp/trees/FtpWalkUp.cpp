@@ -79,6 +79,7 @@ class FtpWalk::Upward {
     StringBuffer remotePath(const StringBuffer& dir) const;
     bool addToPlan(const char* step, const StringBuffer& first, const char* second = nullptr);
     bool visit(const StringBuffer& dir);
+    bool visitEntry(const StringBuffer& dir, const char* name, bool isDirectory, FtpListing& remote);
     bool openRemote(const StringBuffer& dir, FtpListing& listing);
     bool enter(const StringBuffer& dir);
     bool putFile(const StringBuffer& below, const char* name, FtpListing& remote);
@@ -183,19 +184,22 @@ bool FtpWalk::Upward::visit(const StringBuffer& dir) {
         w.passOver("Failed to read local directory.", place.getUtf8());
 
     logSkippedLinks(place.getUtf8(), w.m_log);
-    for (const OwnedTexts* paths : {&files, &subdirectories}) {
-        for (int i = 0; i < paths->getSize(); ++i) {
-            const StringBuffer text = textOfLocalName(_zvFilePath::finalPart(paths->strAt(i)));
-            const char* const name = text.getString();
-            if (!w.isUsableName(name) || (paths == &files && EnclosedDir::isDraft(name))) continue;
-            StringBuffer below(dir);
-            below.append2(name, paths == &files ? "" : "/");
-            if (!w.goesOn() ||
-                !(paths == &files ? putFile(below, name, remote) : makeDirectory(dir, below, name, remote)))
-                return false;
+    for (const bool areDirectories : {false, true}) {
+        const OwnedTexts& paths = areDirectories ? subdirectories : files;
+        for (int i = 0; i < paths.getSize(); ++i) {
+            const StringBuffer name = textOfLocalName(_zvFilePath::finalPart(paths.strAt(i)));
+            if (!visitEntry(dir, name.getString(), areDirectories, remote)) return false;
         }
     }
     return true;
+}
+
+bool FtpWalk::Upward::visitEntry(const StringBuffer& dir, const char* name, bool isDirectory, FtpListing& remote) {
+    if (!w.isUsableName(name) || (!isDirectory && EnclosedDir::isDraft(name))) return true;
+    if (!w.goesOn()) return false;
+    StringBuffer below(dir);
+    below.append2(name, isDirectory ? "/" : "");
+    return isDirectory ? makeDirectory(dir, below, name, remote) : putFile(below, name, remote);
 }
 
 bool FtpWalk::Upward::openRemote(const StringBuffer& dir, FtpListing& listing) {
@@ -231,9 +235,10 @@ bool FtpWalk::Upward::enter(const StringBuffer& local) {
     const StringBuffer path = remotePath(local);
     StringBuffer below(dir.getString() + (isBelow ? m_current.getSize() : 0));
     below.shorten(1);
-    if (!(!m_isRelative && enters(path)) && !(isBelow && enters(below))) {
+    const bool isEntered = (!m_isRelative && enters(path)) || (isBelow && enters(below));
+    if (!isEntered) {
         if (m_upload.preview) return false;
-        // Says why it isn't there.
+        // For the log: the server says again why it doesn't make it, which makeDirectory had to leave out.
         w.m_ftp.createRemoteDirUtf8((m_isRelative ? below : path).getString(), w.m_io, _zvFtp2::kExactly);
         return fail("ChangeRemoteDir failed (2)");
     }
@@ -284,7 +289,7 @@ int FtpWalk::Upward::findRemote(const StringBuffer& below, const char* name, Ftp
     if (index < 0 || strcmp(remote.name(index), name) == 0) return index;
     // Written otherwise, it may be that of another one here.
     StringBuffer other(below);
-    other.shorten(static_cast<unsigned int>(strlen(name)) + directory);
+    other.shorten(static_cast<unsigned int>(strlen(name)) + (directory ? 1 : 0));
     other.append(remote.name(index));
     other = localPath(other);
     FileStatus status;
@@ -310,11 +315,11 @@ bool FtpWalk::Upward::isWanted(const StringBuffer& path, const FtpListing& remot
 // ---- Plans ----
 
 FtpWalk::Outcome FtpWalk::carryOut(const StringBuffer& line) {
-    const char* const path = line.getString() + 2;
+    const char* const path = line.getString() + strlen("c,");
     if (line.beginsWith("c,")) return m_ftp.changeWorkingDirUtf8(path, m_io, _zvFtp2::kExactly) ? kDone : kFailed;
     if (line.beginsWith("d,")) {
-        // It may be there already; but without an answer nobody knows.
-        return m_ftp.createRemoteDirUtf8(path, m_io, _zvFtp2::kExactly) || wasOnlyRefused() ? kDone : kFailed;
+        const bool isMade = m_ftp.createRemoteDirUtf8(path, m_io, _zvFtp2::kExactly);
+        return isMade || wasOnlyRefused() ? kDone : kFailed;  // it may be there already
     }
     OwnedTexts fields;
     if (!line.split(fields, ',', false, true)) return kFailed;
@@ -337,6 +342,11 @@ static void readDoneLines(const XString& path, _zvHashMap& done) {
     for (int i = 0; i < lines.getSize(); ++i) done.hashInsertString(lines.strAt(i), "");
 }
 
+static void recordStep(ZelvaneHandle& doneFile, StringBuffer& line, LogBase& log) {
+    if (!doneFile.isHandleOpen() || !line.append("\r\n")) return;
+    if (doneFile.writeFile64(line.getString(), line.getSize(), nullptr, &log)) doneFile.flushHandle(&log);
+}
+
 bool FtpWalk::putPlan(const StringBuffer& plan, const XString& donePath) {
     _zvHashMap done;
     ZelvaneHandle doneFile;
@@ -354,13 +364,11 @@ bool FtpWalk::putPlan(const StringBuffer& plan, const XString& donePath) {
         const StringBuffer& line = *lines.sbAt(i);
         StringBuffer recorded = replaced(line, "\\", "/");
         // A run that goes on with an earlier one has to enter the same directories.
-        if (line.beginsWith("c,") ||
-            ((line.beginsWith("d,") || line.beginsWith("p,")) && !done.hashContainsSb(recorded))) {
+        const bool enters = line.beginsWith("c,"), changes = line.beginsWith("d,") || line.beginsWith("p,");
+        if (enters || (changes && !done.hashContainsSb(recorded))) {
             const Outcome outcome = carryOut(line);
             if (outcome == kFailed) return false;
-            if (outcome == kDone && doneFile.isHandleOpen() && recorded.append("\r\n") &&
-                doneFile.writeFile64(recorded.getString(), recorded.getSize(), nullptr, &m_log))
-                doneFile.flushHandle(&m_log);
+            if (outcome == kDone) recordStep(doneFile, recorded, m_log);
         }
         if (m_io.monitor()) m_io.monitor()->consumeProgressA(1, m_log);
         if (!goesOn()) return false;
