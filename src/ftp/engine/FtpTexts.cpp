@@ -70,10 +70,13 @@ bool parseEpsvReply(const StringBuffer& reply, int& port, LogBase& log) {
     if (!open) return fail("Unrecognized EPSV reply.");
     const char* const close = strchr(open, ')');
     if (!close || close - open <= 4) return fail("Unrecognized EPSV reply..");
-    const char* p = strchr(open + 2, open[1]);
-    if (!p || !(p = strchr(p + 1, open[1]))) return fail("Unrecognized EPSV reply....");
+    const char separator = open[1];  // three of them, whichever it is, then the port
+    const char* p = strchr(open + 2, separator);
+    if (p) p = strchr(p + 1, separator);
+    if (!p) return fail("Unrecognized EPSV reply....");
+    ++p;
     int64_t number = 0;
-    if (!readNumber(++p, kMostPort, number) || number == 0) return fail("Unrecognized EPSV reply...");
+    if (!readNumber(p, kMostPort, number) || number == 0) return fail("Unrecognized EPSV reply...");
     port = static_cast<int>(number);
     return true;
 }
