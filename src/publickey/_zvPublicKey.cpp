@@ -13,6 +13,7 @@
 #include "publickey/curve25519/_zvEd25519Key.h"
 #include "publickey/dsa/dsa_key.h"
 #include "publickey/ec/_zvEccKey.h"
+#include "publickey/formats/SshKeyFields.h"
 #include "publickey/rsa/Rsa2.h"
 #include "publickey/rsa/rsa_key.h"
 
@@ -61,7 +62,10 @@ bool _zvPublicKey::copyPrivateKey(const _zvPublicKey& other, LogBase& log) {
 // ---- What it holds ----
 
 int _zvPublicKey::getKeyType() const {
-    return m_rsa ? kRsa : m_dsa ? kDsa : m_ecc ? kEcc : m_ed25519 ? kEd25519 : kNone;
+    if (m_rsa) return kRsa;
+    if (m_dsa) return kDsa;
+    if (m_ecc) return kEcc;
+    return m_ed25519 ? kEd25519 : kNone;
 }
 
 bool _zvPublicKey::isPrivateKey() const {
@@ -72,7 +76,10 @@ bool _zvPublicKey::isPrivateKey() const {
 bool _zvPublicKey::isForPssOnly() const { return m_rsa && !m_rsa->pssAlgorithm.empty(); }
 
 const char* _zvPublicKey::keyTypeStr() const {
-    return m_rsa ? "rsa" : m_dsa ? "dsa" : m_ecc ? "ecc" : m_ed25519 ? "ed25519" : "empty";
+    if (m_rsa) return "rsa";
+    if (m_dsa) return "dsa";
+    if (m_ecc) return "ecc";
+    return m_ed25519 ? "ed25519" : "empty";
 }
 
 void _zvPublicKey::logKeyType(LogBase& log) const { log.LogData("keyType", keyTypeStr()); }
@@ -126,22 +133,16 @@ bool _zvPublicKey::getJwkThumbprint(const char* hashName, StringBuffer& out, Log
            digest.encodeDB("base64url", out);
 }
 
-static void appendHexDigits(StringBuffer& out, const unsigned char* p, unsigned int n, bool colons) {
-    for (unsigned int i = 0; i < n; ++i) {
-        if (i && colons) out.appendChar(':');
-        out.appendHex(p[i], true, 2);
-    }
-}
-
 bool _zvPublicKey::calc_fingerprint(StringBuffer& out, LogBase& log) const {
     out.clear();
     if (!isPublicOrLog(log)) return false;
+    constexpr unsigned int kMd5Size = 16;
+    constexpr bool kLowerCase = true;
     unsigned char digest[64];
-    if (m_ed25519) {
+    if (m_ed25519) {  // without the number of bits and the colons, as callers know it
         _zvHash::doHash(m_ed25519->m_public.getData2(), m_ed25519->m_public.getSize(), _zvHash::idMd5, digest);
         out.append("ssh-ed25519 ");
-        appendHexDigits(out, digest, 16, false);
-        return true;
+        return DataBuffer::toHexString2(digest, kMd5Size, false, out, kLowerCase);
     }
     DataBuffer blob, name;
     unsigned int pos = 0, length = 0;
@@ -152,36 +153,26 @@ bool _zvPublicKey::calc_fingerprint(StringBuffer& out, LogBase& log) const {
     out.appendChar(' ');
     out.append(getBitLength());
     out.appendChar(' ');
-    appendHexDigits(out, digest, 16, true);
-    return true;
+    return DataBuffer::toHexString2(digest, kMd5Size, true, out, kLowerCase);
 }
 
 // ---- SSH ----
 
-static bool appendSshString(DataBuffer& out, const void* p, unsigned int n) {
-    return out.appendUint32_be(n) && out.append(p, n);
-}
-
 bool _zvPublicKey::toSshPublicBlob(DataBuffer& out, LogBase& log) const {
     if (!isPublicOrLog(log)) return false;
-    if (m_rsa)
-        return appendSshString(out, "ssh-rsa", 7) && ZelvaneMp::mpint_to_ssh2(m_rsa->e, out) &&
-               ZelvaneMp::mpint_to_ssh2(m_rsa->n, out);
+    using Fields = SshKeyFields;
+    if (m_rsa) return Fields::writeText("ssh-rsa", out) && Fields::writeNumbers({&m_rsa->e, &m_rsa->n}, out);
     if (m_dsa)
-        return appendSshString(out, "ssh-dss", 7) && ZelvaneMp::mpint_to_ssh2(m_dsa->p, out) &&
-               ZelvaneMp::mpint_to_ssh2(m_dsa->q, out) && ZelvaneMp::mpint_to_ssh2(m_dsa->g, out) &&
-               ZelvaneMp::mpint_to_ssh2(m_dsa->y, out);
-    if (m_ed25519)
-        return appendSshString(out, "ssh-ed25519", 11) &&
-               appendSshString(out, m_ed25519->m_public.getData2(), m_ed25519->m_public.getSize());
+        return Fields::writeText("ssh-dss", out) &&
+               Fields::writeNumbers({&m_dsa->p, &m_dsa->q, &m_dsa->g, &m_dsa->y}, out);
+    if (m_ed25519) return Fields::writeText("ssh-ed25519", out) && Fields::writeString(m_ed25519->m_public, out);
     // "ecdsa-sha2-nistp256", "nistp256", the point. Other curves have no such name and get their size too.
     StringBuffer curve("nistp"), name("ecdsa-sha2-");
     DataBuffer point;
     curve.append(m_ecc->get_ModulusBitLen());
     name.append(curve);
-    return m_ecc->exportEccPoint(point, log) && appendSshString(out, name.getString(), name.getSize()) &&
-           appendSshString(out, curve.getString(), curve.getSize()) &&
-           appendSshString(out, point.getData2(), point.getSize());
+    return m_ecc->exportEccPoint(point, log) && Fields::writeText(name, out) && Fields::writeText(curve, out) &&
+           Fields::writeString(point, out);
 }
 
 // ---- TLS ----

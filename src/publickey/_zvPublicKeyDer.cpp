@@ -78,10 +78,11 @@ static const EcCurve* curveOfExplicit(const Asn1& params, LogBase& log) {
 
 static const EcCurve* readCurve(const Asn1* params, LogBase& log) {
     StringBuffer oid;
-    const EcCurve* curve = !params                ? nullptr
-                           : params->GetOid(oid)  ? EcCurve::byOid(oid.getString())
-                           : params->isSequence() ? curveOfExplicit(*params, log)
-                                                  : nullptr;
+    const EcCurve* curve = nullptr;
+    if (params && params->GetOid(oid))
+        curve = EcCurve::byOid(oid.getString());
+    else if (params && params->isSequence())
+        curve = curveOfExplicit(*params, log);
     if (!curve) {
         log.LogError("Unsupported ECC curve..");
         log.LogDataSb("oid", oid);
@@ -342,10 +343,10 @@ bool _zvPublicKey::toPublicKeyPem(bool pkcs1, StringBuffer& out, LogBase& log) c
 
 bool _zvPublicKey::toPrivateKeyPem(bool traditional, StringBuffer& out, LogBase& log) const {
     DataBuffer der;
-    const char* label = !traditional || m_ed25519 ? "PRIVATE KEY"
-                        : m_rsa                   ? "RSA PRIVATE KEY"
-                        : m_dsa                   ? "DSA PRIVATE KEY"
-                                                  : "EC PRIVATE KEY";
+    const char* label = "PRIVATE KEY";
+    if (traditional && m_rsa) label = "RSA PRIVATE KEY";
+    if (traditional && m_dsa) label = "DSA PRIVATE KEY";
+    if (traditional && m_ecc) label = "EC PRIVATE KEY";
     out.setSecureBuf(true);
     return toPrivKeyDer(traditional, der, log) && derToPem(label, der, out);
 }

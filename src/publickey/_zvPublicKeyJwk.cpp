@@ -132,11 +132,11 @@ bool _zvPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
                                                     : "kty member is missing.");
         return false;
     }
-    const bool ok = type.equals("RSA")   ? initNewKey(kRsa) && readRsa(members, *m_rsa, log)
-                    : type.equals("EC")  ? initNewKey(kEcc) && readEcc(members, *m_ecc, log)
-                    : type.equals("OKP") ? readOkp(members, log)
-                    : type.equals("DSA") ? initNewKey(kDsa) && readDsa(members, *m_dsa)
-                                         : false;
+    bool ok = false;
+    if (type.equals("RSA")) ok = initNewKey(kRsa) && readRsa(members, *m_rsa, log);
+    if (type.equals("EC")) ok = initNewKey(kEcc) && readEcc(members, *m_ecc, log);
+    if (type.equals("OKP")) ok = readOkp(members, log);
+    if (type.equals("DSA")) ok = initNewKey(kDsa) && readDsa(members, *m_dsa);
     if (ok) return true;
     clearPublicKey();
     log.LogError(type.equals("oct") ? "This is a secret (\"oct\"), and no private or public key."
@@ -178,53 +178,69 @@ class JwkWriter {
     bool m_ok = true;
 };
 
+// What of a key is written. The members that a thumbprint hashes stand in alphabetical order there.
+struct JwkForm {
+    bool isThumbprint, withPrivate;
+};
+
+void writeRsa(const rsa_key& key, JwkForm form, JwkWriter& jwk) {
+    if (form.isThumbprint) jwk.number("e", key.e);
+    jwk.text("kty", "RSA");
+    jwk.number("n", key.n);
+    if (!form.isThumbprint) jwk.number("e", key.e);
+    if (!form.withPrivate) return;
+    jwk.number("d", key.d);
+    jwk.number("p", key.p);
+    jwk.number("q", key.q);
+    jwk.number("dp", key.dP);
+    jwk.number("dq", key.dQ);
+    jwk.number("qi", key.qInv);
+}
+
+void writeDsa(const dsa_key& key, JwkForm form, JwkWriter& jwk) {
+    if (form.isThumbprint) jwk.number("g", key.g);
+    jwk.text("kty", "DSA");
+    jwk.number("p", key.p);
+    jwk.number("q", key.q);
+    if (!form.isThumbprint) jwk.number("g", key.g);
+    jwk.number("y", key.y);
+    if (form.withPrivate) jwk.number("x", key.x);
+}
+
+// Coordinates keep their leading zeros (RFC 7518).
+bool writeEcc(const _zvEccKey& key, JwkForm form, JwkWriter& jwk, LogBase& log) {
+    StringBuffer curve;
+    DataBuffer point, k;
+    k.m_secure = true;
+    key.getJwkCurveName(curve, log);
+    const unsigned int size = key.getCurveByteSize();
+    if (!key.exportEccPoint(point, log) || (form.withPrivate && !key.exportPrivateValue(k, log))) return false;
+    if (form.isThumbprint) jwk.text("crv", curve.getString());
+    jwk.text("kty", "EC");
+    if (!form.isThumbprint) jwk.text("crv", curve.getString());
+    jwk.bytes("x", point.getDataAt2(1), size);
+    jwk.bytes("y", point.getDataAt2(1 + size), size);
+    if (form.withPrivate) jwk.bytes("d", k);
+    return true;
+}
+
+void writeEd25519(const _zvEd25519Key& key, JwkForm form, JwkWriter& jwk) {
+    if (form.isThumbprint) jwk.text("crv", "Ed25519");
+    jwk.text("kty", "OKP");
+    if (!form.isThumbprint) jwk.text("crv", "Ed25519");
+    jwk.bytes("x", key.m_public);
+    if (form.withPrivate) jwk.bytes("d", key.m_private);
+}
+
 }  // namespace
 
-// The members that a thumbprint hashes stand in alphabetical order there.
 bool _zvPublicKey::writeJwk(bool thumbprint, bool withPrivate, StringBuffer& out, LogBase& log) const {
+    const JwkForm form{thumbprint, withPrivate};
     JwkWriter jwk(out);
-    auto type = [&](const char* name) { jwk.text("kty", name); };
-    if (m_rsa) {
-        if (thumbprint) jwk.number("e", m_rsa->e);
-        type("RSA");
-        jwk.number("n", m_rsa->n);
-        if (!thumbprint) jwk.number("e", m_rsa->e);
-        if (!withPrivate) return jwk.finish();
-        jwk.number("d", m_rsa->d);
-        jwk.number("p", m_rsa->p);
-        jwk.number("q", m_rsa->q);
-        jwk.number("dp", m_rsa->dP);
-        jwk.number("dq", m_rsa->dQ);
-        jwk.number("qi", m_rsa->qInv);
-    } else if (m_dsa) {
-        if (thumbprint) jwk.number("g", m_dsa->g);
-        type("DSA");
-        jwk.number("p", m_dsa->p);
-        jwk.number("q", m_dsa->q);
-        if (!thumbprint) jwk.number("g", m_dsa->g);
-        jwk.number("y", m_dsa->y);
-        if (withPrivate) jwk.number("x", m_dsa->x);
-    } else if (m_ecc) {
-        // Coordinates keep their leading zeros (RFC 7518).
-        StringBuffer curve;
-        DataBuffer point, k;
-        k.m_secure = true;
-        m_ecc->getJwkCurveName(curve, log);
-        const unsigned int size = m_ecc->getCurveByteSize();
-        if (!m_ecc->exportEccPoint(point, log) || (withPrivate && !m_ecc->exportPrivateValue(k, log))) return false;
-        if (thumbprint) jwk.text("crv", curve.getString());
-        type("EC");
-        if (!thumbprint) jwk.text("crv", curve.getString());
-        jwk.bytes("x", point.getDataAt2(1), size);
-        jwk.bytes("y", point.getDataAt2(1 + size), size);
-        if (withPrivate) jwk.bytes("d", k);
-    } else {
-        if (thumbprint) jwk.text("crv", "Ed25519");
-        type("OKP");
-        if (!thumbprint) jwk.text("crv", "Ed25519");
-        jwk.bytes("x", m_ed25519->m_public);
-        if (withPrivate) jwk.bytes("d", m_ed25519->m_private);
-    }
+    if (m_rsa) writeRsa(*m_rsa, form, jwk);
+    if (m_dsa) writeDsa(*m_dsa, form, jwk);
+    if (m_ecc && !writeEcc(*m_ecc, form, jwk, log)) return false;
+    if (m_ed25519) writeEd25519(*m_ed25519, form, jwk);
     return jwk.finish();
 }
 

@@ -5,6 +5,7 @@
 #include "core/base/Lasting.h"
 #include "crypto/ByteOrder.h"
 #include "publickey/curve25519/Field25519.h"
+#include "publickey/curve25519/X25519.h"
 #include "publickey/ec/EcDigits.h"
 
 // x = X/Z, y = Y/Z, T = XY/Z
@@ -158,26 +159,26 @@ Ed25519Group::Ed25519Group() {
     }
 }
 
-void Ed25519Group::scalarFromBytes(uint64_t* r, const uint8_t* in, int length) const {
+void Ed25519Group::scalarFromBytes(Scalar& r, const uint8_t* in, int length) const {
     uint64_t low[4], high[4];
     for (int i = 0; i < 4; i++) low[i] = loadLe64(in + 8 * i);
     order.enter(low, low);
-    order.leave(r, low);
+    order.leave(r.limbs, low);
     if (length == 64) {
         // The inner form is the number times 2^256, just what the upper half counts.
         for (int i = 0; i < 4; i++) high[i] = loadLe64(in + 32 + 8 * i);
         order.enter(high, high);
-        order.add(r, r, high);
+        order.add(r.limbs, r.limbs, high);
     }
 }
 
-void Ed25519Group::scalarToBytes(uint8_t* out, const uint64_t* k) {
-    for (int i = 0; i < 4; i++) storeLe64(out + 8 * i, k[i]);
+void Ed25519Group::scalarToBytes(uint8_t* out32, const Scalar& k) {
+    for (int i = 0; i < 4; i++) storeLe64(out32 + 8 * i, k.limbs[i]);
 }
 
-void Ed25519Group::sumByTable(Ed25519Point& r, const uint64_t* k) const {
+void Ed25519Group::sumByTable(Ed25519Point& r, const Scalar& k) const {
     const Field25519& f = Field25519::get();
-    EcOddDigits digits(order, k, kWidth);
+    EcOddDigits digits(order, k.limbs, kWidth);
     uint64_t entry[kEntryLimbs];
     r = kNeutral;
     for (int i = 0; i < kDigits; i++) {
@@ -190,41 +191,40 @@ void Ed25519Group::sumByTable(Ed25519Point& r, const uint64_t* k) const {
     wipeMemory(entry, sizeof entry);
 }
 
-void Ed25519Group::multiplyBase(uint8_t* encodedPoint, const uint64_t* k) const {
+void Ed25519Group::multiplyBase(uint8_t* point32, const Scalar& k) const {
     Ed25519Point sum;
     sumByTable(sum, k);
-    encode(Field25519::get(), encodedPoint, sum);
+    encode(Field25519::get(), point32, sum);
     wipeMemory(&sum, sizeof sum);
 }
 
-void Ed25519Group::x25519Public(uint8_t* u, const uint8_t* scalar) const {
+void Ed25519Group::x25519Public(uint8_t* u32, const uint8_t* scalar32) const {
     const Field25519& f = Field25519::get();
     struct {
-        uint8_t clamped[32];
-        uint64_t k[4];
+        uint8_t scalar[32];
+        Scalar k;
         Ed25519Point sum;
     } w;
-    memcpy(w.clamped, scalar, 32);
-    w.clamped[0] &= 248;
-    w.clamped[31] = (w.clamped[31] & 127) | 64;
-    scalarFromBytes(w.k, w.clamped, 32);
+    memcpy(w.scalar, scalar32, sizeof w.scalar);
+    setFixedBits(w.scalar);
+    scalarFromBytes(w.k, w.scalar, sizeof w.scalar);
     sumByTable(w.sum, w.k);
     // u = (1 + y)/(1 − y)
     sub25519(w.sum.x, w.sum.z, w.sum.y);
     add25519(w.sum.y, w.sum.z, w.sum.y);
     f.invert(w.sum.x, w.sum.x);
     f.mul(w.sum.x, w.sum.x, w.sum.y);
-    f.toBytes(u, w.sum.x);
+    f.toBytes(u32, w.sum.x);
     wipeMemory(&w, sizeof w);
 }
 
-bool Ed25519Group::decode(Ed25519Point& r, const uint8_t* in) const {
+bool Ed25519Group::decode(Ed25519Point& r, const uint8_t* in32) const {
     const Field25519& f = Field25519::get();
     uint8_t again[32];
-    f.fromBytes(r.y, in);
+    f.fromBytes(r.y, in32);
     f.toBytes(again, r.y);
-    again[31] |= in[31] & 128;
-    if (memcmp(again, in, 32) != 0) return false;  // y isn't below p
+    again[31] |= in32[31] & 128;
+    if (memcmp(again, in32, 32) != 0) return false;  // y isn't below p
 
     // x² = u/v for u = y² − 1 and v = dy² + 1; its root is uv³·(uv⁷)^((p − 5)/8), or that times √−1.
     Number25519 u, v, v3, x, check, sum;
@@ -251,7 +251,7 @@ bool Ed25519Group::decode(Ed25519Point& r, const uint8_t* in) const {
         if (!f.isZero(sum)) return false;
         f.mul(x, x, m_rootOfMinusOne);
     }
-    bool odd = in[31] >> 7;
+    bool odd = in32[31] >> 7;
     if (f.isZero(x) && odd) return false;
     f.toBytes(again, x);
     if ((again[0] & 1) != odd) sub25519(x, zero, x);
@@ -261,12 +261,13 @@ bool Ed25519Group::decode(Ed25519Point& r, const uint8_t* in) const {
     return true;
 }
 
-bool Ed25519Group::differenceIs(const uint8_t* expected, const uint64_t* s, const uint64_t* k, const uint8_t* a) const {
+// Both products at once: one row of doublings, and on the way the multiples that the digits of s and k ask for.
+bool Ed25519Group::differenceIs(const uint8_t* expected32, const Scalar& s, const Scalar& k, const uint8_t* a32) const {
     constexpr int kOwnWidth = 5, kOwn = 1 << (kOwnWidth - 2);
     const Field25519& f = Field25519::get();
     Ed25519Point point, sum;
     Addend own[kOwn], twice;
-    if (!decode(point, a)) return false;
+    if (!decode(point, a32)) return false;
     doublePoint(f, sum, point);
     toAddend(f, twice, sum, m_d2);
     for (int i = 0; i < kOwn; i++) {
@@ -274,7 +275,7 @@ bool Ed25519Group::differenceIs(const uint8_t* expected, const uint64_t* s, cons
         toAddend(f, own[i], point, m_d2);
     }
     int8_t ofBase[257], ofPoint[257];
-    int bits = ecSparseDigits(ofBase, s, 4, kWidth + 1), more = ecSparseDigits(ofPoint, k, 4, kOwnWidth);
+    int bits = ecSparseDigits(ofBase, s.limbs, 4, kWidth + 1), more = ecSparseDigits(ofPoint, k.limbs, 4, kOwnWidth);
     sum = kNeutral;
     for (int i = (bits > more ? bits : more) - 1; i >= 0; i--) {
         doublePoint(f, sum, sum);
@@ -292,5 +293,5 @@ bool Ed25519Group::differenceIs(const uint8_t* expected, const uint64_t* s, cons
     }
     uint8_t encoded[32];
     encode(f, encoded, sum);
-    return memcmp(encoded, expected, 32) == 0;
+    return memcmp(encoded, expected32, 32) == 0;
 }

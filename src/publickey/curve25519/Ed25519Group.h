@@ -11,24 +11,29 @@ class Ed25519Group {
   public:
     // There is one, made on first use, for all threads.
     static const Ed25519Group& get();
-    Ed25519Group();
+    Ed25519Group();  // for get() alone
 
-    // The order L of the base point; scalars are plain numbers modulo it.
+    // A plain number modulo the order, in limbs from the least significant one.
+    struct Scalar {
+        uint64_t limbs[4];
+    };
+    // The order L of the base point B.
     EcField order;
     // 32 or 64 bytes, least significant first, modulo L.
-    void scalarFromBytes(uint64_t* r, const uint8_t* in, int length) const;
-    static void scalarToBytes(uint8_t* out, const uint64_t* k);
+    void scalarFromBytes(Scalar& r, const uint8_t* in, int length) const;
+    static void scalarToBytes(uint8_t* out32, const Scalar& k);
 
-    void multiplyBase(uint8_t* encodedPoint, const uint64_t* k) const;
+    // Encoded points have 32 bytes.
+    void multiplyBase(uint8_t* point32, const Scalar& k) const;
     // The public key of an X25519 scalar, which is x25519(scalar, 9), in a quarter of the time.
-    void x25519Public(uint8_t* u, const uint8_t* scalar) const;
+    void x25519Public(uint8_t* u32, const uint8_t* scalar32) const;
 
-    // Whether s·B − k·A is encoded as `expected`. For public numbers only. False when `a` encodes no point.
-    bool differenceIs(const uint8_t* expected, const uint64_t* s, const uint64_t* k, const uint8_t* a) const;
+    // Whether s·B − k·A is the expected point. For public numbers only. False when `a32` encodes no point.
+    bool differenceIs(const uint8_t* expected32, const Scalar& s, const Scalar& k, const uint8_t* a32) const;
 
   private:
-    void sumByTable(Ed25519Point& r, const uint64_t* k) const;
-    bool decode(Ed25519Point& r, const uint8_t* in) const;
+    void sumByTable(Ed25519Point& r, const Scalar& k) const;
+    bool decode(Ed25519Point& r, const uint8_t* in32) const;
 
     // For digit i the odd multiples of 2^(kWidth·i)·B, each as y − x, y + x and 2dxy.
     static constexpr int kWidth = 5, kDigits = 51, kEntries = 1 << (kWidth - 1), kEntryLimbs = 12;

@@ -13,18 +13,19 @@ EC_INLINE void swapWhere(uint64_t* a, uint64_t* b, uint64_t mask) {
     }
 }
 
-bool x25519(uint8_t* out, const uint8_t* scalar, const uint8_t* u) {
+bool x25519(uint8_t* out32, const uint8_t* scalar32, const uint8_t* u32) {
     const Field25519& f = Field25519::get();
     Number25519 x1;
-    f.fromBytes(x1, u);
+    f.fromBytes(x1, u32);
     // Montgomery's ladder: x2/z2 and x3/z3 are neighbouring multiples of the point, n and n + 1 times it.
     struct {
+        uint8_t bytes[32];
         uint64_t scalar[4];
         Number25519 x2, z2, x3, z3, sum, difference, sum3, difference3;
     } w = {};
-    for (int i = 0; i < 4; i++) w.scalar[i] = loadLe64(scalar + 8 * i);
-    w.scalar[0] &= ~7ull;
-    w.scalar[3] = (w.scalar[3] & ~0ull >> 2) | 1ull << 62;
+    memcpy(w.bytes, scalar32, sizeof w.bytes);
+    setFixedBits(w.bytes);
+    for (int i = 0; i < 4; i++) w.scalar[i] = loadLe64(w.bytes + 8 * i);
     w.x2[0] = w.z3[0] = 1;
     ecCopy<4>(w.x3, x1);
 
@@ -56,10 +57,10 @@ bool x25519(uint8_t* out, const uint8_t* scalar, const uint8_t* u) {
     swapWhere(w.z2, w.z3, swapped);
     f.invert(w.z2, w.z2);
     f.mul(w.x2, w.x2, w.z2);
-    f.toBytes(out, w.x2);
+    f.toBytes(out32, w.x2);
     wipeMemory(&w, sizeof w);
 
     uint8_t any = 0;
-    for (int i = 0; i < 32; i++) any |= out[i];
+    for (int i = 0; i < 32; i++) any |= out32[i];
     return any != 0;
 }

@@ -11,8 +11,7 @@
 bool _zvCurve25519b::genKeyAgreePair(const unsigned char* random32, unsigned char* public32, unsigned char* private32) {
     if (!random32 || !public32 || !private32) return false;
     memmove(private32, random32, 32);
-    private32[0] &= 248;
-    private32[31] = (unsigned char)((private32[31] & 127) | 64);
+    setFixedBits(private32);
     Ed25519Group::get().x25519Public(public32, private32);
     return true;
 }

@@ -4,19 +4,21 @@
 #include "crypto/ByteOrder.h"
 #include "crypto/hash/HashState.h"
 #include "publickey/curve25519/Ed25519Group.h"
+#include "publickey/curve25519/X25519.h"
 
 namespace {
+
+using Scalar = Ed25519Group::Scalar;
 
 // What a seed stands for: the scalar a, the prefix that makes nonces, and the public key a·B.
 struct ExpandedKey {
     unsigned char bytes[64];
-    uint64_t scalar[4];
+    Scalar scalar;
     unsigned char publicKey[32];
 
     explicit ExpandedKey(const unsigned char* seed) {
         digestOf(kSha512, seed, 32, bytes);
-        bytes[0] &= 248;
-        bytes[31] = (unsigned char)((bytes[31] & 127) | 64);
+        setFixedBits(bytes);
         const Ed25519Group& group = Ed25519Group::get();
         group.scalarFromBytes(scalar, bytes, 32);
         group.multiplyBase(publicKey, scalar);
@@ -26,8 +28,7 @@ struct ExpandedKey {
 };
 
 // The hash of up to three pieces, modulo the group's order.
-void hashToScalar(uint64_t* r, const unsigned char* a, const unsigned char* b, const unsigned char* msg,
-                  unsigned int n) {
+void hashToScalar(Scalar& r, const unsigned char* a, const unsigned char* b, const unsigned char* msg, unsigned int n) {
     HashState hash(kSha512);
     unsigned char digest[64];
     hash.add(a, 32);
@@ -50,19 +51,19 @@ bool _zvSignEd25519::ed25519_sign_2(unsigned char* sig64, const unsigned char* m
     if (!sig64 || !private32) return false;
     const Ed25519Group& group = Ed25519Group::get();
     ExpandedKey key(private32);
-    uint64_t nonce[4], s[4];
+    Scalar nonce, s;
     unsigned char commitment[32];
     hashToScalar(nonce, key.prefix(), nullptr, msg, n);
     group.multiplyBase(commitment, nonce);
 
     // s = nonce + H(R, A, message)·a
     hashToScalar(s, commitment, key.publicKey, msg, n);
-    group.order.enter(s, s);
-    group.order.mul(s, s, key.scalar);
-    group.order.add(s, s, nonce);
+    group.order.enter(s.limbs, s.limbs);
+    group.order.mul(s.limbs, s.limbs, key.scalar.limbs);
+    group.order.add(s.limbs, s.limbs, nonce.limbs);
     for (int i = 0; i < 32; i++) sig64[i] = commitment[i];
     Ed25519Group::scalarToBytes(sig64 + 32, s);
-    wipeMemory(nonce, sizeof nonce);
+    wipeMemory(&nonce, sizeof nonce);
     return true;
 }
 
@@ -70,9 +71,9 @@ bool _zvSignEd25519::ed25519_verify_signature(const unsigned char* sig64, const 
                                               const unsigned char* public32) {
     if (!sig64 || !public32) return false;
     const Ed25519Group& group = Ed25519Group::get();
-    uint64_t s[4], k[4];
-    for (int i = 0; i < 4; i++) s[i] = loadLe64(sig64 + 32 + 8 * i);
-    if (!group.order.isReduced(s)) return false;  // else each signature would have a second form
+    Scalar s, k;
+    for (int i = 0; i < 4; i++) s.limbs[i] = loadLe64(sig64 + 32 + 8 * i);
+    if (!group.order.isReduced(s.limbs)) return false;  // else each signature would have a second form
     hashToScalar(k, sig64, public32, msg, n);
     return group.differenceIs(sig64, s, k, public32);
 }

@@ -55,7 +55,8 @@ bool ZelvaneDh::useOakleyGroup(int group) {
         ZelvaneBignum p, g;
         if (!makePrime(known, p.m_number) || !ZelvaneMp::mp_set_int(g.m_number, 2)) return false;
         replacePG(p, g);
-        return m_checkPeer = true;
+        m_checkPeer = true;
+        return true;
     }
     return false;
 }
@@ -75,7 +76,10 @@ bool ZelvaneDh::genPG(int bits, int g, ProgressMonitor* monitor) {
     clear();
     if (bits < kLeastBits || bits > kMostBits) return false;
     LogNull log;
-    const unsigned int generator = g == 5 ? 5 : 2, step = g == 5 ? 30 : 12, rest = g == 5 ? 11 : 5;
+    struct Form {
+        unsigned int generator, step, rest;
+    };
+    const auto [generator, step, rest] = g == 5 ? Form{5, 30, 11} : Form{2, 12, 5};
     mp_int lowest, random, by;
     if (!ZelvaneMp::mp_set_int(by, step) || !ZelvaneMp::mp_set_int(lowest, 1) ||
         !ZelvaneMp::mp_shift_left(lowest, bits - 2, lowest) || !PrimeNumbers::randomNumber(bits - 2, random, log) ||
@@ -107,7 +111,8 @@ bool ZelvaneDh::replacePG_ssl(const DataBuffer& p, const DataBuffer& g, LogBase&
         return false;
     }
     replacePG(newP, newG);
-    return m_checkPeer = true;
+    m_checkPeer = true;
+    return true;
 }
 
 // ---- The exchange ----

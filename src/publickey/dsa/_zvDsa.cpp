@@ -15,7 +15,8 @@ static int limbsOf(int bits) { return (bits + 63) / 64; }
 
 bool _zvDsa::isTooLarge(uint64_t pBits, uint64_t qBits) {
     constexpr uint64_t kMostBits = 10000, kLong = 4096, kMostBitsOfQForLong = 1024;
-    return pBits > kMostBits || qBits > (pBits > kLong ? kMostBitsOfQForLong : kLong);
+    if (pBits > kMostBits) return true;
+    return pBits > kLong ? qBits > kMostBitsOfQForLong : qBits > kLong;
 }
 
 // Whether the key's numbers are such that something can be calculated with them; peers choose them.

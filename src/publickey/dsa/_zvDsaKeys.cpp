@@ -160,6 +160,7 @@ bool _zvDsa::verify_key(const dsa_key& key, LogBase& log) {
         log.LogError("p is not prime");
         return false;
     }
+    // 1: g is out of range; 2: q doesn't divide p − 1; 3: g doesn't generate a group of the order q.
     mp_int less, rest, one;
     int failed = 0;
     if (!ZelvaneMp::mp_sub_d(key.p, 1, less) || key.g.bitLength() < 2 || ZelvaneMp::mp_cmp(key.g, less) >= 0)

@@ -40,7 +40,9 @@ void EcCurve::setUp(const EcParameters& from) {
     field.add(three, field.one, field.one);
     field.add(three, three, field.one);
     field.add(three, three, a);
-    aKind = field.isZero(a) ? kZero : field.isZero(three) ? kMinusThree : kOther;
+    aKind = kOther;
+    if (field.isZero(a)) aKind = kZero;
+    if (field.isZero(three)) aKind = kMinusThree;
     m_points = &EcPointOperations::forLimbs(field.limbs);
     m_points->fillTable(*this, oddBase, 1);
 }

@@ -19,7 +19,7 @@ static constexpr unsigned int kMostBytes = 8 * kEcLimbs;
 
 // A big-endian number of any length as a plain number of the curve. False when it has too many bytes.
 static bool readNumber(const EcCurve& c, uint64_t* r, const unsigned char* data, unsigned int n) {
-    while (n && !*data) data++, n--;
+    for (; n && !*data; n--) data++;
     const unsigned int size = (unsigned int)c.bytes();
     if (n > size) return false;
     unsigned char padded[kMostBytes] = {};
@@ -116,13 +116,17 @@ bool _zvEccKey::loadEccPublicRaw(const DataBuffer& point, LogBase& log) {
         log.LogError("Not a raw ECC public key.");
         return false;
     }
-    const unsigned int n = point.getSize();
-    const char* curve = n == 65 ? "secp256r1" : n == 97 ? "secp384r1" : n == 133 ? "secp521r1" : nullptr;
-    if (!curve) {
-        log.LogError("Invalid ECC public key size.");
-        return false;
+    switch (point.getSize()) {
+        case 1 + 2 * 32:
+            return loadSshPubKey("secp256r1", point, log);
+        case 1 + 2 * 48:
+            return loadSshPubKey("secp384r1", point, log);
+        case 1 + 2 * 66:
+            return loadSshPubKey("secp521r1", point, log);
+        default:
+            log.LogError("Invalid ECC public key size.");
+            return false;
     }
-    return loadSshPubKey(curve, point, log);
 }
 
 bool _zvEccKey::loadSshPubKey(const char* curve, const DataBuffer& point, LogBase& log) {
@@ -173,11 +177,9 @@ bool _zvEccKey::toEccPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log, bool with
     if (!exportPrivateValue(k, log) || !exportEccPoint(point, log)) return false;
     Asn1* const publicKey = taggedOf(1, {Asn1::newBitString(point.getData2(), point.getSize())});
     Asn1* const version = Asn1::newInteger(1);
-    return encodeAndRelease(withCurve
-                                ? sequenceOf({version, octetsOf(k),
-                                              taggedOf(0, {Asn1::newOid(m_curve.m_curve->parameters->oid)}), publicKey})
-                                : sequenceOf({version, octetsOf(k), publicKey}),
-                            out, log);
+    if (!withCurve) return encodeAndRelease(sequenceOf({version, octetsOf(k), publicKey}), out, log);
+    Asn1* const curve = taggedOf(0, {Asn1::newOid(m_curve.m_curve->parameters->oid)});
+    return encodeAndRelease(sequenceOf({version, octetsOf(k), curve, publicKey}), out, log);
 }
 
 bool _zvEccKey::toEccPublicKeyXmlDSig(StringBuffer& out, LogBase& log) const {
@@ -238,17 +240,20 @@ bool _zvEccKey::eccSignHash(const unsigned char* hash, unsigned int n, _zvPrng& 
     c.order.toBytes(w.key, m_k);
     SignatureNonce nonces(c.order.bits, w.key, w.hash, random);
     EcNumber r, s;
+    bool isSigned;
     do {
         nonces.next(w.nonce);
         c.order.fromBytes(w.k, w.nonce);
-    } while (!c.isScalar(w.k) || !Ecdsa::sign(c, m_k, w.k, w.e, r, s));
+        isSigned = c.isScalar(w.k) && Ecdsa::sign(c, m_k, w.k, w.e, r, s);
+    } while (!isSigned);
     wipeMemory(&w, sizeof w);
 
     unsigned char rs[2 * kMostBytes];
     c.order.toBytes(rs, r);
     c.order.toBytes(rs + size, s);
+    if (!der) return sig.append(rs, 2 * size);
     SignaturePair pair;
-    return der ? pair.readHalves(rs, 2 * size) && pair.appendDer(sig) : sig.append(rs, 2 * size);
+    return pair.readHalves(rs, 2 * size) && pair.appendDer(sig);
 }
 
 bool _zvEccKey::eccVerifyHash(const unsigned char* sig, unsigned int n, bool rawForm, const unsigned char* hash,

@@ -56,8 +56,8 @@ static bool loadPemText(bool wantPrivate, const StringBuffer& text, const XStrin
     if (!pem.loadPem(text.getString(), password ? *password : none, nullptr, log)) {
         return failWith(log, "Failed to load PEM");
     }
-    if (wantPrivate ? pem.getFirstValidPrivateKey(key) : pem.getFirstValidPublicKey(key, log)) return true;
-    return failAsNoKey(wantPrivate, log);
+    const bool isFound = wantPrivate ? pem.getFirstValidPrivateKey(key) : pem.getFirstValidPublicKey(key, log);
+    return isFound || failAsNoKey(wantPrivate, log);
 }
 
 bool _zvPublicKey::loadPem(bool wantPrivate, const XString& text, LogBase& log) {

@@ -86,13 +86,15 @@ static bool cryptPart(SshKeyFields::Direction direction, KeyFile& file, const XS
 
 // The private part repeats the name and the public values. They are passed over: the private ones must fit the blob.
 static bool readPrivateValues(SshKeyFields& fields, _zvPublicKey& key, LogBase& log) {
-    const int numRepeated = key.isDsa() ? 5 : key.isEd25519() ? 2 : 3;
+    int numRepeated = 3;
+    if (key.isDsa()) numRepeated = 5;
+    if (key.isEd25519()) numRepeated = 2;
     DataBuffer value;
     value.m_secure = true;
     for (int i = 0; i < numRepeated; ++i) {
         if (!fields.string(value)) return false;
     }
-    if (key.isRsa()) return fields.rsaPrivate(key, true, log);
+    if (key.isRsa()) return fields.rsaPrivate(key, SshKeyFields::kInverseFirst, log);
     if (key.isDsa()) return fields.dsaPrivate(key, log);
     if (key.isEcc()) return fields.ecdsaPrivate(key, log);
     return fields.string(value) && value.getSize() == 64 && SshKeyFields::setEd25519Seed(value.getData2(), key);
@@ -128,11 +130,12 @@ bool SshKeyFormats::loadOpenSshKeyV1(const DataBuffer& bytes, const XString& pas
 
 static bool writeKeyValues(const _zvPublicKey& key, const DataBuffer& blob, DataBuffer& out, LogBase& log) {
     const rsa_key* const rsa = key.getRsaKey_careful();  // whose public values stand in the other order here
-    if (!(rsa ? SshKeyFields::writeText("ssh-rsa", out) && SshKeyFields::writeNumbers({&rsa->n, &rsa->e}, out)
-              : out.append(blob)))
-        return false;
+    const bool hasPublic =
+        rsa ? SshKeyFields::writeText("ssh-rsa", out) && SshKeyFields::writeNumbers({&rsa->n, &rsa->e}, out)
+            : out.append(blob);
+    if (!hasPublic) return false;
     const _zvEd25519Key* const ed = key.getEd25519Key_careful();
-    if (!ed) return SshKeyFields::writePrivateValues(key, true, out, log);
+    if (!ed) return SshKeyFields::writePrivateValues(key, SshKeyFields::kInverseFirst, out, log);
     return out.appendUint32_be(ed->m_private.getSize() + ed->m_public.getSize()) && out.append(ed->m_private) &&
            out.append(ed->m_public);
 }
@@ -141,6 +144,7 @@ static bool makePrivatePart(const _zvPublicKey& key, const char* comment, KeyFil
     const unsigned int blockSize = file.cipher.equals("none") ? 8 : 16;
     DataBuffer& out = file.privatePart;
     out.m_secure = true;
+    // A number twice, which shows the reader that the password was right.
     if (!ZelvaneRand::randomBytes2(4, out, log) || !out.append(out) ||
         !writeKeyValues(key, file.publicBlob, out, log) ||
         !SshKeyFields::writeText(SshKeyFields::oneLine(comment), out))

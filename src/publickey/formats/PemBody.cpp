@@ -178,7 +178,7 @@ bool PemBody::decrypt(const StringBuffer& body, const XString& password, DataBuf
 bool PemBody::writeEncrypted(const char* label, const DataBuffer& der, const XString& password, StringBuffer& out,
                              LogBase& log) {
     if (password.isEmpty()) log.LogData("warning", "The password is empty: anybody can read the key.");
-    const Cipher& cipher = kCiphers[0];
+    const Cipher& cipher = kCiphers[0];  // triple DES, which all readers of this form know
     DataBuffer iv, encrypted;
     _zvSymSettings settings;
     if (!ZelvaneRand::randomBytes2(kSaltSize, iv, log)) return false;

@@ -111,8 +111,13 @@ bool PuttyFile::read(const char* text) {
     const char* start = strstr(text, SshKeyFormats::kPuttyMarker);
     if (!start) return false;
     Lines lines(start + strlen(SshKeyFormats::kPuttyMarker));
-    version = lines.field("-2", keyName) ? 2 : lines.field("-3", keyName) ? 3 : 0;
-    if (!version || !lines.field("Encryption", encryption)) return false;
+    if (lines.field("-2", keyName))
+        version = 2;
+    else if (lines.field("-3", keyName))
+        version = 3;
+    else
+        return false;
+    if (!lines.field("Encryption", encryption)) return false;
     isEncrypted = encryption.equals("aes256-cbc");
     return (isEncrypted || encryption.equals("none")) && lines.field("Comment", comment) &&
            lines.base64("Public-Lines", publicBlob) && (version == 2 || !isEncrypted || readArgon2(lines)) &&
@@ -178,18 +183,25 @@ bool PuttyFile::fill(const _zvPublicKey& key, LogBase& log) {
     version = 3;
     keyName.setString(SshKeyFormats::keyName(key, log));
     encryption.setString(isEncrypted ? "aes256-cbc" : "none");
-    if (!(key.isEd25519() ? SshKeyFields::writeString(key.getEd25519Key_careful()->m_private, privatePart)
-                          : SshKeyFields::writePrivateValues(key, false, privatePart, log)))
-        return false;
-    return !isEncrypted || (ZelvaneRand::randomBytes2(kSaltSize, salt, log) &&
-                            ZelvaneRand::randomBytes2(-privatePart.getSize() % kIvSize, privatePart, log));
+    const bool hasValues = key.isEd25519()
+                               ? SshKeyFields::writeString(key.getEd25519Key_careful()->m_private, privatePart)
+                               : SshKeyFields::writePrivateValues(key, SshKeyFields::kInverseLast, privatePart, log);
+    if (!hasValues || !isEncrypted) return hasValues;
+    const unsigned int beyondBlocks = privatePart.getSize() % kIvSize;
+    const unsigned int paddingSize = beyondBlocks ? kIvSize - beyondBlocks : 0;
+    return ZelvaneRand::randomBytes2(kSaltSize, salt, log) && ZelvaneRand::randomBytes2(paddingSize, privatePart, log);
 }
 
 bool PuttyFile::write(StringBuffer& out) const {
     constexpr unsigned int kLineWidth = 64, kBytesInLine = 48;
-    const auto field = [&](const char* name, const char* value) { out.append3(name, ": ", value), out.append("\r\n"); };
+    const auto field = [&](const char* name, const char* value) {
+        out.append3(name, ": ", value);
+        out.append("\r\n");
+    };
     const auto number = [&](const char* name, unsigned int value) {
-        out.append2(name, ": "), out.append(value), out.append("\r\n");
+        StringBuffer digits;
+        digits.append(value);
+        field(name, digits.getString());
     };
     const auto hex = [&](const char* name, const DataBuffer& bytes) {
         StringBuffer digits;
@@ -219,7 +231,7 @@ bool PuttyFile::write(StringBuffer& out) const {
 
 bool readPrivateValues(const DataBuffer& privatePart, _zvPublicKey& key, LogBase& log) {
     SshKeyFields fields(privatePart);
-    if (key.isRsa()) return fields.rsaPrivate(key, false, log);
+    if (key.isRsa()) return fields.rsaPrivate(key, SshKeyFields::kInverseLast, log);
     if (key.isDsa()) return fields.dsaPrivate(key, log);
     if (key.isEcc()) return fields.ecdsaPrivate(key, log);
     // The seed is written as a little-endian number, so zeros at its end are left out.

@@ -34,13 +34,13 @@ bool SshKeyFields::numbers(std::initializer_list<mp_int*> out) {
     return true;
 }
 
-bool SshKeyFields::rsaPrivate(_zvPublicKey& key, bool inverseFirst, LogBase& log) {
+bool SshKeyFields::rsaPrivate(_zvPublicKey& key, RsaOrder order, LogBase& log) {
     rsa_key& rsa = *key.getRsaKey_careful();
     mp_int product;
     rsa.isPrivate = true;
-    return (inverseFirst ? numbers({&rsa.d, &rsa.qInv, &rsa.p, &rsa.q})
-                         : numbers({&rsa.d, &rsa.p, &rsa.q, &rsa.qInv})) &&
-           ZelvaneMp::mp_mul(rsa.p, rsa.q, product) && ZelvaneMp::mp_cmp(product, rsa.n) == 0 &&
+    const bool isRead = order == kInverseFirst ? numbers({&rsa.d, &rsa.qInv, &rsa.p, &rsa.q})
+                                               : numbers({&rsa.d, &rsa.p, &rsa.q, &rsa.qInv});
+    return isRead && ZelvaneMp::mp_mul(rsa.p, rsa.q, product) && ZelvaneMp::mp_cmp(product, rsa.n) == 0 &&
            rsa.completePrivateKey(log);
 }
 
@@ -107,10 +107,10 @@ bool SshKeyFields::writeNumbers(std::initializer_list<const mp_int*> numbers, Da
                        [&](const mp_int* n) { return ZelvaneMp::mpint_to_ssh2(*n, out); });
 }
 
-bool SshKeyFields::writePrivateValues(const _zvPublicKey& key, bool inverseFirst, DataBuffer& out, LogBase& log) {
+bool SshKeyFields::writePrivateValues(const _zvPublicKey& key, RsaOrder order, DataBuffer& out, LogBase& log) {
     if (const rsa_key* rsa = key.getRsaKey_careful()) {
-        return inverseFirst ? writeNumbers({&rsa->d, &rsa->qInv, &rsa->p, &rsa->q}, out)
-                            : writeNumbers({&rsa->d, &rsa->p, &rsa->q, &rsa->qInv}, out);
+        if (order == kInverseFirst) return writeNumbers({&rsa->d, &rsa->qInv, &rsa->p, &rsa->q}, out);
+        return writeNumbers({&rsa->d, &rsa->p, &rsa->q, &rsa->qInv}, out);
     }
     if (const dsa_key* dsa = key.getDsaKey_careful()) return writeNumbers({&dsa->x}, out);
     DataBuffer bytes;

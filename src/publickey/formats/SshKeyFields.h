@@ -21,7 +21,9 @@ class SshKeyFields {
     bool atEnd() const { return m_position == m_bytes.getSize(); }
 
     // ---- Private values, for a container that holds the public key. False when they aren't that key's. ----
-    bool rsaPrivate(_zvPublicKey& key, bool inverseFirst, LogBase& log);  // d, then p, q and 1/q or 1/q, p and q
+    // Behind d: 1/q, p and q, as OpenSSH writes them, or p, q and 1/q, as PuTTY does.
+    enum RsaOrder { kInverseFirst, kInverseLast };
+    bool rsaPrivate(_zvPublicKey& key, RsaOrder order, LogBase& log);
     bool dsaPrivate(_zvPublicKey& key, LogBase& log);
     bool ecdsaPrivate(_zvPublicKey& key, LogBase& log);
     static bool setEd25519Seed(const unsigned char* seed32, _zvPublicKey& key);
@@ -39,7 +41,7 @@ class SshKeyFields {
     static bool writeText(const StringBuffer& text, DataBuffer& out);
     static bool writeNumbers(std::initializer_list<const mp_int*> numbers, DataBuffer& out);
     // What the readers above read, of any key but Ed25519.
-    static bool writePrivateValues(const _zvPublicKey& key, bool inverseFirst, DataBuffer& out, LogBase& log);
+    static bool writePrivateValues(const _zvPublicKey& key, RsaOrder order, DataBuffer& out, LogBase& log);
     static bool writeBase64Lines(const DataBuffer& bytes, unsigned int width, const char* lineEnd, StringBuffer& out);
     static StringBuffer oneLine(const char* comment);
     // The public blob; false, too, for a key that SSH can't name.

@@ -22,6 +22,8 @@ static inline uint32_t select(uint32_t mask, uint32_t a, uint32_t b) { return b 
 // Without a hash of its own, a padding is made with SHA-1.
 static int paddingHash(int id) { return id == _zvHash::idNone ? _zvHash::idSha1 : id; }
 
+static unsigned int bytesOf(unsigned int modulusBits) { return modulusBits / 8 + (modulusBits % 8 ? 1 : 0); }
+
 static unsigned char* appendBytes(DataBuffer& out, unsigned int n) {
     unsigned char* p = out.getAppendPtr(n);
     if (p) {
@@ -35,14 +37,14 @@ static unsigned char* appendBytes(DataBuffer& out, unsigned int n) {
 
 bool Pkcs1::v1_5_encode(const unsigned char* data, unsigned int n, int blockType, unsigned int modulusBits,
                         DataBuffer& out, LogBase& log) {
-    const unsigned int length = modulusBits / 8 + (modulusBits % 8 != 0);
+    const unsigned int length = bytesOf(modulusBits);
     if (length < kLeastPadding + 3 || n > length - kLeastPadding - 3) {
         log.LogError("PKCS v1.5 message length too large");
         return false;
     }
     unsigned int padding = length - 3 - n;
     if (!out.appendChar2(0, static_cast<unsigned char>(blockType))) return false;
-    if (blockType == 1) {
+    if (blockType == kSignature) {
         if (!out.appendCharN(0xFF, padding)) return false;
     } else {
         DataBuffer random;
@@ -64,24 +66,28 @@ static bool decodeSignatureBlock(const unsigned char* block, unsigned int n, Dat
     return i >= 2 + kLeastPadding && i < n && block[i] == 0 && out.append(block + i + 1, n - i - 1);
 }
 
-bool Pkcs1::v1_5_decode(const unsigned char* block, unsigned int n, int blockType, DataBuffer& out, LogBase& log) {
-    if (blockType == 1) return decodeSignatureBlock(block, n, out);
+static bool failAsForeign(unsigned int blockSize, LogBase& log) {
+    log.LogData("cause", "The data were encrypted for another key, or with another padding.");
+    log.LogError("Invalid PKCS v1.5 PS length");
+    log.LogDataUint32("Packet", blockSize);
+    return false;
+}
 
-    // The whole block is read, and only the last line decides.
+bool Pkcs1::v1_5_decode(const unsigned char* block, unsigned int n, int blockType, DataBuffer& out, LogBase& log) {
+    if (blockType == kSignature) return decodeSignatureBlock(block, n, out);
+
+    // The whole block is read, and only the last line decides. Conditions are all ones or 0.
+    if (n < kLeastPadding + 3) return failAsForeign(n, log);
     uint32_t end = 0, searching = ~0u;  // `end` is where the padding's zero is
     for (unsigned int i = 2; i < n; ++i) {
         const uint32_t isEnd = maskIfZero(block[i]) & searching;
         end = select(isEnd, i, end);
         searching &= ~isEnd;
     }
-    const uint32_t good = n < kLeastPadding + 3 ? 0
-                                                : maskIfZero(block[0]) & maskIfZero(block[1] ^ 2u) & ~searching &
-                                                      (0 - ((2 + kLeastPadding - 1 - end) >> 31));
-    if (good) return out.append(block + end + 1, n - end - 1);
-    log.LogData("cause", "The data were encrypted for another key, or with another padding.");
-    log.LogError("Invalid PKCS v1.5 PS length");
-    log.LogDataUint32("Packet", n);
-    return false;
+    const uint32_t hasRightStart = maskIfZero(block[0]) & maskIfZero(block[1] ^ uint32_t{kEncryption});
+    const uint32_t isPaddingLongEnough = 0 - ((2 + kLeastPadding - 1 - end) >> 31);
+    if (hasRightStart & ~searching & isPaddingLongEnough) return out.append(block + end + 1, n - end - 1);
+    return failAsForeign(n, log);
 }
 
 // ---- The mask generation function ----
@@ -190,7 +196,7 @@ bool Pkcs1::pss_decode(const unsigned char* block, unsigned int n, const unsigne
 bool Pkcs1::oaep_encode(const unsigned char* data, unsigned int n, const unsigned char* label, unsigned int labelLen,
                         int hashId, int mgfHash, unsigned int modulusBits, DataBuffer& out, LogBase& log) {
     hashId = paddingHash(hashId);
-    const unsigned int length = modulusBits / 8 + (modulusBits % 8 != 0), hashLen = _zvHash::hashLen(hashId);
+    const unsigned int length = bytesOf(modulusBits), hashLen = _zvHash::hashLen(hashId);
     if (length < 2 * hashLen + 2 || n > length - 2 * hashLen - 2) {
         log.LogError("OAEP message length too large");
         return false;

@@ -6,10 +6,11 @@ class LogBase;
 // The paddings of RSA (RFC 8017). Hashes go by their ids in _zvHash. What encodes or decodes appends.
 class Pkcs1 {
   public:
-    // ---- Version 1.5: block type 1 for signatures, 2 for encryption. Blocks are as long as the modulus. ----
+    // ---- Version 1.5. Blocks are as long as the modulus. ----
+    enum BlockType { kSignature = 1, kEncryption = 2 };
     static bool v1_5_encode(const unsigned char* data, unsigned int n, int blockType, unsigned int modulusBits,
                             DataBuffer& out, LogBase& log);
-    // Strict to the last byte: a lax reader of type 1 accepts forged signatures. Type 2 takes the same time wherever
+    // Strict to the last byte: a lax reader accepts forged signatures. Of encryption it takes the same time wherever
     // the padding is wrong.
     static bool v1_5_decode(const unsigned char* block, unsigned int n, int blockType, DataBuffer& out, LogBase& log);
 

@@ -41,7 +41,7 @@ bool Rsa2::padAndEncrypt(const unsigned char* data, unsigned int n, const unsign
     DataBuffer block, result;
     block.m_secure = true;
     const bool padded = padding == kPkcs15
-                            ? Pkcs1::v1_5_encode(data, n, 2, bits, block, log)
+                            ? Pkcs1::v1_5_encode(data, n, Pkcs1::kEncryption, bits, block, log)
                             : Pkcs1::oaep_encode(data, n, label, labelLen, oaepHash, mgfHash, bits, block, log);
     if (!padded || !RsaExponent::exptmod(key, keyUse, block.getData2(), block.getSize(), result, log)) return false;
     if (!bigEndian) reverseGroupsOfFour(result.getData2(), result.getSize());
@@ -63,7 +63,7 @@ bool Rsa2::decryptAndUnpad(const unsigned char* data, unsigned int n, const unsi
         for (; size && !*p; --size) ++p;
         return out.append(p, size);
     }
-    if (padding == kPkcs15) return Pkcs1::v1_5_decode(p, size, 2, out, log);
+    if (padding == kPkcs15) return Pkcs1::v1_5_decode(p, size, Pkcs1::kEncryption, out, log);
     if (padding != kOaep) {
         log.LogError("Invalid padding selection.");
         return false;
@@ -124,7 +124,9 @@ bool Rsa2::padAndSignHash(const unsigned char* hash, unsigned int n, int padding
             log.LogError("No OID available for selected hash algorithm");
             return false;
         }
-        if (!Pkcs1::v1_5_encode(info.getData2(), info.getSize(), 1, key.get_ModulusBitLen(), block, log)) return false;
+        if (!Pkcs1::v1_5_encode(info.getData2(), info.getSize(), Pkcs1::kSignature, key.get_ModulusBitLen(), block,
+                                log))
+            return false;
     } else if (padding == kPss) {
         if (!Pkcs1::pss_encode(hash, n, hashId, saltLen, key.get_ModulusBitLen(), block, log)) {
             log.LogError("PSS encoding failed.");
@@ -146,7 +148,7 @@ bool Rsa2::openSslPadAndSignHash(const unsigned char* data, unsigned int n, cons
                                  DataBuffer& sig, LogBase& log) {
     if (!data || !n) return failWith(log, "There are no data to sign.");
     DataBuffer block;
-    return Pkcs1::v1_5_encode(data, n, 1, key.get_ModulusBitLen(), block, log) &&
+    return Pkcs1::v1_5_encode(data, n, Pkcs1::kSignature, key.get_ModulusBitLen(), block, log) &&
            signBlock(block, key, keyUse, sig, log);
 }
 
@@ -185,7 +187,7 @@ static bool checkBlock(const DataBuffer& block, const unsigned char* hash, unsig
     }
     DataBuffer info, digest;
     int namedHash = 0;
-    if (!Pkcs1::v1_5_decode(p, block.getSize(), 1, info, log)) return false;
+    if (!Pkcs1::v1_5_decode(p, block.getSize(), Pkcs1::kSignature, info, log)) return false;
     // The hash must be the one that was asked for, unless that has no name.
     DataBuffer expected;
     if (Der::encodeDigestInfo(hashId, true, hash, hashLen, expected)) {
@@ -206,11 +208,12 @@ bool Rsa2::verifyHashExt(const unsigned char* sig, unsigned int sigLen, const un
     DataBuffer given;
     if (!hash || !hashLen) return failWith(log, "The hash is empty.");
     if (!given.append(sig, sigLen)) return false;
-    for (int order = 0; order < 2; ++order, given.reverseBytes()) {
+    LogNull silent;
+    for (const bool isReversed : {false, true}) {
+        if (isReversed) given.reverseBytes();
         DataBuffer block;
-        LogNull silent;
-        LogBase& l = order ? static_cast<LogBase&>(silent) : log;
-        if (!openSignature(given.getData2(), sigLen, key, keyUse, block, l, text)) continue;
+        LogBase& firstLog = isReversed ? static_cast<LogBase&>(silent) : log;
+        if (!openSignature(given.getData2(), sigLen, key, keyUse, block, firstLog, text)) continue;
         const unsigned int bits = key.get_ModulusBitLen();
         if (checkBlock(block, hash, hashLen, hashId, padding, mgfHash, bits, valid)) {
             wrongKey = false;
@@ -241,7 +244,7 @@ bool Rsa2::unsignSslSig(const unsigned char* sig, unsigned int n, const unsigned
     if (padding != kPkcs15) return verifyRsaPss(sig, n, hash, hashLen, hashId, hashId, key, log);
     DataBuffer block;
     if (!openSignature(sig, n, key, RsaExponent::kPublic, block, log)) return false;
-    if (Pkcs1::v1_5_decode(block.getData2(), block.getSize(), 1, out, log)) return true;
+    if (Pkcs1::v1_5_decode(block.getData2(), block.getSize(), Pkcs1::kSignature, out, log)) return true;
     log.LogError("Failed to PKCS 1.5 decode.");
     return false;
 }
@@ -259,10 +262,11 @@ bool Rsa2::openSslUnsign(const unsigned char* sig, unsigned int n, DataBuffer& o
                          LogBase& log) {
     DataBuffer given;
     if (!given.append(sig, n)) return false;
-    for (int order = 0; order < 2; ++order, given.reverseBytes()) {
+    for (const bool isReversed : {false, true}) {
+        if (isReversed) given.reverseBytes();
         DataBuffer block;
         if (openSignature(given.getData2(), given.getSize(), key, keyUse, block, log, kNumber) &&
-            Pkcs1::v1_5_decode(block.getData2(), block.getSize(), 1, out, log))
+            Pkcs1::v1_5_decode(block.getData2(), block.getSize(), Pkcs1::kSignature, out, log))
             return true;
     }
     return failWith(log, "The signature was made with another key, or has been changed.");

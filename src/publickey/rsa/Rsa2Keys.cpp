@@ -9,14 +9,20 @@
 #include "publickey/rsa/Rsa2.h"
 #include "publickey/rsa/rsa_key.h"
 
-// 1/a modulo m; 0 when there is none.
+// 1/a modulo m; 0 when there is none. By Euclid's algorithm: each remainder is its factor times a, modulo m.
 static uint64_t inverseOf(uint64_t a, uint64_t m) {
-    int64_t r0 = static_cast<int64_t>(m), r1 = static_cast<int64_t>(a % m), t0 = 0, t1 = 1;
-    while (r1) {
-        const int64_t q = r0 / r1, r = r0 - q * r1, t = t0 - q * t1;
-        r0 = r1, r1 = r, t0 = t1, t1 = t;
+    struct Step {
+        int64_t remainder, factor;
+    };
+    Step last{static_cast<int64_t>(m), 0}, next{static_cast<int64_t>(a % m), 1};
+    while (next.remainder) {
+        const int64_t q = last.remainder / next.remainder;
+        const Step rest{last.remainder - q * next.remainder, last.factor - q * next.factor};
+        last = next;
+        next = rest;
     }
-    return r0 != 1 ? 0 : static_cast<uint64_t>(t0 < 0 ? t0 + static_cast<int64_t>(m) : t0);
+    if (last.remainder != 1) return 0;
+    return static_cast<uint64_t>(last.factor < 0 ? last.factor + static_cast<int64_t>(m) : last.factor);
 }
 
 // d = 1/e modulo `order`: the multiple k of it is sought for which k·order + 1 divides by e. So the secret numbers meet

@@ -84,9 +84,9 @@ bool RsaExponent::exptmod(const rsa_key& key, int keyUse, const unsigned char* d
     if (!isPrivate) {
         if (!power(n, key.e, 0, r, x)) return fail();
     } else {
-        if (!(byPrimes ? powerByPrimes(key, r, x) : power(n, key.d, bits, r, x))) return fail();
-        if (!power(n, key.e, 0, check, r) || !equalInConstantTime(check, x, static_cast<size_t>(n.limbs()) * sizeof *x))
-            return fail();
+        const bool isDone = byPrimes ? powerByPrimes(key, r, x) : power(n, key.d, bits, r, x);
+        if (!isDone || !power(n, key.e, 0, check, r)) return fail();
+        if (!equalInConstantTime(check, x, static_cast<size_t>(n.limbs()) * sizeof *x)) return fail();
     }
     unsigned char* p = out.getAppendPtr(length);
     if (!p) return fail();
