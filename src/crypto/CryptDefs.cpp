@@ -124,10 +124,10 @@ int cipherIn(const char* name, int& mode) {
 
 // ---- MACs and signatures ----
 
-constexpr int kOneHash = 1 << 8;  // that the name has, above the id
+constexpr int kOneHash = 1 << 8;  // of the hash that the name has, above the id
 
-constexpr int kHmac = 1;
-constexpr Word kMacs[] = {{"hmac", kHmac}, {"", kHmac}, {"poly1305", 2}, {"poly", 2}, {"umac", 3}};
+constexpr int kHmac = 1, kPoly1305 = 2, kUmac = 3;
+constexpr Word kMacs[] = {{"hmac", kHmac}, {"", kHmac}, {"poly1305", kPoly1305}, {"poly", kPoly1305}, {"umac", kUmac}};
 
 constexpr Word kSigningAlgs[] = {{"PKCS1-V1_5", CryptDefs::kPkcs15}, {"RSASSA-PSS", CryptDefs::kPss}};
 
@@ -238,7 +238,8 @@ int CryptDefs::cipherMode_strToInt(const char* name) {
                                      {"aes-gcm", _zvSymSettings::kGcm}};
     const Spelling spelling(name);
     const int id = spelling.find(kModes, spelling.find(kMore, -1));
-    return id >= 0 ? id : zvStrNICmp(name, "cb", 2) ? ~kEcb : ~kCbc;
+    if (id >= 0) return id;
+    return zvStrNICmp(name, "cb", 2) ? ~kEcb : ~kCbc;
 }
 
 void CryptDefs::cipherMode_intToStr(int id, StringBuffer& out) { out.append(nameOf(kModes, readAs(id))); }
@@ -253,7 +254,8 @@ bool CryptDefs::isCipherMode(int id, LogBase& log) {
 
 int CryptDefs::macAlg_strToInt(const char* name) {
     const int id = Spelling(name).find(kMacs, -1), hashId = hashAlg_strToInt(name);
-    return id >= 0 ? id : hashId > 0 ? kHmac + hashId * kOneHash : ~kHmac;
+    if (id >= 0) return id;
+    return hashId > 0 ? kHmac + hashId * kOneHash : ~kHmac;
 }
 
 void CryptDefs::macAlg_intToStr(int id, StringBuffer& out) { out.append(nameOf(kMacs, readAs(id) % kOneHash)); }
@@ -273,7 +275,8 @@ int CryptDefs::signingAlg_strToInt(const char* name) {
     for (const char* part : {"rsassa", "rsa", "ecdsa", "pkcs15", "pkcs1", "pkcs", "v15", "with", "encryption"})
         spelling.take(part);
     const int hashId = spelling.find(kMore, spelling.find(kHashes, -1));
-    return hashId >= 0 ? kind + hashId * kOneHash : kind == kPss ? kPss : ~kPkcs15;
+    if (hashId >= 0) return kind + hashId * kOneHash;
+    return kind == kPss ? kPss : ~kPkcs15;
 }
 
 void CryptDefs::signingAlg_intToStr(int id, StringBuffer& out) {

@@ -114,7 +114,7 @@ bool _zvCryptTwofish::_initCrypt(bool encrypt, _zvSymSettings& settings, _zvCryp
     }
     unsigned char key[32] = {};
     if (length) memcpy(key, settings.m_secretKey.getData2(), length);
-    expandKey(key, length <= 16 ? 2 : length <= 24 ? 3 : 4);
+    expandKey(key, std::max(static_cast<int>(length + 7) / 8, 2));
     wipeMemory(key, sizeof key);
     return true;
 }

@@ -14,7 +14,7 @@ int _zvSymSettings::setKeyLength(int bits, int cryptAlgorithm) {
     switch (cryptAlgorithm) {
         case _zvCrypt::kAes:
         case _zvCrypt::kTwofish:
-            bits = bits > 192 ? 256 : bits > 128 ? 192 : 128;
+            bits = (std::clamp(bits, 128, 256) + 63) / 64 * 64;
             break;
         case _zvCrypt::kBlowfish:
         case _zvCrypt::kOldBlowfish:
@@ -22,12 +22,13 @@ int _zvSymSettings::setKeyLength(int bits, int cryptAlgorithm) {
             break;
         case _zvCrypt::kDes:
         case _zvCrypt::kTripleDes:
-            bits = bits < 112 ? 56 : bits < 168 ? 112 : 168;
+            bits = std::clamp(bits / 56 * 56, 56, 168);
             break;
         default:
             break;
     }
-    return m_keyLength = bits;
+    m_keyLength = bits;
+    return bits;
 }
 
 void _zvSymSettings::setKeyByNullTerminated(const char* text) { PassPhrase::str2Key(text, m_secretKey); }

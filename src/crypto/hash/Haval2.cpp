@@ -1,5 +1,7 @@
 #include "crypto/hash/Haval2.h"
 
+#include <algorithm>
+
 #include "core/base/Wipe.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/PiWords.h"
@@ -117,7 +119,9 @@ static void finish(HashState& state, unsigned char* digest) {
     constexpr unsigned int kVersion = 1;
     const HashAlgorithm& algorithm = state.algorithm();
     const unsigned int bits = algorithm.digestSize * 8;
-    const unsigned int rounds = algorithm.compress == compress3 ? 3 : algorithm.compress == compress4 ? 4 : 5;
+    unsigned int rounds = 5;
+    if (algorithm.compress == compress3) rounds = 3;
+    if (algorithm.compress == compress4) rounds = 4;
     state.padWithLength(0x01, 10, false);
     state.block()[118] = static_cast<unsigned char>((bits & 3) << 6 | rounds << 3 | kVersion);
     state.block()[119] = static_cast<unsigned char>(bits >> 2);
@@ -136,6 +140,5 @@ const HashAlgorithm& Haval2::algorithm(int rounds, int bits) {
         {haval(16, compress3), haval(20, compress3), haval(24, compress3), haval(28, compress3), haval(32, compress3)},
         {haval(16, compress4), haval(20, compress4), haval(24, compress4), haval(28, compress4), haval(32, compress4)},
         {haval(16, compress5), haval(20, compress5), haval(24, compress5), haval(28, compress5), haval(32, compress5)}};
-    const int size = bits >= 256 ? 4 : bits < 160 ? 0 : (bits - 128) / 32;
-    return kAlgorithms[rounds >= 5 ? 2 : rounds <= 3 ? 0 : 1][size];
+    return kAlgorithms[std::clamp(rounds, 3, 5) - 3][(std::clamp(bits, 128, 256) - 128) / 32];
 }

@@ -30,7 +30,9 @@ const HashAlgorithm kSha512 = {
     128, 64, sizeof kInitial512, kInitial512, compressSha512, HashState::finishBe64, "SHA-512 aborted by application"};
 
 static const HashAlgorithm& algorithmOf(int bits) {
-    return bits == 160 ? kSha1 : bits == 384 ? kSha384 : bits == 512 ? kSha512 : kSha256;
+    if (bits == 160) return kSha1;
+    if (bits == 384) return kSha384;
+    return bits == 512 ? kSha512 : kSha256;
 }
 
 _zvSha2::_zvSha2(int bits) : m_state(algorithmOf(bits)) {}

@@ -170,17 +170,21 @@ void Matrix::finish(unsigned char* out, unsigned int length) {
 
 }  // namespace
 
+// Null when they are acceptable.
+static const char* faultOf(const Argon2& costs, unsigned int length) {
+    if (length < 4 || !costs.passes || !costs.lanes || costs.lanes > costs.memoryKiB / (2 * kSlices))
+        return "The costs of Argon2 are out of range.";
+    if (costs.memoryKiB > InputLimits::kArgonKiB) return "Argon2 is to take more memory than is allowed.";
+    if (uint64_t{costs.memoryKiB} * costs.passes > InputLimits::kArgonKiBInAllPasses)
+        return "Argon2 is to do more work than is allowed.";
+    return nullptr;
+}
+
 bool Argon2::derive(const DataBuffer& password, const DataBuffer& salt, unsigned int length, DataBuffer& out,
                     LogBase& log) const {
     out.m_secure = true;
     out.secureClear();
-    const bool isValid = length >= 4 && passes && lanes && lanes <= memoryKiB / (2 * kSlices);
-    const char* const fault = !isValid                             ? "The costs of Argon2 are out of range."
-                              : memoryKiB > InputLimits::kArgonKiB ? "Argon2 is to take more memory than is allowed."
-                              : uint64_t{memoryKiB} * passes > InputLimits::kArgonKiBInAllPasses
-                                  ? "Argon2 is to do more work than is allowed."
-                                  : nullptr;
-    if (fault) {
+    if (const char* const fault = faultOf(*this, length)) {
         log.LogError(fault);
         log.LogDataUint32("memoryKiB", memoryKiB);
         log.LogDataUint32("passes", passes);

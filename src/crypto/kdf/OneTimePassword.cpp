@@ -20,10 +20,14 @@ static void hashAndFold(const HashAlgorithm& algorithm, const void* data, unsign
     for (unsigned int i = 0; i < kSize; ++i) out[i] = digest.bytes[i] ^ digest.bytes[kSize + i];
 }
 
+static const HashAlgorithm& algorithmNamed(const char* name) {
+    if (name && !zvStrICmp(name, "md4")) return kMd4;
+    return name && !zvStrICmp(name, "md5") ? kMd5 : kSha1;
+}
+
 void OneTimePassword::calculateOtp(const char* password, const char* seed, int count, const char* hashName,
                                    StringBuffer& out) {
-    const char* name = hashName ? hashName : "";
-    const HashAlgorithm& algorithm = !zvStrICmp(name, "md4") ? kMd4 : !zvStrICmp(name, "md5") ? kMd5 : kSha1;
+    const HashAlgorithm& algorithm = algorithmNamed(hashName);
     StringBuffer text;
     text.setSecureBuf(true);
     text.append(seed);

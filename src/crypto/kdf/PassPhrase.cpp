@@ -7,6 +7,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/CodePages.h"
 #include "crypto/hash/_zvMd5.h"
 
 static void makeKey(const void* bytes, size_t n, DataBuffer& out) {
@@ -31,6 +32,7 @@ void PassPhrase::x2Key(const XString& text, const char* charset, DataBuffer& out
     DataBuffer bytes;
     bytes.m_secure = true;
     _zvCharset named;
-    text.getConverted_cp(named.setByName(charset) && named.getCodePage() ? named.getCodePage() : 65001, bytes);
+    const bool isKnown = named.setByName(charset) && named.getCodePage();
+    text.getConverted_cp(isKnown ? named.getCodePage() : kUtf8, bytes);
     db2Key(bytes, out);
 }

@@ -12,7 +12,8 @@
 
 using Cipher = std::unique_ptr<_zvCrypt>;
 
-// The likelier one unless the former fits better. One byte of padding may be there by chance.
+// The cipher that the names say, or the one that earlier versions would have made under them (Pkcs5.h), if that fits
+// the padding better. One byte of padding may be there by chance.
 template <typename NewFormer>
 static _zvCrypt* chooseByPadding(Cipher likelier, const NewFormer& newFormer, const DataBuffer& ending,
                                  _zvSymSettings& settings) {
@@ -130,12 +131,12 @@ bool Pkcs5::PBEWithMD5AndTripleDES_crypt(bool encrypt, const char* password, con
     _zvSymSettings settings;
     settings.setKeyLength(168, _zvCrypt::kTripleDes);
     settings.m_secretKey.append(derived, kKeySize);
-    settings.setIV2(derived + kKeySize, 8);
+    settings.setIV2(derived + kKeySize, sizeof derived - kKeySize);
     wipeMemory(derived, sizeof derived);
     _zvCryptDes des;
-    if (!(encrypt ? des.encryptAll(settings, in, out, log) : des.decryptAll(settings, in, out, log))) return false;
-    // Padding that was right has been removed.
-    if (encrypt || out.getSize() < in.getSize()) return true;
+    if (encrypt) return des.encryptAll(settings, in, out, log);
+    if (!des.decryptAll(settings, in, out, log)) return false;
+    if (out.getSize() < in.getSize()) return true;  // padding that was right has been removed
     out.secureClear();
     log.LogError("The padding is wrong; so the password may be, too.");
     return false;

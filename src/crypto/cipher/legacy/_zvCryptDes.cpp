@@ -121,7 +121,7 @@ void _zvCryptDes::expandKey(const unsigned char* key, Schedule& encryption, Sche
 
 bool _zvCryptDes::_initCrypt(bool encrypt, _zvSymSettings& settings, _zvCryptContext* context, LogBase& log) {
     _zvCrypt::_initCrypt(encrypt, settings, context, log);
-    const unsigned int numKeys = settings.m_keyLength < 112 ? 1 : settings.m_keyLength < 168 ? 2 : 3;
+    const auto numKeys = static_cast<unsigned int>(std::clamp(settings.m_keyLength / 56, 1, 3));
     unsigned char key[24] = {};
     const unsigned int given = std::min(settings.m_secretKey.getSize(), 8 * numKeys);
     if (given) memcpy(key, settings.m_secretKey.getData2(), given);
