@@ -28,5 +28,6 @@ const char* CryptoAlg::cipherOid() const {
     if (text.endsWith("c4") || text.endsWith("C4")) return szOID_RSA_RC4;
     if (isNamed("GOST 28147-89")) return "1.2.643.2.2.21";
     if (!text.beginsWithIgnoreCase("aes")) return nullptr;
-    return numBits == 128 ? szOID_NIST_AES128_CBC : numBits == 192 ? szOID_NIST_AES192_CBC : szOID_NIST_AES256_CBC;
+    if (numBits == 128) return szOID_NIST_AES128_CBC;
+    return numBits == 192 ? szOID_NIST_AES192_CBC : szOID_NIST_AES256_CBC;
 }

@@ -95,10 +95,10 @@ class ContentCipher {
             message.pvEncryptionAuxInfo = &m_rc4;
             if (!encodeAndRelease(Asn1::newOctetString(kZeros, 11), m_parameters, log)) return false;
         } else if (!strcmp(oid, szOID_RSA_RC2CBC)) {
-            const int version = cipher.numBits == 128  ? CRYPT_RC2_128BIT_VERSION
-                                : cipher.numBits == 64 ? CRYPT_RC2_64BIT_VERSION
-                                : cipher.numBits == 56 ? CRYPT_RC2_56BIT_VERSION
-                                                       : CRYPT_RC2_40BIT_VERSION;
+            int version = CRYPT_RC2_40BIT_VERSION;
+            if (cipher.numBits == 56) version = CRYPT_RC2_56BIT_VERSION;
+            if (cipher.numBits == 64) version = CRYPT_RC2_64BIT_VERSION;
+            if (cipher.numBits == 128) version = CRYPT_RC2_128BIT_VERSION;
             Asn1* const parameters = sequenceOf({Asn1::newInteger(version), Asn1::newOctetString(kZeros, 8)});
             if (!encodeAndRelease(parameters, m_parameters, log)) return false;
         }
@@ -256,7 +256,7 @@ bool decrypt(Pkcs7& envelope, const DataBuffer& der, SystemCerts& repository, co
     log.LogInfo("Decrypting using CNG or CryptoAPI to avoid private key export");
     if (given) {
         LogNull quiet(log);
-        if (HeldKey(*given, quiet).checkPin() == 0 && given->getSmartCardNoDialog())
+        if (HeldKey(*given, quiet).checkPin() == HeldKey::kRefused && given->getSmartCardNoDialog())
             return failWith(log, "Incorrect Smartcard PIN");
     }
     CertificateHolder* used = nullptr;

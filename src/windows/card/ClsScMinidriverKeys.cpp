@@ -24,7 +24,10 @@ namespace {
 Dword keySpecOf(KeyUse use, bool isEcc, int bits) {
     const bool signs = use == KeyUse::kSignature;
     if (!isEcc) return signs ? kRsaSignature : kRsaExchange;
-    return (signs ? kEcdsaP256 : kEcdhP256) + (bits >= 500 ? 2 : bits == 384 ? 1 : 0);
+    Dword curve = 0;  // P-256, whose specs those of P-384 and P-521 follow
+    if (bits == 384) curve = 1;
+    if (bits >= 500) curve = 2;
+    return (signs ? kEcdsaP256 : kEcdhP256) + curve;
 }
 
 constexpr struct {
@@ -55,17 +58,18 @@ struct RsaSlot {
 bool needsDigestInfo(int hashId, unsigned int size) { return hashId != _zvHash::idNone && size != 35 && size != 36; }
 
 bool pad(const SigningInfo& info, const RsaSlot& slot, DataBuffer& block) {
-    constexpr int kSignatureBlock = 1, kSaltOfHashLength = -1;
+    constexpr int kSaltOfHashLength = -1;
     LogNull quiet;
     if (info.padding == kNoPadding) return block.append(info.data, info.dataSize);
     if (info.padding == kPss)
         return Pkcs1::pss_encode(info.data, info.dataSize, slot.hashId, kSaltOfHashLength, slot.bits, block, quiet);
+    if (info.padding != kPkcs1) return false;
     DataBuffer content;
-    return info.padding == kPkcs1 &&
-           (needsDigestInfo(slot.hashId, info.dataSize)
-                ? Der::encodeDigestInfo(slot.hashId, true, info.data, info.dataSize, content)
-                : content.append(info.data, info.dataSize)) &&
-           Pkcs1::v1_5_encode(content.getData2(), content.getSize(), kSignatureBlock, slot.bits, block, quiet);
+    const bool hasContent = needsDigestInfo(slot.hashId, info.dataSize)
+                                ? Der::encodeDigestInfo(slot.hashId, true, info.data, info.dataSize, content)
+                                : content.append(info.data, info.dataSize);
+    return hasContent &&
+           Pkcs1::v1_5_encode(content.getData2(), content.getSize(), Pkcs1::kSignature, slot.bits, block, quiet);
 }
 
 // What would give a signature that nobody can verify is refused.
@@ -285,10 +289,9 @@ bool ClsScMinidriver::SignData(int containerIndex, const XString& keySpec, const
                                 ? _zvHash::idNone
                                 : _zvHash::hashId(m_rsaPaddingHash.getString(), m_log);
     if (paddingHash < 0) return method.ends(false);
-    const RsaPadding padding{m_rsaPaddingScheme.containsSubstringNoCase("pss")    ? kPss
-                             : m_rsaPaddingScheme.containsSubstringNoCase("none") ? kNoPadding
-                                                                                  : kPkcs1,
-                             paddingHash};
+    RsaPadding padding{kPkcs1, paddingHash};
+    if (m_rsaPaddingScheme.containsSubstringNoCase("none")) padding.scheme = kNoPadding;
+    if (m_rsaPaddingScheme.containsSubstringNoCase("pss")) padding.scheme = kPss;
     const KeyUse use = keySpec.getUtf8Sb().containsSubstringNoCase("sig") ? KeyUse::kSignature : KeyUse::kExchange;
     return method.ends(scSignData({containerIndex, use}, padding, digest, out.m_data, m_log));
 }

@@ -57,11 +57,13 @@ int ClsScMinidriver::pinAuthenticate(Dword role, const void* pin, unsigned int s
     CritSecExitor lock(this);
     if (!isAcquired(m_card.authenticateEx || m_card.authenticatePin, log)) return kPinFailed;
     const Byte* bytes = static_cast<const Byte*>(pin);
-    Dword triesLeft = ~Dword(0);
-    const Dword status = m_card.authenticateEx
-                             ? call(m_card, m_card.authenticateEx, role, 0, bytes, size, nullptr, nullptr, &triesLeft)
-                             : call(m_card, m_card.authenticatePin, role == cardmod::kAdmin ? L"admin" : L"user", bytes,
-                                    size, &triesLeft);
+    Dword triesLeft = ~Dword(0), status;
+    if (m_card.authenticateEx) {
+        status = call(m_card, m_card.authenticateEx, role, 0, bytes, size, nullptr, nullptr, &triesLeft);
+    } else {
+        const wchar_t* const user = role == cardmod::kAdmin ? L"admin" : L"user";
+        status = call(m_card, m_card.authenticatePin, user, bytes, size, &triesLeft);
+    }
     if (status != cardmod::kOk || role != cardmod::kAdmin) m_pinAuthenticated = status == cardmod::kOk;
     return pinResult(status, triesLeft, log);
 }

@@ -101,8 +101,9 @@ static CertificateStore::Found copyOf(const CertView& cert) {
 
 // While `visit` answers true. Each step frees the context of the one before.
 void CertificateStore::forEach(const std::function<bool(const CertView&)>& visit) const {
-    PCCERT_CONTEXT at = nullptr;
-    while (m_handle && (at = WinCrypt32::CertEnumCertificatesInStore(m_handle, at)) && visit(CertView(at))) continue;
+    if (!m_handle) return;
+    PCCERT_CONTEXT at = WinCrypt32::CertEnumCertificatesInStore(m_handle, nullptr);
+    while (at && visit(CertView(at))) at = WinCrypt32::CertEnumCertificatesInStore(m_handle, at);
     if (at) WinCrypt32::CertFreeCertificateContext(at);
 }
 

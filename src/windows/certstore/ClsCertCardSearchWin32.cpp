@@ -29,9 +29,11 @@ bool namesCertificate(const XString& selector) {
 CertificateStore::Found select(CertificateStore& store, const XString& selector, LogBase& log) {
     CertificateStore::Found found;
     if (const char* name = valueAfter("cn=", selector)) {
-        if (!(found = store.findBySubjectPart("CN", name))) log.LogError("Failed to find certificate by subject CN.");
+        found = store.findBySubjectPart("CN", name);
+        if (!found) log.LogError("Failed to find certificate by subject CN.");
     } else if (const char* serial = valueAfter("serial=", selector)) {
-        if (!(found = store.findBySerial(serial))) log.LogError("Failed to find certificate by serial number.");
+        found = store.findBySerial(serial);
+        if (!found) log.LogError("Failed to find certificate by serial number.");
     } else if (const char* oid = valueAfter("policyoid=", selector)) {
         found = store.findByPolicy(oid, log);
     } else {

@@ -32,7 +32,7 @@ int ClsCert::CheckRevoked() {
 
 int ClsCert::CheckSmartCardPin() {
     const Call cert(*this, "CheckSmartCardPin", "No certificate has yet been loaded.");
-    return cert ? HeldKey(*cert, m_log).checkPin() : -1;
+    return cert ? HeldKey(*cert, m_log).checkPin() : HeldKey::kNotAsked;
 }
 
 // ---- Key containers ----

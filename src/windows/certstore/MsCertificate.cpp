@@ -47,7 +47,8 @@ MsCertificate* MsCertificate::of(const Certificate& cert, LogBase& log) {
     Owner half = ZvSettings::m_autoSearchWinCertStores ? WindowsCertStores::findCopy(der) : nullptr;
     if (!half) half = adopt(WinCrypt32::CertCreateCertificateContext(X509_ASN_ENCODING, der.getData2(), der.getSize()));
     if (!half) failWithOsError(log, "Microsoft CertCreateCertificateContext function failed.");
-    return cert.m_msCert = half.release();
+    cert.m_msCert = half.release();
+    return cert.m_msCert;
 }
 
 Certificate* MsCertificate::toCertificate(Owner found, KeyAccess access, LogBase& log) {
@@ -120,7 +121,8 @@ int MsCertificate::checkRevoked(LogBase& log) const {
     const unsigned int start = Psdk::getTickCount();
     const bool isGood = WinCrypt32::CertVerifyRevocation(WinCrypt32::kEncoding, CERT_CONTEXT_REVOCATION_TYPE, 1, &asked,
                                                          0, nullptr, &status);
-    const int answer = status.dwError == DWORD(CRYPT_E_REVOKED) ? 1 : isGood && !status.dwError ? 0 : -1;
+    int answer = isGood && !status.dwError ? 0 : -1;
+    if (status.dwError == DWORD(CRYPT_E_REVOKED)) answer = 1;
     if (answer < 0) log.LogLastErrorOS();
     log.LogElapsedMs("CertVerifyRevocationMs", start);
     return answer;

@@ -65,7 +65,8 @@ Certificate* WindowsCertStores::addTo(const SystemCerts& repository, Order order
     // To its users a search changes nothing.
     auto& cache = const_cast<SystemCerts&>(repository);
     const bool isOwn = ZvSettings::m_trustSystemCaRoots && isFilledOnPurpose(where);
-    if (!cert || !(isOwn ? cache.addCertificate(cert.get(), log) : cache.addReceivedCert(cert.get(), log)))
-        return nullptr;
+    if (!cert) return nullptr;
+    const bool isAdded = isOwn ? cache.addCertificate(cert.get(), log) : cache.addReceivedCert(cert.get(), log);
+    if (!isAdded) return nullptr;
     return repository.repository().crpFindCopy(*cert);
 }

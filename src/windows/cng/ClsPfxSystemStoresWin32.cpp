@@ -95,15 +95,18 @@ class PfxImport {
         const bool hasIssued = std::any_of(
             m_certs.begin(), m_certs.end(),
             [&cert](const CertificateStore::Found& other) { return other->view().issuer().equals(cert.subject()); });
-        const bool isRoot = cert.isSelfIssued();
-        const XString& store = *(isRoot      ? m_options.rootStore
-                                 : hasIssued ? m_options.intermediateStore
-                                             : m_options.leafStore);
-        m_log.LogData("certType", isRoot ? "Root" : hasIssued ? "Intermediate Root" : "Leaf");
+        struct Kind {
+            const char *name, *jsonName;
+            const XString* store;
+        };
+        Kind kind{"Leaf", "leaf", m_options.leafStore};
+        if (hasIssued) kind = {"Intermediate Root", "intermediate", m_options.intermediateStore};
+        if (cert.isSelfIssued()) kind = {"Root", "root", m_options.rootStore};
+        m_log.LogData("certType", kind.name);
         m_log.updateLastJsonData("cert[i].DN", cert.subjectText().c_str());
-        m_log.updateLastJsonData("cert[i].type", isRoot ? "root" : hasIssued ? "intermediate" : "leaf");
-        m_log.updateLastJsonData("cert[i].storeName", store.getUtf8());
-        return store;
+        m_log.updateLastJsonData("cert[i].type", kind.jsonName);
+        m_log.updateLastJsonData("cert[i].storeName", kind.store->getUtf8());
+        return *kind.store;
     }
 
     bool place(MsCertificate& cert) {

@@ -65,15 +65,22 @@ bool HeldKey::openCngKey() {
     return m_cngKey && (m_pin.isEmpty() || presentPinToCng() != MsCertificate::kRefused || !m_noDialog);
 }
 
-int HeldKey::checkPin() {
+HeldKey::PinCheck HeldKey::checkPin() {
     LogContextExitor context(m_log, "msCngCheckSmartCardPin");
     m_log.LogInfo("Checking the smartcard PIN...");
-    const bool canAsk =
-        (WinNcrypt::load(m_log) || failWith(m_log, "Unable to load NCrypt")) && findKey(MsCertificate::kSilent) &&
-        (m_half->keyIsCng() || failWith(m_log, "MS cert has no NCryptKeyHandle.")) &&
-        (m_cngKey = m_half->acquireCngKey(m_log)) && (!m_pin.isEmpty() || failWith(m_log, "no smart card PIN."));
-    const MsCertificate::PinAnswer answer = canAsk ? presentPinToCng() : MsCertificate::kAcceptedBefore;
-    return answer == MsCertificate::kAcceptedBefore ? -1 : answer == MsCertificate::kAccepted;
+    const auto cannotAsk = [this](const char* why) {
+        m_log.LogError(why);
+        return kNotAsked;
+    };
+    if (!WinNcrypt::load(m_log)) return cannotAsk("Unable to load NCrypt");
+    if (!findKey(MsCertificate::kSilent)) return kNotAsked;
+    if (!m_half->keyIsCng()) return cannotAsk("MS cert has no NCryptKeyHandle.");
+    m_cngKey = m_half->acquireCngKey(m_log);
+    if (!m_cngKey) return kNotAsked;
+    if (m_pin.isEmpty()) return cannotAsk("no smart card PIN.");
+    const MsCertificate::PinAnswer answer = presentPinToCng();
+    if (answer == MsCertificate::kAcceptedBefore) return kNotAsked;
+    return answer == MsCertificate::kAccepted ? kAccepted : kRefused;
 }
 
 // ---- Signing ----
@@ -84,8 +91,12 @@ bool HeldKey::signByCng(const Signing& how, const DataBuffer& digest, DataBuffer
     if (m_isRsa && how.padding != ClsPkcs11::kBare && !pkcs1.pszAlgId)
         return failWith(m_log, "Windows doesn't sign with this hash algorithm.");
     BCRYPT_PSS_PADDING_INFO pss = {pkcs1.pszAlgId, isPss ? Pkcs1::pss_selectSaltLen(how.hashId, m_keyBits) : 0};
-    void* padding = !m_isRsa ? nullptr : isPss ? static_cast<void*>(&pss) : &pkcs1;
-    const DWORD flags = !m_isRsa ? 0 : isPss ? BCRYPT_PAD_PSS : BCRYPT_PAD_PKCS1;
+    void* padding = nullptr;
+    DWORD flags = 0;
+    if (m_isRsa) {
+        padding = isPss ? static_cast<void*>(&pss) : &pkcs1;
+        flags = isPss ? BCRYPT_PAD_PSS : BCRYPT_PAD_PKCS1;
+    }
     if (m_log.hasOption("AlwaysSetCardPin")) m_half->forgetAcceptedPin();
     if (!openCngKey()) return false;
     if (m_isRsa) m_log.LogInfo(isPss ? "Using RSA PSS padding." : "Using RSA PCKS1 padding.");

@@ -20,7 +20,8 @@ class HeldKey {
     bool openForDecrypting();
     bool decrypt(const SystemKeys::Decrypting& how, const DataBuffer& block, DataBuffer& out, LogBase& log) const;
 
-    int checkPin();  // 1: accepted, 0: refused, -1: nothing was asked
+    enum PinCheck { kNotAsked = -1, kRefused = 0, kAccepted = 1 };
+    PinCheck checkPin();
 
   private:
     bool findKey(MsCertificate::Dialogs dialogs);

@@ -125,13 +125,14 @@ bool ExeImage::findResourceSection(Layout& layout, LogBase& log) const {
         isAlone = i == kResources || i == kSignature || !found->holds(directoryAddress(i));
     if (!isAlone) return failWith(log, "The resources have no section of their own.");
 
-    for (auto other = m_sections.begin(); other != m_sections.end(); ++other) {
-        const bool isInOrder =
-            other < found   ? other->rawEnd() <= found->rawOffset && other->address < address
-            : other > found ? (!other->rawOffset || other->rawOffset >= found->rawEnd()) && other->address > address
-                            : true;
-        if (!isInOrder) return failWith(log, "The sections are not in order.");
-    }
+    const auto isBefore = [&](const Section& other) {
+        return other.rawEnd() <= found->rawOffset && other.address < address;
+    };
+    const auto isBehind = [&](const Section& other) {
+        return (!other.rawOffset || other.rawOffset >= found->rawEnd()) && other.address > address;
+    };
+    if (!std::all_of(m_sections.begin(), found, isBefore) || !std::all_of(found + 1, m_sections.end(), isBehind))
+        return failWith(log, "The sections are not in order.");
     layout.resources = found - m_sections.begin();
     return true;
 }

@@ -225,17 +225,24 @@ void ExeResource::sort() {
     });
 }
 
-static uint64_t paddingBehind(uint64_t offset) { return -offset % kDataAlignment; }
+static uint64_t paddingBehind(uint64_t offset) {
+    const uint64_t beyond = offset % kDataAlignment;
+    return beyond ? kDataAlignment - beyond : 0;
+}
 
 bool ExeResource::computeSize(uint32_t& size, LogBase& log) {
     constexpr uint64_t kLargest = 0x70000000;  // no program is loaded that needs 2 GB
     uint64_t end = 0;
     bool fits = true, haveFiles = true;
-    const auto take = [&end](uint64_t n) { return static_cast<uint32_t>((end += n) - n); };
+    const auto take = [&end](uint64_t n) {  // the place of what has so many bytes
+        const auto place = static_cast<uint32_t>(end);
+        end += n;
+        return place;
+    };
     walk(*this, [&](ExeResource& node) {
         node.sort();
         if (!node.m_isLeaf) node.m_recordAt = take(kTableSize + node.m_children.size() * kEntrySize);
-        fits &= node.m_children.size() <= kMostOfWord && (!node.m_name || node.m_name->size() <= kMostOfWord);
+        if (node.m_children.size() > kMostOfWord || (node.m_name && node.m_name->size() > kMostOfWord)) fits = false;
     });
     walk(*this, [&](ExeResource& node) {
         if (node.m_isLeaf) node.m_recordAt = take(kDataEntrySize);
@@ -249,7 +256,7 @@ bool ExeResource::computeSize(uint32_t& size, LogBase& log) {
         bool isKnown = true;
         const uint64_t n =
             node.m_filePath ? FileSys::fileSizeUtf8_64(node.m_filePath->c_str(), &log, isKnown) : node.data().size();
-        haveFiles &= isKnown;
+        if (!isKnown) haveFiles = false;
         node.m_dataSize = static_cast<uint32_t>(n);
         node.m_dataAt = take(n + paddingBehind(n));
     });

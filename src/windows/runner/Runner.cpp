@@ -124,7 +124,8 @@ int Runner::extract(SfxExtractor& extractor) {
     const bool wasCancelled = progress && progress->wasCancelled();
     m_monitor.initializePm(nullptr, 0, kScale, 0);
     progress.reset();
-    return wasCancelled ? kCancelled : ok ? 0 : fail("The files could not be extracted.");
+    if (wasCancelled) return kCancelled;
+    return ok ? 0 : fail("The files could not be extracted.");
 }
 
 // Null after a failure. Programs that need more rights can be started by the system's shell only, which asks the user.

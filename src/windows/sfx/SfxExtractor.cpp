@@ -58,17 +58,27 @@ bool SfxExtractor::extractAll(const char* dir) {
 }
 
 void SfxExtractor::report(Outcome outcome, const XString& path) {
-    if (outcome == kFailed) {
-        path.isEmpty() ? void(m_log.LogError("exe extract failed.")) : m_log.LogDataX("failed_at", path);
-        return;
+    const auto tell = [&](const char* name, const char* event) {
+        if (m_log.m_verboseLogging) m_log.LogDataX(name, path);
+        if (m_monitor) m_monitor->progressInfo(event, path.getUtf8());
+    };
+    switch (outcome) {
+        case kFailed:
+            if (path.isEmpty())
+                m_log.LogError("exe extract failed.");
+            else
+                m_log.LogDataX("failed_at", path);
+            return;
+        case kSkipped:
+            return tell("skipped", "extractExe.Skipped");
+        case kDirCreated:
+            return tell("dirCreated", "extractExe.DirCreated");
+        case kExtracted:
+            return tell("extracted", "extractExe.Extracted");
+        case kEnd:
+        case kPassedOver:
+            return;
     }
-    if (outcome == kEnd || outcome == kPassedOver) return;
-    if (m_log.m_verboseLogging)
-        m_log.LogDataX(outcome == kSkipped ? "skipped" : outcome == kDirCreated ? "dirCreated" : "extracted", path);
-    const char* const event = outcome == kSkipped      ? "extractExe.Skipped"
-                              : outcome == kDirCreated ? "extractExe.DirCreated"
-                                                       : "extractExe.Extracted";
-    if (m_monitor) m_monitor->progressInfo(event, path.getUtf8());
 }
 
 SfxExtractor::Outcome SfxExtractor::extractSaToFile(XString& path) {
@@ -113,18 +123,23 @@ SfxExtractor::Outcome SfxExtractor::extractFile(const Entry& entry, const XStrin
     }
     // The system keeps these open, and makes them again by itself.
     const bool isDispensable = path.endsWithUtf8("Thumbs.db", false);
-    const auto cannotOpen = [this] { return m_log.LogError("Failed to open file."), kFailed; };
+    const auto cannotOpen = [this] {
+        m_log.LogError("Failed to open file.");
+        return kFailed;
+    };
 
     StringBuffer draft;
     ZelvaneHandle file;
     if (!m_dir.createDraft(name, draft, file, m_log)) {
+        if (!isDispensable || !m_dir.refused()) return cannotOpen();
         OutputNull nowhere;
-        return !isDispensable || !m_dir.refused() ? cannotOpen() : m_reader.readData(nowhere) ? kSkipped : kFailed;
+        return m_reader.readData(nowhere) ? kSkipped : kFailed;
     }
     const bool isWritten = writeDraft(entry, file);
     if (!isWritten || !m_dir.replace(draft.getString(), name, m_log)) {
         m_dir.discard(draft.getString(), m_log);
-        return !isWritten ? kFailed : isDispensable ? kSkipped : cannotOpen();
+        if (!isWritten) return kFailed;
+        return isDispensable ? kSkipped : cannotOpen();
     }
     if (entry.attributes != Entry::kArchiveAttribute)
         SystemFiles::setAttributes(fullPathOf(entry.name).getUtf8(), entry.attributes);

@@ -36,7 +36,8 @@ bool Reader::readNumber(unsigned int size, uint64_t& number) {
 
 // The bytes as they were given to the writer, until the next call; null after a failure.
 const DataBuffer* Reader::unsealed(const DataBuffer& stored) {
-    return !m_isEncrypted ? &stored : m_cipher.decrypt(stored, m_decrypted, m_log) ? &m_decrypted : nullptr;
+    if (!m_isEncrypted) return &stored;
+    return m_cipher.decrypt(stored, m_decrypted, m_log) ? &m_decrypted : nullptr;
 }
 
 // ---- Before the entries ----
@@ -215,9 +216,9 @@ bool Reader::readData(_zvOutput& output) {
         if (!read(length, m_stored)) return failWith(m_log, "Failed to read compressed data.");
         const DataBuffer* const chunk = unsealed(m_stored);
         if (!chunk) return failWith(m_log, "Failed to decrypt data.");
-        if (!(header & kStoredChunk ? output.writeDb(*chunk, m_params, m_log)
-                                    : inflatePiece(*chunk, output, m_params, m_log)))
-            return false;
+        const bool isWritten = header & kStoredChunk ? output.writeDb(*chunk, m_params, m_log)
+                                                     : inflatePiece(*chunk, output, m_params, m_log);
+        if (!isWritten) return false;
     }
 }
 

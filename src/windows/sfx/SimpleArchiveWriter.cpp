@@ -12,7 +12,8 @@ bool Writer::setEncryption(int keyLengthBits, const char* password) {
     trimmed.setFromUtf8(password);
     trimmed.trim2();
     m_isEncrypted = true;
-    m_keyLength = keyLengthBits <= 128 ? Cipher::k128 : keyLengthBits < 256 ? Cipher::k192 : Cipher::k256;
+    m_keyLength = keyLengthBits <= 128 ? Cipher::k128 : Cipher::k192;
+    if (keyLengthBits >= 256) m_keyLength = Cipher::k256;
     return !trimmed.isEmpty() && m_cipher.setKey(trimmed.getUtf8(), m_keyLength);
 }
 
@@ -28,7 +29,8 @@ bool Writer::appendSized(const DataBuffer& bytes, DataBuffer& out) {
 
 // The bytes as they are stored, until the next call; null after a failure.
 const DataBuffer* Writer::sealed(const DataBuffer& plain) {
-    return !m_isEncrypted ? &plain : m_cipher.encrypt(plain, m_encrypted, m_log) ? &m_encrypted : nullptr;
+    if (!m_isEncrypted) return &plain;
+    return m_cipher.encrypt(plain, m_encrypted, m_log) ? &m_encrypted : nullptr;
 }
 
 // ---- Before the entries ----

@@ -82,8 +82,10 @@ bool MsSspi::acquireCredentials(const ZelvaneSSPI::Identity& identity, LogBase& 
         log.LogDataX("sspi_username", identity.user);
     }
     if (m_haveCredentials) return true;
-    const char* const name = nameOfCredentialsFailure(status);
-    name ? void(log.LogData("status_code", name)) : log.LogDataLong("status_code", status);
+    if (const char* const name = nameOfCredentialsFailure(status))
+        log.LogData("status_code", name);
+    else
+        log.LogDataLong("status_code", status);
     return false;
 }
 
@@ -122,7 +124,7 @@ bool MsSspi::prepareOutboundPackage(const DataBuffer& serverToken, DataBuffer& t
         &m_credentials, m_haveContext ? &m_context : nullptr, m_target.empty() ? nullptr : m_target.data(),
         ISC_REQ_REPLAY_DETECT, 0, SECURITY_NATIVE_DREP, serverToken.empty() ? nullptr : &input, 0, &m_context, &output,
         &attributes, &expiry);
-    m_haveContext |= SUCCEEDED(status);
+    if (SUCCEEDED(status)) m_haveContext = true;
     if (const char* const name = nameOfRareStep(status))
         log.LogError((std::string("ZelvaneSSPI.prepareOutboundPackage: ") + name).c_str());
 
