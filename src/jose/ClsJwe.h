@@ -93,27 +93,34 @@ class ClsJwe : public ClsBase {
     bool decryptText(int index, const XString& charset, XString& out);
     bool decryptJwe(int index, DataBuffer& out);
 
-    // ---- Key management: ClsJweKeys.cpp ----
+    // ---- Key management: ClsJweKeys.cpp. The content's key is the "CEK"; each recipient gets it encrypted. ----
+    enum class Direction { kEncrypt, kDecrypt };
     bool readAlg(Recipient& recipient);
-    bool getEncryptedCEKs(const StringBuffer& enc, Draft& draft);
-    bool encryptCek(const Recipient& recipient, Draft& draft, DataBuffer& out);
-    // Of a token that an earlier version may have made, `otherCek` gets the key that it would have.
-    bool decryptContentEncryptionKey(int index, const StringBuffer& enc, DataBuffer& cek, DataBuffer& otherCek);
-    bool getEncryptedCEK(int index, DataBuffer& out);
-    bool hasNoEncryptedCEK(int index);
-    bool getRsaEncryptedCEK(const Recipient& recipient, const DataBuffer& cek, DataBuffer& out);
-    bool decryptRsaCEK(const Recipient& recipient, const StringBuffer& enc, const DataBuffer& encrypted,
-                       DataBuffer& cek);
-    const DataBuffer* wrappingKeyOf(const Recipient& recipient, bool encrypting);
+    const DataBuffer* wrappingKeyOf(const Recipient& recipient, Direction direction);  // null after a failure
     bool getGcmIv(int index, DataBuffer& iv);
-    bool getGcmWrappedEncryptedCEK(const Recipient& recipient, const Draft& draft, DataBuffer& out);
-    bool unwrapGcmCEK(const Recipient& recipient, const DataBuffer& encrypted, DataBuffer& cek);
-    bool addRecipientHeaderParam(int index, const char* name, const char* value);
     bool derivePbes2Key(const Recipient& recipient, DataBuffer& key);
+
+    // Encrypting. The first does it all, the others one recipient each.
+    bool getEncryptedCEKs(const StringBuffer& enc, Draft& draft);
+    bool chooseCek(const StringBuffer& enc, DataBuffer& cek);
+    bool encryptCek(const Recipient& recipient, Draft& draft, DataBuffer& out);
+    bool getRsaEncryptedCEK(const Recipient& recipient, const DataBuffer& cek, DataBuffer& out);
+    bool getGcmWrappedEncryptedCEK(const Recipient& recipient, const Draft& draft, DataBuffer& out);
+    bool addRecipientHeaderParam(int index, const char* name, const char* value);
     bool getEcdhEsEncryptedCEK(const Recipient& recipient, Draft& draft, DataBuffer& out);
     bool writeEphemeralKey(const _zvEccKey& key);
+
+    // Decrypting. Of a token that an earlier version may have made, `otherCek` gets the key that it would have.
+    bool decryptContentEncryptionKey(int index, const StringBuffer& enc, DataBuffer& cek, DataBuffer& otherCek);
+    bool getEncryptedCEK(int index, DataBuffer& out);  // as the loaded token has it
+    bool hasNoEncryptedCEK(int index);
+    bool decryptRsaCEK(const Recipient& recipient, const StringBuffer& enc, const DataBuffer& encrypted,
+                       DataBuffer& cek);
+    bool unwrapGcmCEK(const Recipient& recipient, const DataBuffer& encrypted, DataBuffer& cek);
     bool decryptEcdhEsCEK(const Recipient& recipient, const DataBuffer& encrypted, DataBuffer& cek,
                           DataBuffer& otherCek);
+
+    // Key agreement, as the standard has it and as earlier versions did.
     enum class Derivation { kStandard, kFormer };
     bool agreeOnKey(const Recipient& recipient, const _zvEccKey& own, const _zvEccKey& peer, Derivation derivation,
                     DataBuffer& key);

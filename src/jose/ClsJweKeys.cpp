@@ -53,26 +53,27 @@ bool refuseAlg(const StringBuffer& alg, LogBase& log) {
 bool alg_to_rsaParams(const StringBuffer& alg, int& padding, int& hashId, LogBase& log) {
     static constexpr struct {
         const char* name;
-        int hashId;
-    } kOaep[] = {{"RSA-OAEP", _zvHash::idSha1},
-                 {"RSA-OAEP-256", _zvHash::idSha256},
-                 {"RSA-OAEP-384", _zvHash::idSha384},
-                 {"RSA-OAEP-512", _zvHash::idSha512}};
-    padding = alg.equals("RSA1_5") ? Rsa2::kPkcs15 : Rsa2::kOaep;
-    hashId = _zvHash::idSha1;
-    for (const auto& known : kOaep) {
+        int padding, hashId;
+    } kAll[] = {{"RSA1_5", Rsa2::kPkcs15, _zvHash::idSha1},
+                {"RSA-OAEP", Rsa2::kOaep, _zvHash::idSha1},
+                {"RSA-OAEP-256", Rsa2::kOaep, _zvHash::idSha256},
+                {"RSA-OAEP-384", Rsa2::kOaep, _zvHash::idSha384},
+                {"RSA-OAEP-512", Rsa2::kOaep, _zvHash::idSha512}};
+    for (const auto& known : kAll) {
         if (!alg.equals(known.name)) continue;
+        padding = known.padding;
         hashId = known.hashId;
         return true;
     }
-    return padding == Rsa2::kPkcs15 || refuseAlg(alg, log);
+    return refuseAlg(alg, log);
 }
 
-// The place of the first of the markers that the name holds; -1 for none.
-int findMarker(const StringBuffer& name, std::initializer_list<const char*> markers) {
+// The place of the first of the parts that the name has; -1 for none. Names aren't looked up as a whole: earlier
+// versions took all that have such a part, and their tokens are still read.
+int findPart(const StringBuffer& name, std::initializer_list<const char*> parts) {
     int place = 0;
-    for (const char* marker : markers) {
-        if (name.containsSubstring(marker)) return place;
+    for (const char* part : parts) {
+        if (name.containsSubstring(part)) return place;
         ++place;
     }
     return -1;
@@ -80,10 +81,11 @@ int findMarker(const StringBuffer& name, std::initializer_list<const char*> mark
 
 constexpr unsigned int kAesKeySizes[] = {16, 24, 32};
 
+// Without any size in its name, a token of an earlier version has a key of 256 bits.
 unsigned int agreedKeySize(const StringBuffer& alg, const StringBuffer& enc, LogBase& log) {
     const bool direct = alg.equals("ECDH-ES");
     if (direct && JweContent::keySize(enc) > 16) return JweContent::keySize(enc);
-    const int size = findMarker(direct ? enc : alg, {"128", "192", "256"});
+    const int size = findPart(direct ? enc : alg, {"128", "192", "256"});
     if (size >= 0) return kAesKeySizes[size];
     log.LogError(direct ? "Cannot get keylen from enc name" : "Cannot get keylen from alg name");
     log.LogDataSb(direct ? "encName" : "algName", direct ? enc : alg);
@@ -115,24 +117,27 @@ bool ClsJwe::readAlg(Recipient& recipient) {
     return recipient.alg.getSize() || failFor(recipient.index, "No alg specified for recipient", m_log);
 }
 
-bool ClsJwe::getEncryptedCEKs(const StringBuffer& enc, Draft& draft) {
+// With "dir" the key is the caller's, for all recipients; else a new one.
+bool ClsJwe::chooseCek(const StringBuffer& enc, DataBuffer& cek) {
     StringBuffer sharedAlg;
     getSharedHeaderParam("alg", sharedAlg);
-    if (sharedAlg.equalsIgnoreCase("dir")) {
-        if (!m_wrappingKeys.at(0)) {
-            return failWith(m_log,
-                            "If using direct AES encryption, the AES content encryption key (CEK) should be set as the "
-                            "1st wrapping key.");
-        }
-        if (m_wrappingKeys.at(0)->getSize() != JweContent::keySize(enc)) {
-            m_log.LogDataUint32("keySize", m_wrappingKeys.at(0)->getSize());
-            m_log.LogDataSb("enc", enc);
-            return failWith(m_log, "With the alg dir, the key must have the size that enc names.");
-        }
-        if (!draft.cek.append(*m_wrappingKeys.at(0))) return false;
-    } else if (!ZelvaneRand::randomBytes(JweContent::keySize(enc), draft.cek)) {
-        return failWith(m_log, "Failed to generate random CEK.");
+    const unsigned int size = JweContent::keySize(enc);
+    if (!sharedAlg.equalsIgnoreCase("dir"))
+        return ZelvaneRand::randomBytes(size, cek) || failWith(m_log, "Failed to generate random CEK.");
+    const DataBuffer* key = m_wrappingKeys.at(0);
+    if (!key) {
+        return failWith(m_log,
+                        "If using direct AES encryption, the AES content encryption key (CEK) should be set as the 1st "
+                        "wrapping key.");
     }
+    if (key->getSize() == size) return cek.append(*key);
+    m_log.LogDataUint32("keySize", key->getSize());
+    m_log.LogDataSb("enc", enc);
+    return failWith(m_log, "With the alg dir, the key must have the size that enc names.");
+}
+
+bool ClsJwe::getEncryptedCEKs(const StringBuffer& enc, Draft& draft) {
+    if (!chooseCek(enc, draft.cek)) return false;
     for (int i = 0; i < numRecipientsForCreating(); ++i) {
         Recipient recipient{i, {}};
         Secret encrypted(DataBuffer::createNewObject());
@@ -160,7 +165,7 @@ bool ClsJwe::encryptCek(const Recipient& recipient, Draft& draft, DataBuffer& ou
         case Family::kGcmWrap:
             return getGcmWrappedEncryptedCEK(recipient, draft, out);
         case Family::kKeyWrap: {
-            const DataBuffer* key = wrappingKeyOf(recipient, true);
+            const DataBuffer* key = wrappingKeyOf(recipient, Direction::kEncrypt);
             return key && _zvCrypt::aesKeyWrap(*key, draft.cek, out, m_log);
         }
         default:
@@ -214,7 +219,7 @@ bool ClsJwe::decryptContentEncryptionKey(int index, const StringBuffer& enc, Dat
             return getEncryptedCEK(index, encrypted) && unwrapGcmCEK(recipient, encrypted, cek);
         case Family::kKeyWrap: {
             m_log.LogInfo("AES Key Unwrap CEK...");
-            const DataBuffer* key = wrappingKeyOf(recipient, false);
+            const DataBuffer* key = wrappingKeyOf(recipient, Direction::kDecrypt);
             return key && getEncryptedCEK(index, encrypted) && _zvCrypt::aesKeyUnwrap(*key, encrypted, cek, m_log);
         }
         default:
@@ -261,25 +266,35 @@ bool ClsJwe::decryptRsaCEK(const Recipient& recipient, const StringBuffer& enc, 
 
 // ---- AES key wrap, also with GCM ----
 
-const DataBuffer* ClsJwe::wrappingKeyOf(const Recipient& recipient, bool encrypting) {
+const DataBuffer* ClsJwe::wrappingKeyOf(const Recipient& recipient, Direction direction) {
+    static constexpr struct {
+        const char* alg;
+        unsigned int keySize;
+    } kAll[] = {{"A128KW", 16},    {"A192KW", 24},    {"A256KW", 32},
+                {"A128GCMKW", 16}, {"A192GCMKW", 24}, {"A256GCMKW", 32}};
     const StringBuffer& alg = recipient.alg;
-    const bool gcm = alg.endsWith("GCMKW");
+    const bool gcm = alg.endsWith("GCMKW"), encrypting = direction == Direction::kEncrypt;
     const DataBuffer* key = m_wrappingKeys.at(recipient.index);
     if (!key && encrypting) {
         failFor(recipient.index,
                 gcm ? "AES GCM wrap key missing for recipient." : "AES wrap key missing for recipient.", m_log);
-    } else if (!key) {
+        return nullptr;
+    }
+    if (!key) {
         m_log.LogError("No wrap/unwrap key was provided at the given index.");
         m_log.LogDataLong("index", recipient.index);
+        return nullptr;
     }
-    const unsigned int size = alg.equals(gcm ? "A256GCMKW" : "A256KW")   ? 32
-                              : alg.equals(gcm ? "A192GCMKW" : "A192KW") ? 24
-                                                                         : 16;
-    if (encrypting && size == 16 && !alg.equals(gcm ? "A128GCMKW" : "A128KW")) {
+    unsigned int size = 0;
+    for (const auto& known : kAll) {
+        if (alg.equals(known.alg)) size = known.keySize;
+    }
+    if (size == 0 && encrypting) {
         refuseAlg(alg, m_log);
         return nullptr;
     }
-    if (!key || key->getSize() == size) return key;
+    if (size == 0) size = 16;  // as earlier versions wrapped under any other name
+    if (key->getSize() == size) return key;
     failFor(recipient.index,
             gcm ? "Content encryption AES GCM wrap key size does not match the alg."
                 : "Content encryption AES wrap key size does not match the alg.",
@@ -308,7 +323,7 @@ bool ClsJwe::addRecipientHeaderParam(int index, const char* name, const char* va
 }
 
 bool ClsJwe::getGcmWrappedEncryptedCEK(const Recipient& recipient, const Draft& draft, DataBuffer& out) {
-    const DataBuffer* key = wrappingKeyOf(recipient, true);
+    const DataBuffer* key = wrappingKeyOf(recipient, Direction::kEncrypt);
     DataBuffer iv, tag;
     if (!key || !getGcmIv(recipient.index, iv)) return false;
     const DataBuffer* lastIv = m_lastGcmIvs.at(recipient.index);
@@ -328,7 +343,7 @@ bool ClsJwe::getGcmWrappedEncryptedCEK(const Recipient& recipient, const Draft& 
 }
 
 bool ClsJwe::unwrapGcmCEK(const Recipient& recipient, const DataBuffer& encrypted, DataBuffer& cek) {
-    const DataBuffer* key = wrappingKeyOf(recipient, false);
+    const DataBuffer* key = wrappingKeyOf(recipient, Direction::kDecrypt);
     DataBuffer iv, tag;
     if (!key || !getGcmIv(recipient.index, iv)) return false;
     StringBuffer tagText;
@@ -346,8 +361,8 @@ bool ClsJwe::unwrapGcmCEK(const Recipient& recipient, const DataBuffer& encrypte
 bool ClsJwe::derivePbes2Key(const Recipient& recipient, DataBuffer& key) {
     static const char* const kHashes[] = {"sha256", "sha384", "sha512"};
     constexpr int kMaxIterations = 999000;
-    const int hash = findMarker(recipient.alg, {"HS256", "HS384", "HS512"});
-    const int size = findMarker(recipient.alg, {"A128KW", "A192KW", "A256KW"});
+    const int hash = findPart(recipient.alg, {"HS256", "HS384", "HS512"});
+    const int size = findPart(recipient.alg, {"A128KW", "A192KW", "A256KW"});
     if (hash < 0 || size < 0) return refuseAlg(recipient.alg, m_log);
     const DataBuffer* password = m_passwords.at(recipient.index);
     if (!password) return failFor(recipient.index, "PBES2 password missing for recipient.", m_log);
@@ -369,7 +384,8 @@ bool ClsJwe::derivePbes2Key(const Recipient& recipient, DataBuffer& key) {
         return false;
     }
     DataBuffer salt;
-    return decodeAny(viewOf(saltText), salt) && salt.prepend(recipient.alg.getString(), recipient.alg.getSize() + 1) &&
+    const unsigned int nameSize = recipient.alg.getSize() + 1;  // with its final zero, which stands before the salt
+    return decodeAny(viewOf(saltText), salt) && salt.prepend(recipient.alg.getString(), nameSize) &&
            Pkcs5::Pbkdf2_bin(*password, kHashes[hash], salt, static_cast<int>(iterations),
                              static_cast<int>(kAesKeySizes[size]), key, m_log);
 }
@@ -382,9 +398,13 @@ bool ClsJwe::concatKdfOtherInfo(const Recipient& recipient, Derivation derivatio
     ClsJsonObject* const header = m_protectedHeader.get();
     const bool isFormer = derivation == Derivation::kFormer;
     StringBuffer algorithm;
-    isFormer ? readParam(header, "alg", algorithm) : algorithm.setString(recipient.alg);
-    if (algorithm.equals("ECDH-ES"))
-        isFormer ? readParam(header, "enc", algorithm) : getSharedHeaderParam("enc", algorithm);
+    if (isFormer) {
+        readParam(header, "alg", algorithm);
+        if (algorithm.equals("ECDH-ES")) readParam(header, "enc", algorithm);
+    } else {
+        algorithm.setString(recipient.alg);
+        if (algorithm.equals("ECDH-ES")) getSharedHeaderParam("enc", algorithm);
+    }
     if (!out.appendUint32_be(algorithm.getSize()) || !out.append(algorithm)) return false;
     for (const char* party : {"apu", "apv"}) {
         StringBuffer text;
@@ -488,6 +508,7 @@ bool ClsJwe::decryptEcdhEsCEK(const Recipient& recipient, const DataBuffer& encr
         cek.swapData(agreed);
         return true;
     }
+    // The standard key comes last, so that the log says why that one fails.
     LogNull quiet;
     return (!isSame && _zvCrypt::aesKeyUnwrap(formerlyAgreed, encrypted, cek, quiet)) ||
            _zvCrypt::aesKeyUnwrap(agreed, encrypted, cek, m_log);
