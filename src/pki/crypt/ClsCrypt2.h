@@ -22,6 +22,7 @@ class ClsSecureString;
 class ClsStream;
 class ClsXmlCertVault;
 class ProgressMonitor;
+class ReplacingOutput;
 
 // The crypto object: ciphers, keys from passwords, digests and MACs, CMS signatures and envelopes, and encodings.
 //
@@ -196,8 +197,7 @@ class ClsCrypt2 : public ClsBase,
     bool MacString(const XString& text, DataBuffer& out);
     bool MacStringENC(const XString& text, XString& out);
 
-    // ---- Where certificates and keys are looked for. So are the repositories of all certificates that it is given.
-    // ----
+    // ---- Where certificates and keys are looked for, as in the repositories of all certificates that it is given ----
     bool AddPfxSourceData(const DataBuffer& pfx, const XString& password);
     bool AddPfxSourceFile(const XString& path, const XString& password);
     bool UseCertVault(ClsXmlCertVault& vault);
@@ -331,6 +331,7 @@ class ClsCrypt2 : public ClsBase,
     struct Piece {
         bool first, last;
     };
+    static constexpr Piece kWhole{true, true};
     bool encryptBytesNew(const DataBuffer& in, DataBuffer& out);
     bool decryptBytesNew(const DataBuffer& in, DataBuffer& out);
     bool crypt(bool encrypt, Piece piece, const DataBuffer& in, DataBuffer& out);
@@ -351,6 +352,9 @@ class ClsCrypt2 : public ClsBase,
     bool cryptFile(const char* method, bool encrypt, const XString& inPath, const XString& outPath,
                    ProgressEvent* event);
     bool cryptMessageFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor);
+    bool cryptFileInMemory(bool encrypt, const char* inPath, ReplacingOutput& output, const char* outPath,
+                           ProgressMonitor* monitor);
+    bool cryptFileInPieces(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor);
     bool zvEncDecFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor);
 
     // ---- Passwords ----

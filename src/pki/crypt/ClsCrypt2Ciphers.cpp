@@ -1,7 +1,7 @@
 // Encrypting and decrypting what is in memory.
 #include <algorithm>
+#include <memory>
 
-#include "core/base/ObjectOwner.h"
 #include "core/log/LogNull.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/CryptDefs.h"
@@ -112,9 +112,7 @@ bool ClsCrypt2::cryptSymmetric(bool encrypt, Piece piece, const DataBuffer& in, 
     if (!checkSecretKey()) return false;
 
     if (piece.first && piece.last) {
-        _zvCrypt* cipher = _zvCrypt::createNewCrypt(m_cryptAlgorithm);
-        ObjectOwner owner;
-        owner.m_object = cipher;
+        const std::unique_ptr<_zvCrypt> cipher(_zvCrypt::createNewCrypt(m_cryptAlgorithm));
         if (!cipher) return false;
         return encrypt ? cipher->encryptAll(m_symSettings, in, out, m_log) : decryptWhole(*cipher, in, out);
     }
@@ -150,9 +148,7 @@ bool ClsCrypt2::decryptOpenSslEnd(Piece piece, const DataBuffer& in, DataBuffer&
     const unsigned int held = piece.first ? 0 : m_chunkCtx.m_carry.getSize();
     const unsigned int start = out.getSize(), size = held + in.getSize();
     if (!cryptSymmetric(false, piece, in, out)) return false;
-    _zvCrypt* cipher = _zvCrypt::createNewCrypt(m_cryptAlgorithm);
-    ObjectOwner owner;
-    owner.m_object = cipher;
+    const std::unique_ptr<_zvCrypt> cipher(_zvCrypt::createNewCrypt(m_cryptAlgorithm));
     const bool isPadded = cipher && cipher->endsWithPadding(m_symSettings) && (piece.first || size > 0);
     return !isPadded || out.getSize() - start < size ||
            failWith(m_log,

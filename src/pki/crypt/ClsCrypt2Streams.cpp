@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "codec/FileToFile.h"
-#include "core/base/ObjectOwner.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
@@ -17,6 +16,13 @@
 #include "pki/crypt/ClsCrypt2Ends.h"
 
 static constexpr int kLeastWaitMs = 1000;  // with a time-out of 0 a loop would spin
+
+static bool cryptSource(_zvCrypt& cipher, bool encrypt, _zvSymSettings& settings, _zvDataSource& source, _zvOutput& out,
+                        _zvIoParams& params, LogBase& log) {
+    constexpr long long kToItsEnd = LLONG_MAX;
+    return encrypt ? cipher.encryptSourceToOutput(settings, source, kToItsEnd, out, params, log)
+                   : cipher.decryptSourceToOutput(settings, source, kToItsEnd, out, params, log);
+}
 
 // ---- "pki" and PBES ----
 
@@ -33,8 +39,7 @@ bool ClsCrypt2::cryptMessage(bool encrypt, _zvDataSource& source, long long size
     }
     _zvSymSettings settings;
     const std::unique_ptr<_zvCrypt> cipher(newPbesCipher(encrypt ? nullptr : &ending, settings));
-    const auto work = encrypt ? &_zvCrypt::encryptSourceToOutput : &_zvCrypt::decryptSourceToOutput;
-    return cipher && (cipher.get()->*work)(settings, source, LLONG_MAX, out, params, m_log);
+    return cipher && cryptSource(*cipher, encrypt, settings, source, out, params, m_log);
 }
 
 namespace {
@@ -66,7 +71,7 @@ bool ClsCrypt2::pumpMessage(bool encrypt, ClsStream& stream, _zvIoParams& params
     StreamSink sink(stream);
     if (whole.empty()) {
         DataBuffer out;
-        return !encrypt || (crypt(true, {true, true}, whole, out) && sink.writeDb(out, params, m_log));
+        return !encrypt || (crypt(true, kWhole, whole, out) && sink.writeDb(out, params, m_log));
     }
     if (m_cryptAlgorithm == kPki && !encrypt) return decryptPki(whole, sink, params);
     _zvMemoryDataSource source;
@@ -151,6 +156,27 @@ bool ClsCrypt2::cryptMessageFile(bool encrypt, const char* inPath, const char* o
     return files.close(ok, m_log);
 }
 
+bool ClsCrypt2::cryptFileInMemory(bool encrypt, const char* inPath, ReplacingOutput& output, const char* outPath,
+                                  ProgressMonitor* monitor) {
+    SecretBytes in, out;
+    _zvIoParams params(monitor);
+    return in.loadFileUtf8(inPath, &m_log) && crypt(encrypt, kWhole, in, out) && output.create(outPath, m_log) &&
+           output.close(output.writeDb(out, params, m_log), m_log);
+}
+
+bool ClsCrypt2::cryptFileInPieces(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor) {
+    // Decryption goes on without a key: files have been written under one of zeros.
+    if (!checkCipherAndMode(encrypt) || (encrypt && !checkSecretKey())) return false;
+    const std::unique_ptr<_zvCrypt> cipher(_zvCrypt::createNewCrypt(m_cryptAlgorithm));
+    if (!cipher) return failWith(m_log, "Cannot use the current encryption method.");
+    FileToFile files;
+    if (!files.open(inPath, outPath, monitor, m_log)) return false;
+    m_log.LogDataInt64("inFileSize", files.m_source.getFileSize64(&m_log));
+    _zvIoParams params(monitor);
+    return files.close(cryptSource(*cipher, encrypt, m_symSettings, files.m_source, files.m_output, params, m_log),
+                       m_log);
+}
+
 bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPath, ProgressMonitor* monitor) {
     LogContextExitor context(m_log, "zvEncDecFile");
     m_log.LogBracketed("inputFile", inPath);
@@ -158,30 +184,16 @@ bool ClsCrypt2::zvEncDecFile(bool encrypt, const char* inPath, const char* outPa
     m_log.LogDataSb("encryptionMethod", m_cryptAlgorithmName);
     FileStatus status;
     const bool isFile = Psdk::zv_stat(inPath, &status) == 0 && status.type == FileStatus::kFile;
-    const bool isEmptyFile = isFile && status.size == 0;  // no device, which may never end
-    const auto mustBeReadFirst = [&] { return !isFile || isEmptyFile || StandIn::emptiesInput(inPath, outPath); };
-    if (needsWholeMessage() ? mustBeReadFirst() : encrypt && isEmptyFile) {
-        SecretBytes in, out;
-        ReplacingOutput output(needsWholeMessage() ? StandIn::kSameFile : StandIn::kNewFile);
-        _zvIoParams params(monitor);
-        return in.loadFileUtf8(inPath, &m_log) && crypt(encrypt, {true, true}, in, out) &&
-               output.create(outPath, m_log) && output.close(output.writeDb(out, params, m_log), m_log);
+    const bool isEmptyFile = isFile && status.size == 0;  // a device has no size either, and may never end
+    if (needsWholeMessage()) {
+        if (isFile && !isEmptyFile && !StandIn::emptiesInput(inPath, outPath))
+            return cryptMessageFile(encrypt, inPath, outPath, monitor);
+        ReplacingOutput output(StandIn::kSameFile);
+        return cryptFileInMemory(encrypt, inPath, output, outPath, monitor);
     }
-    if (needsWholeMessage()) return cryptMessageFile(encrypt, inPath, outPath, monitor);
-
-    // Decryption goes on without a key: files have been written under one of zeros.
-    if (!checkCipherAndMode(encrypt) || (encrypt && !checkSecretKey())) return false;
-    _zvCrypt* cipher = _zvCrypt::createNewCrypt(m_cryptAlgorithm);
-    ObjectOwner owner;
-    owner.m_object = cipher;
-    if (!cipher) return failWith(m_log, "Cannot use the current encryption method.");
-    FileToFile files;
-    if (!files.open(inPath, outPath, monitor, m_log)) return false;
-    m_log.LogDataInt64("inFileSize", files.m_source.getFileSize64(&m_log));
-
-    _zvIoParams params(monitor);
-    const auto work = encrypt ? &_zvCrypt::encryptSourceToOutput : &_zvCrypt::decryptSourceToOutput;
-    return files.close((cipher->*work)(m_symSettings, files.m_source, LLONG_MAX, files.m_output, params, m_log), m_log);
+    if (!encrypt || !isEmptyFile) return cryptFileInPieces(encrypt, inPath, outPath, monitor);
+    ReplacingOutput output(StandIn::kNewFile);
+    return cryptFileInMemory(true, inPath, output, outPath, monitor);
 }
 
 bool ClsCrypt2::cryptFile(const char* method, bool encrypt, const XString& inPath, const XString& outPath,

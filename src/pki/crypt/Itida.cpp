@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "core/base/RefCountedObjectOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
@@ -34,8 +34,8 @@ static bool appendValue(const _zvJsonDoc& doc, const _zvJsonValue& value, String
 static bool serialize(const _zvJsonDoc& doc, const _zvJsonNode* object, StringBuffer& out) {
     constexpr size_t kMaxDepth = 10000;
     struct Level {
-        const _zvJsonNode* node;  // null when it is empty
-        const _zvJsonValue* arrayName;
+        const _zvJsonNode* node;        // null when it is empty
+        const _zvJsonValue* arrayName;  // stands before each element; null in an object and in a nameless array
         unsigned int next;
     };
     std::vector<Level> path{{object, nullptr, 0}};
@@ -64,9 +64,7 @@ static bool serialize(const _zvJsonDoc& doc, const _zvJsonNode* object, StringBu
 bool canonicalizeItida(const DataBuffer& json, StringBuffer& out, LogBase& log) {
     DataBuffer utf8;
     toUtf8(json, utf8, log);
-    _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
-    RefCountedObjectOwner owner;
-    owner.m_object = doc;
+    const ClsRef<_zvJsonDoc> doc(_zvJsonDoc::createNewObject());
     if (!doc || doc->parse(utf8, true, doc->root(), {}) != _zvJsonDoc::kParsed)
         return failWith(log, "Failed to load ITIDA JSON (1)");
 
