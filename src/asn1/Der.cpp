@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <vector>
 
 #include "asn1/Asn1.h"
 #include "asn1/AsnItem.h"
 #include "asn1/DerReader.h"
 #include "asn1/Oid.h"
-#include "core/base/ObjectOwner.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/ExtPtrArray.h"
 #include "core/log/LogBase.h"
@@ -153,10 +153,8 @@ bool Der::encodeDigestInfo(int hashId, bool withNull, const unsigned char* hash,
 
 bool Der::readDigestInfo(const unsigned char* data, unsigned int n, int& hashId, DataBuffer& digest) {
     LogNull log;
-    ObjectOwner owner;
     unsigned int consumed;
-    AsnItem* info = DecodeAsn(data, n, consumed, log);
-    owner.m_object = info;
+    const std::unique_ptr<AsnItem> info(DecodeAsn(data, n, consumed, log));
     const AsnItem* algorithm = info ? info->getSubItem_doNotDelete(0) : nullptr;
     const AsnItem* oid = algorithm ? algorithm->getSubItem_doNotDelete(0) : nullptr;
     const AsnItem* hash = info ? info->getSubItem_doNotDelete(1) : nullptr;

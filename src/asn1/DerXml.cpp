@@ -1,10 +1,10 @@
 #include <cstring>
+#include <memory>
 
 #include "asn1/Asn1.h"
 #include "asn1/AsnItem.h"
 #include "asn1/Der.h"
 #include "asn1/DerReader.h"
-#include "core/base/ObjectOwner.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/ExtPtrArray.h"
 #include "core/log/LogBase.h"
@@ -60,9 +60,8 @@ bool DerXmlWriter::close() {
     }
     if (!m_pieces.close()) return false;
     if (m_pieces.isOpen()) return true;
-    ObjectOwner owner;
-    owner.m_object = m_items.pop();
-    return countTop() && static_cast<AsnItem*>(owner.m_object)->toXmlUtf8(m_out, m_extData);
+    const std::unique_ptr<AsnItem> item(static_cast<AsnItem*>(m_items.pop()));
+    return countTop() && item->toXmlUtf8(m_out, m_extData);
 }
 
 bool Der::der_to_xml(const DataBuffer& der, bool failOnBadHeader, bool firstOnly, StringBuffer& out,

@@ -140,7 +140,7 @@ bool SChannelZelvane::runClient(const StringBuffer& host, _clsTls& options, int 
         scCloseSocket(log, true);
         return false;
     }
-    const TlsRef<Certificate> cert = Certificate::createFromZelvaneX509_2(certs->getCertificate(0), log);
+    const TlsRef<Certificate> cert = Certificate::createFromZelvaneX509_2(certs->getCertificate(0));
     {
         CritSecExitor lock(&m_certsLock);
         m_remoteServerCerts = certs;
@@ -378,8 +378,7 @@ Certificate* SChannelZelvane::getRemoteServerCerts(SystemCerts* repository, LogB
     LogNull quiet;
     LogBase& out = log ? *log : quiet;
     for (int i = 0; repository && m_remoteServerCerts && i < m_remoteServerCerts->getNumCertificates(); ++i) {
-        const TlsRef<Certificate> cert =
-            Certificate::createFromZelvaneX509_2(m_remoteServerCerts->getCertificate(i), out);
+        const TlsRef<Certificate> cert = Certificate::createFromZelvaneX509_2(m_remoteServerCerts->getCertificate(i));
         if (cert) repository->addReceivedCert(cert.get(), out);
     }
     return m_remoteServerCert.get();

@@ -1,7 +1,6 @@
 // Signing and decrypting with a key that isn't in memory.
 
 #include "core/base/ClsRef.h"
-#include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "pki/algorithms/ClsRsa.h"
 #include "pki/cert/ClsCert.h"
@@ -11,9 +10,7 @@
 #include "pki/x509/Certificate.h"
 
 bool ClsRsa::signOnToken(const DataBuffer& digest, int hashId, TokenPadding padding, DataBuffer& out, LogBase& log) {
-    Certificate* cert = static_cast<ClsCert*>(m_signingCert)->shareCertificate();
-    RefCountedObjectOwner owner;
-    owner.m_object = cert;
+    const ClsRef<Certificate> cert(static_cast<ClsCert*>(m_signingCert)->shareCertificate());
     if (!cert) return failWith(log, "No cert.");
     const ClsPkcs11::Padding onToken = padding == kPss    ? ClsPkcs11::kPss
                                        : padding == kBare ? ClsPkcs11::kBare

@@ -1,10 +1,10 @@
 #include "pki/cert/ClsCert.h"
 
+#include <memory>
 #include <new>
 #include <utility>
 
-#include "core/base/ObjectOwner.h"
-#include "core/base/RefCountedObjectOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/cert/ClsCertCall.h"
@@ -73,7 +73,7 @@ void ClsCert::clearCert(LogBase& log) {
 bool ClsCert::injectCert(Certificate* cert, LogBase& log) {
     if (!cert) return failWith(log, "certificate is null");
     CritSecExitor lock(this);
-    const RefCountedObjectOwner reference(cert);  // it may be the one that is held
+    const auto reference = ClsRef<Certificate>::sharing(cert);  // it may be the one that is held
     clearCert(log);
     hold(cert);
     return true;
@@ -81,8 +81,7 @@ bool ClsCert::injectCert(Certificate* cert, LogBase& log) {
 
 bool ClsCert::injectCertH(CertificateHolder* holder, LogBase& log) {
     if (!holder) return failWith(log, "certificate holder is null");
-    ObjectOwner owner;
-    owner.m_object = holder;
+    const std::unique_ptr<CertificateHolder> owner(holder);
     CritSecExitor lock(this);
     clearCert(log);
     return injectCert(holder->getCertPtr(log), log);
@@ -104,8 +103,7 @@ ClsCert* ClsCert::createFromCert(Certificate* cert, LogBase& log) {
 }
 
 ClsCert* ClsCert::createFromHolder(CertificateHolder* holder, LogBase& log) {
-    ObjectOwner owner;
-    owner.m_object = holder;
+    const std::unique_ptr<CertificateHolder> owner(holder);
     return holder ? createFromCert(holder->getCertPtr(log), log) : nullptr;
 }
 

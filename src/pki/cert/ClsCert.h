@@ -36,20 +36,20 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     void get_SubjectDnRv(XString& out);
     void get_IssuerDN(XString& out);
     void get_IssuerDnRv(XString& out);
-    void get_SubjectCN(XString& out) { getNamePart(true, "CN", out); }
-    void get_SubjectC(XString& out) { getNamePart(true, "C", out); }
-    void get_SubjectS(XString& out) { getNamePart(true, "S", out); }
-    void get_SubjectL(XString& out) { getNamePart(true, "L", out); }
-    void get_SubjectO(XString& out) { getNamePart(true, "O", out); }
-    void get_SubjectOU(XString& out) { getNamePart(true, "OU", out); }
-    void get_SubjectE(XString& out) { getNamePart(true, "E", out); }
-    void get_IssuerCN(XString& out) { getNamePart(false, "CN", out); }
-    void get_IssuerC(XString& out) { getNamePart(false, "C", out); }
-    void get_IssuerS(XString& out) { getNamePart(false, "S", out); }
-    void get_IssuerL(XString& out) { getNamePart(false, "L", out); }
-    void get_IssuerO(XString& out) { getNamePart(false, "O", out); }
-    void get_IssuerOU(XString& out) { getNamePart(false, "OU", out); }
-    void get_IssuerE(XString& out) { getNamePart(false, "E", out); }
+    void get_SubjectCN(XString& out) { readSubjectPart("CN", out); }
+    void get_SubjectC(XString& out) { readSubjectPart("C", out); }
+    void get_SubjectS(XString& out) { readSubjectPart("S", out); }
+    void get_SubjectL(XString& out) { readSubjectPart("L", out); }
+    void get_SubjectO(XString& out) { readSubjectPart("O", out); }
+    void get_SubjectOU(XString& out) { readSubjectPart("OU", out); }
+    void get_SubjectE(XString& out) { readSubjectPart("E", out); }
+    void get_IssuerCN(XString& out) { readIssuerPart("CN", out); }
+    void get_IssuerC(XString& out) { readIssuerPart("C", out); }
+    void get_IssuerS(XString& out) { readIssuerPart("S", out); }
+    void get_IssuerL(XString& out) { readIssuerPart("L", out); }
+    void get_IssuerO(XString& out) { readIssuerPart("O", out); }
+    void get_IssuerOU(XString& out) { readIssuerPart("OU", out); }
+    void get_IssuerE(XString& out) { readIssuerPart("E", out); }
     bool GetSubjectPart(const XString& name, XString& out);
     void get_Rfc822Name(XString& out);
     void get_SubjectAlternativeName(XString& out);
@@ -217,9 +217,11 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     ClsCert* findIssuerIn(SystemCerts* repository, LogBase& log);
     bool copyPrivateKey(_zvPublicKey& out, LogBase& log) const;
     bool ask(bool (Certificate::*question)(LogBase&) const);
-    void getNamePart(bool subject, const char* part, XString& out);
-    void getValidity(const char* context, bool from, ZelvaneSysTime& out);
-    ClsDateTime* newValidityDate(const char* context, bool from);
+    void readSubjectPart(const char* part, XString& out);
+    void readIssuerPart(const char* part, XString& out);
+    using Bound = void (Certificate::*)(ZelvaneSysTime&, LogBase&) const;  // getValidFrom or getValidTo
+    void getValidity(const char* context, Bound bound, ZelvaneSysTime& out);
+    ClsDateTime* newValidityDate(const char* context, Bound bound);
     bool getHashedPart(const XString& part, DataBuffer& out);
     bool finishSearch(Certificate* found, const char* message);  // on Windows only, as the next two
     bool findLoadCertFromScMinidriver(const XString& selector, LogBase& log);

@@ -1,10 +1,10 @@
 #include "pki/cert/ClsCertChain.h"
 
+#include <memory>
 #include <new>
 
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/base/ObjectOwner.h"
-#include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "json/ClsJsonObject.h"
@@ -64,9 +64,8 @@ bool ClsCertChain::copyToChain(ExtPtrArray& holders) const {
 }
 
 bool ClsCertChain::appendEncoded(const StringBuffer& base64, LogBase& log) {
-    ObjectOwner owner;
-    CertificateHolder* holder = CertificateHolder::createFromBase64(base64.getString(), base64.getSize(), nullptr);
-    owner.m_object = holder;
+    const std::unique_ptr<CertificateHolder> holder(
+        CertificateHolder::createFromBase64(base64.getString(), base64.getSize(), nullptr));
     Certificate* cert = holder ? holder->getCertPtr(log) : nullptr;
     if (!cert) return failWith(log, "Failed to parse cert at index.");
     if (XString subject; log.m_verboseLogging && cert->getSubjectDN(subject, log)) log.LogDataX("subjectDN", subject);
@@ -140,12 +139,10 @@ bool ClsCertChain::getPrivateKey2(int index, DataBuffer& der, Certificate** toke
     onToken = false;
     der.m_secure = true;
     der.secureClear();
-    Certificate* cert = shareCert(index, log);
-    RefCountedObjectOwner owner;
-    owner.m_object = cert;
+    const ClsRef<Certificate> cert(shareCert(index, log));
     if (!cert) return false;
     if (cert->getPrivateKeyAsDER(der, onToken, log)) return true;
-    if (onToken && tokenCert) *tokenCert = cert;
+    if (onToken && tokenCert) *tokenCert = cert.get();
     return onToken && tokenCert;
 }
 
@@ -210,7 +207,7 @@ bool ClsCertChain::verifyCertSignatures(bool checkExpiry, LogBase& log) const {
     const PathFault fault = findPathFault(path, false, log);
     if (!fault.what) return !path.empty() || failWith(log, "There are no certificates in the chain.");
     XString subject;
-    fault.cert->getDN(true, true, subject, log);
+    fault.cert->getDN(ZelvaneX509::kSubject, ZelvaneX509::kLabelled, subject, log);
     log.LogDataX("subjectDN", subject);
     StringBuffer message("The certificate ");
     message.append2(fault.what, ".");

@@ -11,13 +11,13 @@
 bool ClsCert::getSubjectDn(int mode, bool reversed, XString& out, LogBase& log) const {
     CritSecExitor lock(this);
     out.clear();
-    return certOrLog(log) && m_cert->getDN_ordered(reversed, true, true, mode, out, log);
+    return certOrLog(log) && m_cert->getDN_ordered(Certificate::kSubjectName, reversed, mode, out, log);
 }
 
 bool ClsCert::getIssuerDn(int mode, bool reversed, XString& out, LogBase& log) const {
     CritSecExitor lock(this);
     out.clear();
-    return certOrLog(log) && m_cert->getDN_ordered(reversed, false, true, mode, out, log);
+    return certOrLog(log) && m_cert->getDN_ordered(Certificate::kIssuerName, reversed, mode, out, log);
 }
 
 void ClsCert::get_SubjectDN(XString& out) {
@@ -36,9 +36,12 @@ void ClsCert::get_IssuerDnRv(XString& out) {
     if (const Read call{*this, out}) getIssuerDn(0, true, out, m_log);
 }
 
-void ClsCert::getNamePart(bool subject, const char* part, XString& out) {
-    if (const Read cert{*this, out})
-        subject ? cert->getSubjectPart(part, out, m_log) : cert->getIssuerPart(part, out, m_log);
+void ClsCert::readSubjectPart(const char* part, XString& out) {
+    if (const Read cert{*this, out}) cert->getSubjectPart(part, out, m_log);
+}
+
+void ClsCert::readIssuerPart(const char* part, XString& out) {
+    if (const Read cert{*this, out}) cert->getIssuerPart(part, out, m_log);
 }
 
 bool ClsCert::GetSubjectPart(const XString& name, XString& out) {
@@ -147,20 +150,20 @@ bool ClsCert::GetExtensionAsText(const XString& oid, XString& out) {
 
 // ---- Validity ----
 
-void ClsCert::getValidity(const char* context, bool from, ZelvaneSysTime& out) {
+void ClsCert::getValidity(const char* context, Bound bound, ZelvaneSysTime& out) {
     const Call cert(*this, context, "No certificate, returning current date/time.");
     out.getCurrentGmt();
-    if (cert) from ? cert->getValidFrom(out, m_log) : cert->getValidTo(out, m_log);
+    if (cert) ((*cert).*bound)(out, m_log);
 }
 
 void ClsCert::get_ValidFrom(ZelvaneSysTime& out) {
     const PropertyRead read(*this);
-    getValidity("ValidFrom", true, out);
+    getValidity("ValidFrom", &Certificate::getValidFrom, out);
 }
 
 void ClsCert::get_ValidTo(ZelvaneSysTime& out) {
     const PropertyRead read(*this);
-    getValidity("ValidTo", false, out);
+    getValidity("ValidTo", &Certificate::getValidTo, out);
 }
 
 void ClsCert::get_ValidFromStr(XString& out) {
@@ -175,14 +178,14 @@ void ClsCert::get_ValidToStr(XString& out) {
     time.getRfc822String(out.getUtf8Sb_rw());
 }
 
-ClsDateTime* ClsCert::newValidityDate(const char* context, bool from) {
+ClsDateTime* ClsCert::newValidityDate(const char* context, Bound bound) {
     ClsDateTime* date = ClsDateTime::createNewCls();
-    if (date) getValidity(context, from, *date->getZelvaneSysTime());
+    if (date) getValidity(context, bound, *date->getZelvaneSysTime());
     return date;
 }
 
-ClsDateTime* ClsCert::GetValidFromDt() { return newValidityDate("GetValidFromDt", true); }
-ClsDateTime* ClsCert::GetValidToDt() { return newValidityDate("GetValidToDt", false); }
+ClsDateTime* ClsCert::GetValidFromDt() { return newValidityDate("GetValidFromDt", &Certificate::getValidFrom); }
+ClsDateTime* ClsCert::GetValidToDt() { return newValidityDate("GetValidToDt", &Certificate::getValidTo); }
 
 // ---- What it is and is for ----
 

@@ -1,6 +1,5 @@
 #include <utility>
 
-#include "core/base/_clsOwner.h"
 #include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
@@ -69,7 +68,8 @@ ClsCertChain* ClsCert::getCertChain(bool mustReachRoot, LogBase& log) {
     ClsCertChain* const chain =
         ClsCertChain::constructCertChain(m_cert, *getSystemCertsPtr(), mustReachRoot, true, log);
     if (chain && !chain->get_ReachesRoot())
-        log.LogData("warning", "The chain isn't complete: an issuer's certificate isn't here. UseCertVault gives more.");
+        log.LogData("warning",
+                    "The chain isn't complete: an issuer's certificate isn't here. UseCertVault gives more.");
     return chain;
 }
 
@@ -102,9 +102,7 @@ bool ClsCert::get_TrustedRoot() {
     const Call cert(*this, "TrustedRoot");
     if (!cert) return false;
     if (ZvSettings::m_trustSystemCaRoots && SystemStores::leadsToRoot(*cert, m_log)) return true;
-    _clsOwner owner;
-    ClsCertChain* chain = getCertChain(true, m_log);
-    owner.m_object = chain;
+    const ClsRef<ClsCertChain> chain(getCertChain(true, m_log));
     // Names alone would lead there from any certificate that somebody has made up.
     const bool trusted = chain && chain->isRootTrusted(m_log) && chain->verifyCertSignatures(false, m_log);
     if (chain)

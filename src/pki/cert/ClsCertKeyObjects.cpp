@@ -1,6 +1,7 @@
 // The members that give or take key objects and PFX files.
 
-#include "core/base/ObjectOwner.h"
+#include <memory>
+
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCertCall.h"
 #include "pki/keys/ClsPrivateKey.h"
@@ -50,13 +51,10 @@ bool ClsCert::exportToPfx(DataBuffer& out, const XString& password, bool include
     if (includeChain ? !constructCertChain(chain, log) : !CertificateHolder::appendNewCertHolder(m_cert, chain, log))
         return false;
 
-    ObjectOwner owner;
-    UnshroudedKey2* key = UnshroudedKey2::createNewObject();
-    owner.m_object = key;
+    std::unique_ptr<UnshroudedKey2> key(UnshroudedKey2::createNewObject());
     Pkcs12 pkcs12;
     if (!key || !copyPrivateKey(key->key, log) || !key->generateLocalKeyId(log) ||
-        !pkcs12.mergeAdditionalCerts(key, chain, log))
+        !pkcs12.mergeAdditionalCerts(key.get(), chain, log))
         return false;
-    owner.m_object = nullptr;
-    return pkcs12.addUnshroudedKey(key, log) && pkcs12.pkcs12ToDb(password, out, log);
+    return pkcs12.addUnshroudedKey(key.release(), log) && pkcs12.pkcs12ToDb(password, out, log);
 }

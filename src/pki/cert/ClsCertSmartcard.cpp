@@ -1,7 +1,7 @@
 // Certificates from smart cards: the reader gives an ATR, the ATR names PKCS #11 modules, and a module finds the card.
 #include <initializer_list>
 
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -12,13 +12,6 @@
 #include "pki/token/ClsPkcs11.h"
 
 namespace {
-
-template <typename Object>
-Object* createFor(_clsOwner& owner) {
-    Object* object = Object::createNewCls();
-    owner.m_object = object;
-    return object;
-}
 
 // False for a selector that leaves the choice open.
 bool parseSelector(const StringBuffer& selector, const char*& part, const char*& value, LogBase& log) {
@@ -81,8 +74,7 @@ void ClsCert::closePkcs11Session(LogBase& log) { static_cast<ClsPkcs11*>(m_pkcs1
 ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2a(const char* path, const char* part, const char* value, LogBase& log) {
     LogContextExitor context(log, "loadFromPkcs11Lib2a");
     log.LogData("sharedLibPath", path);
-    _clsOwner owner;  // whose end closes a session that no certificate holds
-    ClsPkcs11* token = createFor<ClsPkcs11>(owner);
+    ClsRef<ClsPkcs11> token(ClsPkcs11::createNewCls());  // its end closes a session that no certificate holds
     StringBuffer located(path);
     if (!token || !ClsPkcs11::locateModule(located)) return kNoToken;
     token->put_SharedLibPath(XString(located.getString()));
@@ -98,8 +90,7 @@ ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2a(const char* path, const char* 
     }
     token->setAtr(m_cardAtr);
     checkPropagateSmartCardPin(log);
-    m_pkcs11 = owner.m_object;
-    owner.m_object = nullptr;
+    m_pkcs11 = token.release();
     return kFound;
 }
 
@@ -135,10 +126,8 @@ ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2(const ExtPtrArraySb& paths, con
 ClsCert::TokenSearch ClsCert::findLoadCertFromSmartcard(const XString& selector, LogBase& log) {
     const char *part, *value;
     const bool selected = parseSelector(selector.getUtf8Sb(), part, value, log);
-    _clsOwner owners[3];
-    ClsSCard* service = createFor<ClsSCard>(owners[0]);
-    ClsJsonObject* readers = createFor<ClsJsonObject>(owners[1]);
-    ClsJsonObject* cards = createFor<ClsJsonObject>(owners[2]);
+    const ClsRef<ClsSCard> service(ClsSCard::createNewCls());
+    const ClsRef<ClsJsonObject> readers(ClsJsonObject::createNewCls()), cards(ClsJsonObject::createNewCls());
     if (!service || !readers || !cards || !ClsPkcs11::GetCardDataJson(*cards, log)) return kNoToken;
     {
         LogContextExitor context(log, "findingSmartcards");

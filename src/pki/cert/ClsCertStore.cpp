@@ -1,10 +1,10 @@
 #include "pki/cert/ClsCertStore.h"
 
 #include <initializer_list>
+#include <memory>
 #include <new>
 
 #include "core/base/MethodCall.h"
-#include "core/base/ObjectOwner.h"
 #include "core/log/LogNull.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/store/CertMgr.h"
@@ -125,9 +125,8 @@ void ClsCertStore::logCertificates(LogBase& log) {
     LogContextExitor context(log, "CertificateStore");
     LogNull quiet(log);
     for (int i = 0; m_vault.getCertMgrPtr() && i < m_vault.getCertMgrPtr()->getNumEntries(); ++i) {
-        ObjectOwner owner;
-        CertificateHolder* holder = m_vault.getCertMgrPtr()->getEntryCert(i, quiet);
-        if (!(owner.m_object = holder)) continue;
+        const std::unique_ptr<CertificateHolder> holder(m_vault.getCertMgrPtr()->getEntryCert(i, quiet));
+        if (!holder) continue;
         const Certificate& cert = *holder->getCertPtr(quiet);
         LogContextExitor certContext(log, "certificate");
         XString text;

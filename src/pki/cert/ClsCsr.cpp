@@ -8,7 +8,7 @@
 #include "asn1/BerSlice.h"
 #include "asn1/DistinguishedName.h"
 #include "asn1/OidText.h"
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/strings/Spelling.h"
@@ -352,9 +352,7 @@ bool ClsCsr::GenCsrBd(ClsPrivateKey& key, ClsBinData& out) {
 
 bool ClsCsr::LoadCsrPem(const XString& text) {
     MethodCall call(*this, "LoadCsrPem");
-    ClsPem* pem = ClsPem::createNewCls();
-    _clsOwner owner;
-    owner.m_object = pem;
+    const ClsRef<ClsPem> pem(ClsPem::createNewCls());
     XString base64;
     StringBuffer usual(text.getUtf8());  // keytool calls it a new request
     usual.replaceFirstOccurance("BEGIN NEW CERTIFICATE REQUEST", "BEGIN CERTIFICATE REQUEST", false);

@@ -41,7 +41,7 @@ class CertificateSet {
     bool add(const ZelvaneX509& cert) {
         XString serial, subject;
         cert.get_SerialNumber(serial);
-        cert.getDN(true, true, subject, m_log);
+        cert.getDN(ZelvaneX509::kSubject, ZelvaneX509::kLabelled, subject, m_log);
         m_log.LogDataX("AddingCertWithSerialNum", serial);
         if (contains(cert)) {
             m_log.LogInfo("Skipping this cert because it was already added...");
@@ -199,8 +199,7 @@ bool writeCoSigned(const DataBuffer& cms, const Pkcs7::Signing& how, _clsCades& 
     SignedDataParts parts;
     SignerInfoWriter writer(options);
     writer.m_signingAlg = how.signingAlg;
-    if (!writer.suitsToken(signer, log) || !readSignedData(cms, parts, log) ||
-        !followFirstSigner(parts, writer, log))
+    if (!writer.suitsToken(signer, log) || !readSignedData(cms, parts, log) || !followFirstSigner(parts, writer, log))
         return false;
 
     log.LogDataLong("numExistingCerts", parts.certificates.numParts());

@@ -3,7 +3,7 @@
 #include <new>
 
 #include "asn1/Asn1.h"
-#include "core/base/RefCountedObjectOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pki/cms/CmsOid.h"
@@ -148,11 +148,11 @@ bool Pkcs7_SignedData::extractCertsFromSignedData(const BerSlice& certificates, 
     for (; element; element = element.next()) {
         if (!element.as(BerSlice::kSequence).first().is(BerSlice::kSequence)) continue;
         LogContextExitor certContext(log, "certificate");
-        Certificate* cert = Certificate::createFromDer2(element.data(), element.size(), nullptr, log);
+        const auto cert =
+            ClsRef<Certificate>::sharing(Certificate::createFromDer2(element.data(), element.size(), nullptr, log));
         if (!cert) continue;
-        const RefCountedObjectOwner owner(cert);
         describeCertificate(*cert, report.element("certs", count++), log);
-        if (repository) repository->addReceivedCert(cert, log);
+        if (repository) repository->addReceivedCert(cert.get(), log);
     }
     return !element.isDamaged();
 }

@@ -2,8 +2,8 @@
 
 #include <new>
 
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/base/RefCountedObjectOwner.h"
 #include "core/codings/ContentCoding.h"
 #include "core/strings/chars/AsciiText.h"
 #include "core/strings/Spelling.h"
@@ -91,8 +91,9 @@ bool ClsPem::addItem(const StringBuffer& type, const DataBuffer& der, LogBase& l
         return keepKey(m_privateKeys, key, key && key->loadAnyDer(der, log));
     }
     if (type.beginsWith("cert")) {
-        const RefCountedObjectOwner readable(Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, log));
-        return readable.m_object && addCertDer(der.getData2(), der.getSize(), nullptr, log);
+        const auto readable =
+            ClsRef<Certificate>::sharing(Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, log));
+        return readable && addCertDer(der.getData2(), der.getSize(), nullptr, log);
     }
     if (!type.equals("csr") && !type.equals("crl")) {
         log.LogError("Unrecognized item type");

@@ -33,6 +33,10 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
         bool noCaCerts = false;               // of the certificates only the first
         const XString* encryptAlg = nullptr;  // as ClsPrivateKey reads it; null or empty: not encrypted
         const XString* password = nullptr;
+
+        // What ToPemEx is asked for, which it logs. Both texts must outlive the result.
+        static Output asked(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
+                            const XString& password, LogBase& log);
     };
 
     ClsPem();

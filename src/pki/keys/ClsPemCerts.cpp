@@ -1,5 +1,5 @@
 #include "asn1/BerSlice.h"
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
@@ -71,9 +71,7 @@ bool ClsPem::AddCert(ClsCert& cert, bool includeChain) {
     MethodCall call(*this, "AddCert");
     CritSecExitor lock(&cert);
     if (!includeChain) return call.ends(addCert(cert.getCertificateDoNotDelete(), m_log));
-    ClsCertChain* chain = cert.getCertChain(false, m_log);
-    _clsOwner owner;
-    owner.m_object = chain;
+    const ClsRef<ClsCertChain> chain(cert.getCertChain(false, m_log));
     return call.ends(chain && chain->get_NumCerts() && addChain(*chain, m_log));
 }
 

@@ -194,7 +194,6 @@ bool ClsPem::loadPem(const char* text, const XString& password, ProgressMonitor*
         if (isAborted(monitor, log)) return false;
     }
     if (isEmpty) return !isCutOff && addBareBase64(position, log);
-    if (isCutOff) log.LogData("warning", "A PEM block has no end, and is missing.");
     return ok;
 }
 

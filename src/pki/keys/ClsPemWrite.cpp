@@ -74,13 +74,19 @@ bool ClsPem::ToPem(XString& out) {
     return call.ends(toPem({}, out, m_log));
 }
 
+ClsPem::Output ClsPem::Output::asked(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts,
+                                     const XString& encryptAlg, const XString& password, LogBase& log) {
+    log.LogDataBool("bExtendedAttrs", extendedAttrs);
+    log.LogDataBool("bNoKeys", noKeys);
+    log.LogDataBool("bNoCerts", noCerts);
+    log.LogDataBool("bNoCaCerts", noCaCerts);
+    log.LogDataX("encryptAlg", encryptAlg);
+    return {extendedAttrs, noKeys, noCerts, noCaCerts, &encryptAlg, &secret(password)};
+}
+
 bool ClsPem::ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
                      const XString& password, XString& out) {
     MethodCall call(*this, "ToPemEx");
-    m_log.LogDataBool("bExtendedAttrs", extendedAttrs);
-    m_log.LogDataBool("bNoKeys", noKeys);
-    m_log.LogDataBool("bNoCerts", noCerts);
-    m_log.LogDataBool("bNoCaCerts", noCaCerts);
-    m_log.LogDataX("encryptAlg", encryptAlg);
-    return call.ends(toPem({extendedAttrs, noKeys, noCerts, noCaCerts, &encryptAlg, &secret(password)}, out, m_log));
+    return call.ends(
+        toPem(Output::asked(extendedAttrs, noKeys, noCerts, noCaCerts, encryptAlg, password, m_log), out, m_log));
 }

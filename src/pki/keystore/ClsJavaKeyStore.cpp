@@ -2,9 +2,8 @@
 
 #include <new>
 
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/cert/ClsCert.h"
@@ -86,9 +85,8 @@ static Entry* foundOrLog(Entry* entry, LogBase& log) {
 ClsCert* ClsJavaKeyStore::getTrustedCert(int index, LogBase& log) const {
     CritSecExitor lock(this);
     const JksTrustedCert* entry = foundOrLog(trustedCertAt(index), log);
-    Certificate* copy = entry ? entry->newCertificate(log) : nullptr;
-    const RefCountedObjectOwner owner(copy);
-    ClsCert* cert = copy ? ClsCert::createFromCert(copy, log) : nullptr;
+    const ClsRef<Certificate> copy = entry ? entry->newCertificate(log) : ClsRef<Certificate>();
+    ClsCert* cert = copy ? ClsCert::createFromCert(copy.get(), log) : nullptr;
     if (cert) cert->setSystemCerts(getSystemCertsPtr());
     return cert;
 }
@@ -213,9 +211,7 @@ bool ClsJavaKeyStore::ChangePassword(int index, const XString& oldPassword, cons
 
 bool ClsJavaKeyStore::reKey(int index, const XString& oldPassword, const XString& newPassword, LogBase& log) {
     LogContextExitor context(log, "reKey");
-    _clsOwner owner;
-    ClsPrivateKey* key = getPrivateKey(oldPassword, index, log);
-    owner.m_object = key;
+    const ClsRef<ClsPrivateKey> key(getPrivateKey(oldPassword, index, log));
     if (!key) return failWith(log, "Failed to load private key.");
     DataBuffer protectedKey;
     if (!key->toJksProtectedKey(newPassword, protectedKey, log))
@@ -231,20 +227,16 @@ template <typename AddKey, typename AddCert>
 bool ClsJavaKeyStore::copyEntries(const XString& password, AddKey addKey, AddCert addCert) {
     bool anyEntry = m_privateKeys.getSize() == 0 || m_trustedCerts.getSize() != 0;
     for (int i = 0; i < m_privateKeys.getSize(); ++i) {
-        _clsOwner keyOwner, chainOwner;
-        ClsPrivateKey* key = getPrivateKey(password, i, m_log);
-        ClsCertChain* chain = getCertChain(i, m_log);
-        keyOwner.m_object = key;
-        chainOwner.m_object = chain;
+        const ClsRef<ClsPrivateKey> key(getPrivateKey(password, i, m_log));
+        const ClsRef<ClsCertChain> chain(getCertChain(i, m_log));
         if (!key) logPassedOver(*privateKeyAt(i), m_log);
         if (!chain || (key && !addKey(*key, *chain, privateKeyAt(i)->m_alias))) return false;
-        anyEntry |= key != nullptr;
+        if (key) anyEntry = true;
     }
     if (!anyEntry) return failWith(m_log, "The password opens none of the private keys.");
     for (int i = 0; i < m_trustedCerts.getSize(); ++i) {
-        Certificate* cert = trustedCertAt(i)->newCertificate(m_log);
-        const RefCountedObjectOwner owner(cert);
-        if (!cert || !addCert(cert, trustedCertAt(i)->m_alias)) return false;
+        const ClsRef<Certificate> cert = trustedCertAt(i)->newCertificate(m_log);
+        if (!cert || !addCert(cert.get(), trustedCertAt(i)->m_alias)) return false;
     }
     if (m_secretKeys.getSize()) m_log.LogData("warning", "Secret keys are left out.");
     return true;

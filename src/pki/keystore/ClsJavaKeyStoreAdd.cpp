@@ -1,8 +1,8 @@
+#include <memory>
 #include <new>
 
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/base/ObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
@@ -78,9 +78,7 @@ bool ClsJavaKeyStore::AddTrustedCert(ClsCert& cert, const XString& alias) {
 bool ClsJavaKeyStore::addKeyEntry(ClsPrivateKey& key, ClsCertChain& chain, const XString& alias,
                                   const XString& password, LogBase& log) {
     log.LogDataX("alias", alias);
-    ObjectOwner owner;
-    auto* entry = new (std::nothrow) JksPrivateKey;
-    owner.m_object = entry;
+    std::unique_ptr<JksPrivateKey> entry(new (std::nothrow) JksPrivateKey);
     if (!entry || !key.toJksProtectedKey(password, entry->m_protectedKey, log))
         return failWith(log, "Failed to create JKS protected key.");
     if (m_requireCompleteChain && !chain.get_ReachesRoot())
@@ -88,23 +86,19 @@ bool ClsJavaKeyStore::addKeyEntry(ClsPrivateKey& key, ClsCertChain& chain, const
     if (!entry->setChain(chain, log) || !entry->m_alias.append(alias.getUtf8())) return false;
     log.LogDataLong("privateKeyCertChainLen", entry->m_chain.getSize());
     log.LogInfo("success.");
-    owner.m_object = nullptr;
-    return keep(entry);
+    return keep(entry.release());
 }
 
 bool ClsJavaKeyStore::addPrivateKey(ClsCert& cert, const XString& givenAlias, const XString& password, LogBase& log) {
     LogContextExitor context(log, "addJksPrivateKey");
     log.LogInfo("has private key...");
     CritSecExitor certLock(&cert);
-    _clsOwner keyOwner, chainOwner;
-    ClsPrivateKey* key = cert.exportPrivateKey(log);
-    keyOwner.m_object = key;
+    const ClsRef<ClsPrivateKey> key(cert.exportPrivateKey(log));
     if (!key) return failWith(log, "Failed to export private key.");
     XString alias;
     chooseAlias(givenAlias, cert, *cert.getCertificateDoNotDelete(), alias, log);
     cert.mergeSysCerts(*this, log);
-    ClsCertChain* chain = cert.getCertChain(false, log);
-    chainOwner.m_object = chain;
+    const ClsRef<ClsCertChain> chain(cert.getCertChain(false, log));
     return chain ? addKeyEntry(*key, *chain, alias, password, log) : failWith(log, "Failed to get cert chain.");
 }
 
@@ -145,9 +139,7 @@ bool ClsJavaKeyStore::addPfx(ClsPfx& pfx, const XString& alias, const XString& p
     int numAdded = 0;
     for (int i = 0; i < pfx.get_NumCerts(); ++i) {
         LogContextExitor certContext(log, "certWithinPfx");
-        _clsOwner owner;
-        ClsCert* cert = pfx.getCert(i, log);
-        owner.m_object = cert;
+        const ClsRef<ClsCert> cert(pfx.getCert(i, log));
         if (!cert) return false;
         if (!hasPrivateKey(*cert, log)) continue;
         if (!addPrivateKey(*cert, numAdded++ ? derived : alias, password, log) ||
@@ -175,11 +167,8 @@ bool ClsJavaKeyStore::addPemKeys(ClsPem& pem, const XString& alias, const XStrin
     const XString derived;
     int numAdded = 0;
     for (int i = 0; i < pem.get_NumPrivateKeys(); ++i) {
-        _clsOwner keyOwner, chainOwner;
-        ClsPrivateKey* key = pem.getClsPrivateKey(i, log);
-        ClsCertChain* chain = key ? pem.getPrivateKeyChain(i, log) : nullptr;
-        keyOwner.m_object = key;
-        chainOwner.m_object = chain;
+        const ClsRef<ClsPrivateKey> key(pem.getClsPrivateKey(i, log));
+        const ClsRef<ClsCertChain> chain(key ? pem.getPrivateKeyChain(i, log) : nullptr);
         if (!chain) log.LogDataLong(key ? "failedToGetCertChain" : "failedToGetPrivateKey", i);
         if (!key) continue;
         if (!chain || !addPrivateKey2(*key, *chain, numAdded++ ? derived : alias, password, log)) return false;

@@ -1,9 +1,9 @@
+#include <memory>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
 #include "core/base/MethodCall.h"
-#include "core/base/ObjectOwner.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "crypto/ConstantTime.h"
@@ -143,9 +143,7 @@ bool ClsJavaKeyStore::readEntry(const DataBuffer& file, unsigned int& pos, LogBa
     if (!JavaData::parseUtf8(file, pos, alias, log)) return failWith(log, "Failed to parse alias.");
     log.LogDataSb("alias", alias);
     if (!file.parseInt64(pos, false, created)) return failWith(log, "Failed to parse date.");
-    ObjectOwner owner;
-    JksEntry* entry = JksEntry::createByTag(tag);
-    owner.m_object = entry;
+    std::unique_ptr<JksEntry> entry(JksEntry::createByTag(tag));
     if (!entry) {
         log.LogError("Invalid tag.");
         log.LogDataUint32("tag", tag);
@@ -155,8 +153,7 @@ bool ClsJavaKeyStore::readEntry(const DataBuffer& file, unsigned int& pos, LogBa
     entry->m_aliasIsAsRead = true;
     entry->m_created = created;
     if (!entry->read(file, pos, m_version == 2, log)) return false;
-    owner.m_object = nullptr;
-    return keep(entry);
+    return keep(entry.release());
 }
 
 bool ClsJavaKeyStore::verifyDigest(const XString& password, const DataBuffer& file, unsigned int end,

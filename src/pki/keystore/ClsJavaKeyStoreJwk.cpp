@@ -1,4 +1,4 @@
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -20,11 +20,8 @@ static void getMember(ClsJsonObject& jwk, const char* name, XString& out) {
 }
 
 bool ClsJavaKeyStore::addPrivateJwk(ClsJsonObject& jwk, const XString& alias, const XString& password, LogBase& log) {
-    _clsOwner keyOwner, chainOwner;
-    ClsPrivateKey* key = ClsPrivateKey::createNewCls();
-    ClsCertChain* chain = ClsCertChain::createNewCls();
-    keyOwner.m_object = key;
-    chainOwner.m_object = chain;
+    const ClsRef<ClsPrivateKey> key(ClsPrivateKey::createNewCls());
+    const ClsRef<ClsCertChain> chain(ClsCertChain::createNewCls());
     XBurnAfterUsing text;
     if (!key || !jwk.emitToSb(text.getUtf8Sb_rw(), log) || !key->loadJwk(text, log))
         return failWith(log, "Failed to load Nth JWK");
@@ -60,9 +57,7 @@ bool ClsJavaKeyStore::LoadJwkSet(const XString& password, ClsJsonObject& jwkSet)
     for (int i = 0; i < count; ++i) {
         StringBuffer path;
         path.append_d("keys[%d]", i);
-        _clsOwner owner;
-        ClsJsonObject* jwk = jwkSet.objectOf(path.getString(), silent);
-        owner.m_object = jwk;
+        const ClsRef<ClsJsonObject> jwk(jwkSet.objectOf(path.getString(), silent));
         if (!jwk) m_log.LogError("Failed to get key at index.");
         if (jwk && addJwk(*jwk, password, m_log)) continue;
         m_log.LogDataLong("index", i);
@@ -117,9 +112,7 @@ bool ClsJavaKeyStore::ToJwkSet(const XString& password, ClsStringBuilder& out) {
 
     m_log.LogDataLong("numPrivateKeys", m_privateKeys.getSize());
     for (int i = 0; const JksPrivateKey* entry = privateKeyAt(i); ++i) {
-        _clsOwner owner;
-        ClsPrivateKey* key = getPrivateKey(password, i, m_log);
-        owner.m_object = key;
+        const ClsRef<ClsPrivateKey> key(getPrivateKey(password, i, m_log));
         if (!key) logPassedOver(*entry, m_log);
         if (key && !(separate() && appendPrivateJwk(*key, *entry, json, m_log))) return call.ends(false);
     }

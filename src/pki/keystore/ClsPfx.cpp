@@ -1,11 +1,10 @@
 #include "pki/keystore/ClsPfx.h"
 
+#include <memory>
 #include <new>
 
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/base/ObjectOwner.h"
-#include "core/base/RefCountedObjectOwner.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
@@ -75,9 +74,7 @@ bool ClsPfx::LoadPfxEncoded(const XString& encoded, const XString& encoding, con
 bool ClsPfx::LoadPem(const XString& text, const XString& password) {
     MethodCall call(*this, "LoadPem");
     m_contents.clearPkcs12();
-    _clsOwner owner;
-    ClsPem* pem = ClsPem::createNewCls();
-    owner.m_object = pem;
+    const ClsRef<ClsPem> pem(ClsPem::createNewCls());
     return call.ends(pem && pem->loadPem(secret(text).getUtf8(), secret(password), nullptr, m_log) &&
                      loadClsPem(*pem, m_log));
 }
@@ -91,9 +88,7 @@ bool ClsPfx::loadClsPem(ClsPem& pem, LogBase& log) {
     for (int i = 0; i < pem.get_NumPrivateKeys(); ++i) {
         _zvPublicKey key;
         if (!pem.loadPrivateKey(i, key)) return false;
-        _clsOwner owner;
-        ClsCertChain* chain = pem.getPrivateKeyChain(i, log);
-        owner.m_object = chain;
+        const ClsRef<ClsCertChain> chain(pem.getPrivateKeyChain(i, log));
         if (!chain || !addWithChain(key, Attributes::kKept, *chain, log)) return false;
     }
     return true;
@@ -160,12 +155,8 @@ bool ClsPfx::ToPem(XString& out) {
 bool ClsPfx::ToPemEx(bool extendedAttrs, bool noKeys, bool noCerts, bool noCaCerts, const XString& encryptAlg,
                      const XString& password, XString& out) {
     MethodCall call(*this, "ToPemEx");
-    m_log.LogDataBool("bExtendedAttrs", extendedAttrs);
-    m_log.LogDataBool("bNoKeys", noKeys);
-    m_log.LogDataBool("bNoCerts", noCerts);
-    m_log.LogDataBool("bNoCaCerts", noCaCerts);
-    m_log.LogDataX("encryptAlg", encryptAlg);
-    return call.ends(toPem({extendedAttrs, noKeys, noCerts, noCaCerts, &encryptAlg, &secret(password)}, out, m_log));
+    return call.ends(toPem(
+        ClsPem::Output::asked(extendedAttrs, noKeys, noCerts, noCaCerts, encryptAlg, password, m_log), out, m_log));
 }
 
 // ---- Getting items ----
@@ -238,14 +229,14 @@ bool ClsPfx::SetSafeBagAttr(bool forPrivateKey, int index, const XString& name, 
 // The key's certificate has its key here, as after a load. That is a copy, since the caller's is shared with others.
 static bool pairWithFirst(const _zvPublicKey& key, ExtPtrArray& chain, LogBase& log) {
     const Certificate* given = CertificateHolder::getNthCert(chain, 0, log);
-    Certificate* own = given ? Certificate::createFromZelvaneX509_2(given->getX509Ptr(), log) : nullptr;
-    const RefCountedObjectOwner owner(own);
+    if (!given) return false;
+    const auto own = ClsRef<Certificate>::sharing(Certificate::createFromZelvaneX509_2(given->getX509Ptr()));
     if (!own || (own->x509().isKeyOf(key, log) && !own->setPrivateKeyFromObj(key, log))) return false;
     {
         CritSecExitor lock(given);
         if (!own->m_bagAttrs.copySafeBagAttrsFrom(given->m_bagAttrs)) return false;
     }
-    static_cast<CertificateHolder*>(chain.elementAt(0))->setCert(own);
+    static_cast<CertificateHolder*>(chain.elementAt(0))->setCert(own.get());
     return true;
 }
 
@@ -253,17 +244,14 @@ bool ClsPfx::addUnshroudedKey(const _zvPublicKey& key, Attributes attributes, Ex
     LogContextExitor context(log, "addUnshroudedKey");
     if (chain.getSize() == 0) return failWith(log, "Certificate chain is empty.");
     if (!key.isPrivateKey()) return failWith(log, "No private key.");
-    ObjectOwner owner;
-    UnshroudedKey2* entry = UnshroudedKey2::createNewObject();
-    owner.m_object = entry;
+    std::unique_ptr<UnshroudedKey2> entry(UnshroudedKey2::createNewObject());
     if (!entry || !entry->key.copyFromPubKey(key)) return false;
     if (attributes == Attributes::kNew) entry->key.clearAttributes();
     const int firstNew = m_contents.get_NumCerts();
     if ((entry->key.getBagAttrs().localKeyId.empty() && !entry->generateLocalKeyId(log)) ||
-        !pairWithFirst(entry->key, chain, log) || !m_contents.mergeAdditionalCerts(entry, chain, log))
+        !pairWithFirst(entry->key, chain, log) || !m_contents.mergeAdditionalCerts(entry.get(), chain, log))
         return false;
-    owner.m_object = nullptr;
-    if (!m_contents.addUnshroudedKey(entry, log)) return false;
+    if (!m_contents.addUnshroudedKey(entry.release(), log)) return false;
     updateSystemCerts(firstNew, log);
     return true;
 }

@@ -3,8 +3,8 @@
 #include <new>
 
 #include "core/base/_clsPairLock.h"
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/cert/ClsCert.h"
@@ -63,16 +63,14 @@ bool ClsXmlCertVault::addCertificate(Certificate* cert, LogBase& log) {
 
 // What a loader has returned.
 bool ClsXmlCertVault::addNew(Certificate* cert) {
-    const RefCountedObjectOwner owner(cert);
+    const auto owner = ClsRef<Certificate>::sharing(cert);
     return addCertificate(cert, m_log);
 }
 
 bool ClsXmlCertVault::AddCert(ClsCert& cert) {
-    RefCountedObjectOwner owner;
-    Certificate* shared = cert.shareCertificate();
-    owner.m_object = shared;
+    const ClsRef<Certificate> shared(cert.shareCertificate());
     return run("AddCert",
-               [&](CertMgr&) { return shared ? addCertificate(shared, m_log) : failWith(m_log, "No certificate"); });
+               [&](CertMgr&) { return shared ? addCertificate(shared.get(), m_log) : failWith(m_log, "No certificate"); });
 }
 
 bool ClsXmlCertVault::AddCertChain(ClsCertChain& chain) {

@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "core/base/RefCountedObjectOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
@@ -35,9 +35,9 @@ static bool readCertificate(const DataBuffer& file, unsigned int& pos, StringBuf
     if (file.getSize() - pos < 4) return failWith(log, "Failed to parse cert size.");
     DataBuffer der;
     if (!JavaData::parseArray(file, pos, der)) return failWith(log, "Failed to get cert bytes.");
-    Certificate* cert = Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, log);
-    const RefCountedObjectOwner owner(cert);
-    return CertificateHolder::appendNewCertHolder(cert, holders, log);
+    const auto cert =
+        ClsRef<Certificate>::sharing(Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, log));
+    return CertificateHolder::appendNewCertHolder(cert.get(), holders, log);
 }
 
 static bool writeCertificate(const Certificate* cert, bool withType, const StringBuffer& type, DataBuffer& file) {
@@ -50,8 +50,9 @@ bool JksTrustedCert::setCertificate(const Certificate& cert, LogBase& log) {
     return appendCopy(&cert, m_cert, log);
 }
 
-Certificate* JksTrustedCert::newCertificate(LogBase& log) const {
-    return Certificate::createFromZelvaneX509_2(CertificateHolder::getNthCert(m_cert, 0, log)->getX509Ptr(), log);
+ClsRef<Certificate> JksTrustedCert::newCertificate(LogBase& log) const {
+    const Certificate* own = CertificateHolder::getNthCert(m_cert, 0, log);
+    return ClsRef<Certificate>::sharing(own ? Certificate::createFromZelvaneX509_2(own->getX509Ptr()) : nullptr);
 }
 
 bool JksTrustedCert::read(const DataBuffer& file, unsigned int& pos, bool withTypes, LogBase& log) {

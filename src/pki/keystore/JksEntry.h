@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/ClsRef.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/containers/ExtPtrArray.h"
 #include "core/strings/StringBuffer.h"
@@ -33,9 +34,9 @@ class JksTrustedCert : public JksEntry {
     Tag tag() const override { return kTrustedCert; }
     bool read(const DataBuffer& file, unsigned int& pos, bool withTypes, LogBase& log) override;
     bool write(bool withTypes, DataBuffer& file, LogBase& log) const override;
-    // Both copy it, for the reason given with the chain below. A new certificate has a count of 0.
+    // Both copy it, for the reason given with the chain below. Null where nothing could be read.
     bool setCertificate(const Certificate& cert, LogBase& log);
-    Certificate* newCertificate(LogBase& log) const;
+    ClsRef<Certificate> newCertificate(LogBase& log) const;
 
     ExtPtrArray m_cert;   // one CertificateHolder
     StringBuffer m_type;  // empty: "X.509"

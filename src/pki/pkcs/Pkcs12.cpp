@@ -1,10 +1,10 @@
 #include "pki/pkcs/Pkcs12.h"
 
+#include <memory>
 #include <string>
 #include <unordered_map>
 
 #include "core/base/CritSecExitor.h"
-#include "core/base/ObjectOwner.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "pki/pkcs/UnshroudedKey2.h"
@@ -99,16 +99,15 @@ bool Pkcs12::getAllPrivateKeys(ExtPtrArray& out) const {
     return true;
 }
 
-bool Pkcs12::addUnshroudedKey(UnshroudedKey2* key, LogBase& log) {
-    ObjectOwner owner;
-    owner.m_object = key;
+bool Pkcs12::addUnshroudedKey(UnshroudedKey2* added, LogBase& log) {
+    std::unique_ptr<UnshroudedKey2> key(added);
     DataBuffer der, held;
     if (!key || !key->key.toPrivKeyDer(true, der, log)) return false;
     for (int i = 0; i < get_NumPrivateKeys(); ++i) {
         if (getUnshroudedKey_doNotDelete(i)->key.toPrivKeyDer(true, held, log) && held.equals(der)) return true;
     }
-    if (!m_keys.appendObject(key)) return false;
-    owner.m_object = nullptr;
+    if (!m_keys.appendObject(key.get())) return false;
+    key.release();
     return true;
 }
 

@@ -1,13 +1,12 @@
 #include <algorithm>
 #include <climits>
 #include <iterator>
+#include <memory>
 
 #include "asn1/Asn1.h"
 #include "asn1/Der.h"
-#include "core/base/_clsOwner.h"
-#include "core/base/ObjectOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/base/PasswordRounds.h"
-#include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringPair.h"
@@ -134,7 +133,7 @@ void describeCertificate(const ZelvaneX509& cert, const JsonReport& report, LogB
     XString commonName, email, subject, serial;
     if (cert.get_SubjectCN(commonName, log)) log.LogDataX("cert_CN", commonName);
     if (cert.get_SubjectE(email, log)) log.LogDataX("cert_E", email);
-    if (cert.getDN(true, true, subject, log)) log.LogDataX("cert_DN", subject);
+    if (cert.getDN(ZelvaneX509::kSubject, ZelvaneX509::kLabelled, subject, log)) log.LogDataX("cert_DN", subject);
     cert.get_SerialNumber(serial);
     serial.toLowerCase();
     log.LogDataX("serial", serial);
@@ -218,9 +217,7 @@ bool Pkcs12::Reader::takeJsonPasswords(const XString& password) {
     text.append(password.getUtf8());
     text.trim2();
     if (!text.beginsWith("{") || !text.endsWith("}")) return false;
-    _clsOwner owner;
-    ClsJsonObject* json = ClsJsonObject::createNewCls();
-    owner.m_object = json;
+    const ClsRef<ClsJsonObject> json(ClsJsonObject::createNewCls());
     DataBuffer bytes;
     bytes.m_secure = true;
     LogNull silent;
@@ -391,9 +388,10 @@ bool Pkcs12::Reader::processSafeContents(const DataBuffer& der, const JsonReport
 }
 
 Certificate* Pkcs12::Reader::addCertificate(const BerSlice& der) {
-    Certificate* cert = der ? Certificate::createFromDer2(der.data(), der.size(), nullptr, m_log) : nullptr;
-    const RefCountedObjectOwner owner(cert);
-    return cert && CertificateHolder::appendNewCertHolder(cert, m_contents.m_certs, m_log) ? cert : nullptr;
+    if (!der) return nullptr;
+    const auto cert = ClsRef<Certificate>::sharing(Certificate::createFromDer2(der.data(), der.size(), nullptr, m_log));
+    if (!cert || !CertificateHolder::appendNewCertHolder(cert.get(), m_contents.m_certs, m_log)) return nullptr;
+    return cert.get();  // lent by the list
 }
 
 bool Pkcs12::Reader::processCertBag(const BerSlice& bag, const JsonReport& report) {
@@ -437,14 +435,12 @@ bool Pkcs12::Reader::processPkcs8ShroudedKeyBag(const BerSlice& bag, const JsonR
 }
 
 bool Pkcs12::Reader::addKey(const DataBuffer& der, const BerSlice& bag, const JsonReport& report) {
-    ObjectOwner owner;
-    UnshroudedKey2* entry = UnshroudedKey2::createNewObject();
-    owner.m_object = entry;
+    std::unique_ptr<UnshroudedKey2> entry(UnshroudedKey2::createNewObject());
     if (!entry || !entry->key.loadAnyDer(der, m_log) || !entry->key.isPrivateKey()) return false;
     SafeBagAttributes* attributes = entry->key.editBagAttrs();
     if (!attributes || !BagAttributeReader(false, report, *attributes, m_log).read(bag) ||
-        !m_contents.m_keys.appendObject(entry))
+        !m_contents.m_keys.appendObject(entry.get()))
         return false;
-    owner.m_object = nullptr;
+    entry.release();
     return true;
 }

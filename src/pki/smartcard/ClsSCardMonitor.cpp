@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
@@ -142,9 +142,7 @@ bool ClsSCard::findSmartcards(ClsJsonObject& out, bool statesOnly, LogBase& log)
     ExtPtrArraySb readers;
     if ((!m_context && !establishContext("user", log)) || !listReaders(readers, log)) return false;
     if (readers.getSize() == 0) return failWith(log, "There are no connected smart card readers.");
-    ClsJsonObject* cards = ClsJsonObject::createNewCls();
-    _clsOwner owner;
-    owner.m_object = cards;
+    const ClsRef<ClsJsonObject> cards(ClsJsonObject::createNewCls());
     if (!cards || !ClsPkcs11::GetCardDataJson(*cards, log)) return false;
 
     const Waiting waiting(m_waiting);

@@ -1,9 +1,9 @@
 #include "pki/store/CertMgr.h"
 
+#include <memory>
 #include <new>
 #include <utility>
 
-#include "core/base/ObjectOwner.h"
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
 #include "core/log/FailWith.h"
@@ -194,9 +194,9 @@ bool CertMgr::linkEntry(Entry& entry) {
 bool CertMgr::hashCert(ClsXml* element, LogBase& log) {
     LogContextExitor context(log, "hashCert2");
     XmlHandle handle(element);
-    ObjectOwner owner;
-    auto* entry = new (std::nothrow) Entry;
-    if (!(owner.m_object = entry) || !handle) return false;
+    std::unique_ptr<Entry> owner(new (std::nothrow) Entry);
+    Entry* const entry = owner.get();
+    if (!entry || !handle) return false;
     entry->element = handle.release();
     entry->encryptedKey = childText(*element, "encryptedPrivKey");
     StringBuffer vaultKey = childText(*element, "subject|Serial");
@@ -223,7 +223,7 @@ bool CertMgr::hashCert(ClsXml* element, LogBase& log) {
         return linkEntry(*held);
     }
     if (!m_entries.appendPtr(entry)) return false;
-    owner.m_object = nullptr;
+    owner.release();
     if (first) entry->nextWithVaultKey = std::exchange(first->nextWithVaultKey, entry);
     return link(kByVaultKey, vaultKey.getString(), *entry, false) && linkEntry(*entry);
 }
@@ -263,7 +263,8 @@ bool CertMgr::storePrivateKey(const _zvPublicKey& key, ClsXml& element, LogBase&
 
 static bool describe(const ZelvaneX509& x509, const XString& subject, ClsXml& element, LogBase& log) {
     XString text;
-    if (!x509.getDN(false, false, text, log)) return failWith(log, "Failed to get issuer DN");
+    if (!x509.getDN(ZelvaneX509::kIssuer, ZelvaneX509::kValuesOnly, text, log))
+        return failWith(log, "Failed to get issuer DN");
     if (!element.appendNewChild2("subjectDN", subject.getUtf8()) ||
         !element.appendNewChild2("issuerDN", text.getUtf8()))
         return false;
@@ -276,7 +277,8 @@ static bool describe(const ZelvaneX509& x509, const XString& subject, ClsXml& el
 bool CertMgr::importZelvaneX509(ClsXml& parent, const ZelvaneX509& x509, const _zvPublicKey* key, LogBase& log) {
     LogContextExitor context(log, "importZelvaneX509");
     XString subject;
-    if (!x509.getDN(true, false, subject, log)) return failWith(log, "Failed to get subject DN");
+    if (!x509.getDN(ZelvaneX509::kSubject, ZelvaneX509::kValuesOnly, subject, log))
+        return failWith(log, "Failed to get subject DN");
     if (Entry* held = lookUpCert(x509, log); held && held->inDocument) {
         log.LogDataX("certAlreadyCached", subject);
         if (!key || held->element->hasChildWithTag("encryptedPrivKey")) return true;

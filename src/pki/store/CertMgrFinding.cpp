@@ -1,4 +1,5 @@
-#include "core/base/ObjectOwner.h"
+#include <memory>
+
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "pki/store/CertMgrEntry.h"
@@ -132,7 +133,9 @@ CertificateHolder* CertMgr::findCertByEmailAddress(const XString& address, LogBa
 
 CertMgr::Entry* CertMgr::lookUpIssuer(const ZelvaneX509* x509, LogBase& log) const {
     XString issuer;
-    return x509 && x509->getDN(false, false, issuer, log) ? lookUp(kBySubject, issuer.getUtf8()) : nullptr;
+    return x509 && x509->getDN(ZelvaneX509::kIssuer, ZelvaneX509::kValuesOnly, issuer, log)
+               ? lookUp(kBySubject, issuer.getUtf8())
+               : nullptr;
 }
 
 CertificateHolder* CertMgr::findIssuer(const Certificate& cert, LogBase& log) {
@@ -195,9 +198,7 @@ static bool getSearchedText(ZelvaneX509* x509, const char* what, XString& out) {
     if (!x509) return false;
     if (!zvStrCmp(what, kSerial)) return x509->get_SubjectSerial(out);
     if (!zvStrCmp(what, kThumbprint)) return x509->get_Sha1ThumbprintX(out);
-    ObjectOwner owner;
-    CertificateHolder* holder = CertificateHolder::createFromZelvaneX509(x509, quiet);
-    owner.m_object = holder;
+    const std::unique_ptr<CertificateHolder> holder(CertificateHolder::createFromZelvaneX509(x509, quiet));
     return holder && holder->getCertPtr(quiet)->getSubjectPart(what, out, quiet);
 }
 

@@ -49,7 +49,8 @@ bool CertRepository::constructSerialIssuerHashKey(const Certificate& cert, Strin
     if (!x509.serialNumber().appendContentHex(key) || !key.getSize())
         return failWith(log, "Certificate has no serial number.");
     XString issuer;
-    if ((!x509.get_IssuerCN(issuer, log) || issuer.isEmpty()) && !x509.getDN(false, false, issuer, log))
+    if ((!x509.get_IssuerCN(issuer, log) || issuer.isEmpty()) &&
+        !x509.getDN(ZelvaneX509::kIssuer, ZelvaneX509::kValuesOnly, issuer, log))
         return failWith(log, "No Issuer DN.");
     return key.append2(":", issuer.getUtf8());
 }
@@ -299,7 +300,7 @@ Certificate* CertRepository::crpFindNthBySubjectDN(const char* subjectDN, int n)
 // Not by the index, which has one certificate for a name.
 bool CertRepository::hasOwn(const ZelvaneX509& x509, LogBase& log) const {
     XString subject;
-    if (!x509.getDN(true, false, subject, log)) return false;
+    if (!x509.getDN(ZelvaneX509::kSubject, ZelvaneX509::kValuesOnly, subject, log)) return false;
     CritSecExitor lock(this);
     for (int i = 0; i < m_entries.getSize(); ++i) {
         const Entry& entry = *entryAt(i);

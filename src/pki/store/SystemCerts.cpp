@@ -4,7 +4,7 @@
 #include <new>
 #include <vector>
 
-#include "core/base/RefCountedObjectOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
@@ -31,9 +31,9 @@ bool SystemCerts::addReceivedCert(Certificate* cert, LogBase& log) {
 }
 
 bool SystemCerts::addDer(const DataBuffer& der, CertRepository::Origin origin, LogBase& log) {
-    Certificate* cert = Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, log);
-    const RefCountedObjectOwner owner(cert);
-    return cert && m_repository.addCertificate(cert, origin, log);
+    const auto cert =
+        ClsRef<Certificate>::sharing(Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, log));
+    return cert && m_repository.addCertificate(cert.get(), origin, log);
 }
 
 bool SystemCerts::addCertDer(const DataBuffer& der, LogBase& log) {

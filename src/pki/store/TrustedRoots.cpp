@@ -1,10 +1,10 @@
 #include "pki/store/TrustedRoots.h"
 
+#include <memory>
 #include <new>
 #include <utility>
 
 #include "core/base/Lasting.h"
-#include "core/base/ObjectOwner.h"
 #include "core/base/ProcessLock.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArray.h"
@@ -40,10 +40,10 @@ class RootSet {
   private:
     static constexpr int kNumBuckets = 400;
     static bool add(const UnparsedCert& cert, _zvHashMap& roots);
-    bool take(ObjectOwner& roots);
+    bool take(std::unique_ptr<_zvHashMap>& roots);
 
     mutable ProcessLock m_lock;
-    _zvHashMap* m_roots = nullptr;  // null until it is filled
+    std::unique_ptr<_zvHashMap> m_roots;  // null until it is filled
     bool m_gone = false;
     long long m_triedSize = -1, m_triedTime = -1;  // of a file that couldn't be read
 };
@@ -61,7 +61,7 @@ RootSet::Answer RootSet::lookUp(const char* subjectDN, int n, DataBuffer& der) c
 bool RootSet::contains(const ZelvaneX509& x509, LogBase& log) const {
     XString subject;
     DataBuffer der;
-    if (!x509.getDN(true, false, subject, log)) return false;
+    if (!x509.getDN(ZelvaneX509::kSubject, ZelvaneX509::kValuesOnly, subject, log)) return false;
     for (int n = 0; lookUp(subject.getUtf8(), n, der) == kListed; ++n) {
         const ZelvaneX509Holder holder;
         ZelvaneX509* root = holder.getX509Ptr();
@@ -90,23 +90,22 @@ bool RootSet::add(const UnparsedCert& cert, _zvHashMap& roots) {
 }
 
 // All at once, so that nobody meets a set that is empty, and trusts everything, on the way. With the lock.
-bool RootSet::take(ObjectOwner& roots) {
+bool RootSet::take(std::unique_ptr<_zvHashMap>& roots) {
     if (m_gone) return false;
-    roots.m_object = std::exchange(m_roots, static_cast<_zvHashMap*>(roots.m_object));
+    m_roots.swap(roots);
     ++TrustedRoots::m_numChanges;
     return true;
 }
 
 bool RootSet::replace(const ExtPtrArray& roots) {
-    ObjectOwner owner;
-    _zvHashMap* copies = _zvHashMap::createNewObject(kNumBuckets);
-    if (!(owner.m_object = copies)) return false;
+    std::unique_ptr<_zvHashMap> copies(_zvHashMap::createNewObject(kNumBuckets));
+    if (!copies) return false;
     for (int i = 0; i < roots.getSize(); ++i) {
         const auto* cert = static_cast<const UnparsedCert*>(roots.elementAt(i));
         if (cert && !add(*cert, *copies)) return false;
     }
     const std::lock_guard<std::mutex> lock(m_lock);
-    return take(owner);
+    return take(copies);
 }
 
 void RootSet::loadOnce(const char* path) {
@@ -120,21 +119,20 @@ void RootSet::loadOnce(const char* path) {
     m_triedSize = file.m_size;
     m_triedTime = file.m_lastModified.toUnixTime64();
 
-    ObjectOwner owner;
-    _zvHashMap* roots = _zvHashMap::createNewObject(kNumBuckets);
-    if (!(owner.m_object = roots)) return;
+    std::unique_ptr<_zvHashMap> roots(_zvHashMap::createNewObject(kNumBuckets));
+    if (!roots) return;
     LogNull quiet;
     UnparsedCert cert;
     const char* text = bundle.getString();
     for (UnparsedCert::Outcome outcome; (outcome = cert.readNextPem(text, quiet)) != UnparsedCert::kNoMore;) {
         if (outcome == UnparsedCert::kRead) add(cert, *roots);
     }
-    if (roots->getNumEntries()) take(owner);
+    if (roots->getNumEntries()) take(roots);
 }
 
 void RootSet::cleanUp() {
     const std::lock_guard<std::mutex> lock(m_lock);
-    ZelvaneObject::deleteObject(std::exchange(m_roots, nullptr));
+    m_roots.reset();
     m_gone = true;
 }
 

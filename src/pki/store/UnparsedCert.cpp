@@ -28,7 +28,7 @@ UnparsedCert::Outcome UnparsedCert::readNextPem(const char*& text, LogBase& log)
         log.LogError("Failed to load certificate DER");
         return kDamaged;
     }
-    if (x509->getDN(true, false, m_subjectDN, log)) return kRead;
+    if (x509->getDN(ZelvaneX509::kSubject, ZelvaneX509::kValuesOnly, m_subjectDN, log)) return kRead;
     log.LogError("Failed to get certificate DN");
     return kDamaged;
 }

@@ -1,4 +1,4 @@
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "crypto/hash/_zvHash.h"
 #include "pki/token/CardKey.h"
 #include "pki/x509/Certificate.h"
@@ -12,9 +12,8 @@ bool CardKey::serves(const Certificate& cert, LogBase& log) {
 bool CardKey::sign(const Certificate& cert, const ClsPkcs11::Signing& how, EcdsaForm form, const DataBuffer& digest,
                    DataBuffer& out, LogBase& log) {
     Certificate::CardPlace place;
-    _clsOwner card;
-    card.m_object = cert.getScMinidriver(place);
-    if (!card.m_object) return false;
+    const ClsRef<ClsBase> card(cert.getScMinidriver(place));
+    if (!card) return false;
     XBurnAfterUsing pins;
     cert.getSmartCardPin(pins, log);
     const ClsScMinidriver::RsaPadding padding{how.padding == ClsPkcs11::kPss ? cardmod::kPss : cardmod::kPkcs1,
@@ -22,7 +21,7 @@ bool CardKey::sign(const Certificate& cert, const ClsPkcs11::Signing& how, Ecdsa
     DataBuffer signature;
     out.clear();
     const KeyUse use = place.keyExchange ? KeyUse::kExchange : KeyUse::kSignature;
-    auto& driver = static_cast<ClsScMinidriver&>(*card.m_object);
+    auto& driver = static_cast<ClsScMinidriver&>(*card);
     if (!driver.loginAndSign(pins, {place.containerIndex, use, &cert}, padding, digest, signature, log))
         return !driver.pinWasRefused() && SystemKeys::signForCard(cert, how, digest, out, log, form);
     int bits;

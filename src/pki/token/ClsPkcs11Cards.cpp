@@ -1,7 +1,7 @@
 // Which module serves a card.
 #include <string>
 
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
@@ -84,14 +84,11 @@ bool ClsPkcs11::CardDataLookupAtr(ClsJsonObject& cards, const char* atr, StringB
     paths.removeAllSbs();
     paths.m_ownsObjects = true;
 
-    _clsOwner cardOwner, driverOwner;
-    ClsJsonObject* card = findRecord(cards, "cards", "atr", normalizedAtr(atr));
-    cardOwner.m_object = card;
+    const ClsRef<ClsJsonObject> card(findRecord(cards, "cards", "atr", normalizedAtr(atr)));
     if (!card) return false;
     StringBuffer id;
     if (!card->sbOfPathUtf8("driver", id, log)) return failWith(log, "Did not find driver member.");
-    ClsJsonObject* driver = findRecord(cards, "drivers", "id", id);
-    driverOwner.m_object = driver;
+    const ClsRef<ClsJsonObject> driver(findRecord(cards, "drivers", "id", id));
     if (!driver) return failWith(log, "Did not find driver record.");
     if (!getPkcs11DriverPaths(*driver, kSystem, paths, log)) return failWith(log, "Failed to find driver paths.");
     LogNull quiet;

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <new>
 
-#include "core/base/RefCountedObjectOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/FailWith.h"
 #include "crypto/bigint/ZelvaneMp.h"
@@ -205,11 +205,11 @@ bool ClsPkcs11::readCert(Ulong object, LogBase& log) {
     DataBuffer der;
     if (!check(readAttribute(object, kValue, der), "C_GetAttributeValue failed.", log)) return false;
     log.LogDataUint32("certDerSize", der.getSize());
-    Certificate* cert = Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, log);
+    const auto cert =
+        ClsRef<Certificate>::sharing(Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, log));
     if (!cert) return failWith(log, "Error loading certificate object from DER.");
-    const RefCountedObjectOwner reference(cert);
-    if (SystemCerts* repository = getSystemCertsPtr()) repository->addCertificate(cert, log);
-    return CertificateHolder::appendNewCertHolder(cert, m_certs, log);
+    if (SystemCerts* repository = getSystemCertsPtr()) repository->addCertificate(cert.get(), log);
+    return CertificateHolder::appendNewCertHolder(cert.get(), m_certs, log);
 }
 
 void ClsPkcs11::linkCert(Certificate& cert, LogBase& log) {

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/FailWith.h"
@@ -94,9 +94,7 @@ bool ClsPkcs11::C_Login(int userType, const char* pin, bool force, LogBase& log)
         return failWith(log, "Security officer already logged in.  Must first logout.");
     if (!pin) return failWith(log, "Null PIN.");
 
-    ClsJsonObject* roles = ClsJsonObject::createNewCls();
-    _clsOwner owner;
-    owner.m_object = roles;
+    const ClsRef<ClsJsonObject> roles(ClsJsonObject::createNewCls());
     if (!roles) return false;
     const bool wasLoggedIn = m_userLoggedIn, hasRoles = loadRoles(pin, *roles);
     // A wrong PIN would cost one of the few tries.

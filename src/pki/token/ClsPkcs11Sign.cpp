@@ -1,5 +1,5 @@
 #include "asn1/Der.h"
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/log/FailWith.h"
 #include "crypto/hash/_zvHash.h"
@@ -143,9 +143,8 @@ bool ClsPkcs11::loginAndSign(const Certificate& cert, const Signing& how, const 
     m_pinRefused = false;  // by this call
     // Read under the lock: a handle from before it may belong to a session that has been closed since.
     Certificate::TokenKey key;
-    _clsOwner link;
-    link.m_object = cert.getPkcs11Session(key);
-    if (link.m_object != this) return failWith(log, "No PKCS11 session is open.");
+    const ClsRef<ClsBase> link(cert.getPkcs11Session(key));
+    if (link.get() != this) return failWith(log, "No PKCS11 session is open.");
 
     XBurnAfterUsing pin;
     const bool hasPin = cert.getSmartCardPin(pin, log);
@@ -175,9 +174,8 @@ bool ClsPkcs11::loginAndSign(const Certificate& cert, const Signing& how, const 
 bool ClsPkcs11::signWithCert(const Certificate& cert, const Signing& how, const DataBuffer& data, DataBuffer& out,
                              LogBase& log) {
     Certificate::TokenKey key;
-    _clsOwner session;
-    session.m_object = cert.getPkcs11Session(key);
-    auto* const token = static_cast<ClsPkcs11*>(session.m_object);
+    const ClsRef<ClsBase> session(cert.getPkcs11Session(key));
+    auto* const token = static_cast<ClsPkcs11*>(session.get());
     if (!token) log.LogError("No PKCS11 session is open.");
     return (token && (token->loginAndSign(cert, how, data, out, log) ||
                       (!token->pinWasRefused() &&

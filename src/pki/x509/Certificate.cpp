@@ -25,33 +25,38 @@ Certificate::~Certificate() {
     m_x509->decRefCount();
 }
 
-Certificate* Certificate::createFromZelvaneX509_2(ZelvaneX509* x509, LogBase&) {
+Certificate* Certificate::createFromZelvaneX509_2(ZelvaneX509* x509) {
     return x509 ? new (std::nothrow) Certificate(*x509) : nullptr;
 }
 
-Certificate* Certificate::createNewCert() {
-    LogNull quiet;
-    return createFromZelvaneX509_2(ZelvaneX509Holder().getX509Ptr(), quiet);
-}
+Certificate* Certificate::createNewCert() { return createFromZelvaneX509_2(ZelvaneX509Holder().getX509Ptr()); }
 
 // ---- Names ----
 
-bool Certificate::getSubjectDN(XString& out, LogBase& log) const { return m_x509->getDN(true, true, out, log); }
-bool Certificate::getIssuerDN(XString& out, LogBase& log) const { return m_x509->getDN(false, true, out, log); }
-bool Certificate::getSubjectDN_noTags(XString& out, LogBase& log) const { return m_x509->getDN(true, false, out, log); }
-bool Certificate::getIssuerDN_noTags(XString& out, LogBase& log) const { return m_x509->getDN(false, false, out, log); }
-
-bool Certificate::getDN_ordered(bool reverse, bool subject, bool withTags, int mode, XString& out, LogBase& log) const {
-    return reverse ? m_x509->getDN_reverseOrder(subject, withTags, mode, out, log)
-                   : m_x509->getDN(subject, withTags, out, log, mode);
+bool Certificate::getSubjectDN(XString& out, LogBase& log) const {
+    return m_x509->getDN(ZelvaneX509::kSubject, ZelvaneX509::kLabelled, out, log);
 }
 
-bool Certificate::getDnJson(bool subject, StringBuffer& out, LogBase& log) const {
-    return m_x509->getDnJson(subject, out, log);
+bool Certificate::getIssuerDN(XString& out, LogBase& log) const {
+    return m_x509->getDN(ZelvaneX509::kIssuer, ZelvaneX509::kLabelled, out, log);
 }
 
-Asn1* Certificate::getSubjectDnAsn(LogBase& log) const { return m_x509->getDnAsn(true, log); }
-Asn1* Certificate::getIssuerDnAsn(LogBase& log) const { return m_x509->getDnAsn(false, log); }
+bool Certificate::getSubjectDN_noTags(XString& out, LogBase& log) const {
+    return m_x509->getDN(ZelvaneX509::kSubject, ZelvaneX509::kValuesOnly, out, log);
+}
+
+bool Certificate::getIssuerDN_noTags(XString& out, LogBase& log) const {
+    return m_x509->getDN(ZelvaneX509::kIssuer, ZelvaneX509::kValuesOnly, out, log);
+}
+
+bool Certificate::getDN_ordered(Part name, bool reverse, int mode, XString& out, LogBase& log) const {
+    const auto whose = name == kSubjectName ? ZelvaneX509::kSubject : ZelvaneX509::kIssuer;
+    return reverse ? m_x509->getDN_reverseOrder(whose, ZelvaneX509::kLabelled, mode, out, log)
+                   : m_x509->getDN(whose, ZelvaneX509::kLabelled, out, log, mode);
+}
+
+Asn1* Certificate::getSubjectDnAsn(LogBase& log) const { return m_x509->getDnAsn(ZelvaneX509::kSubject, log); }
+Asn1* Certificate::getIssuerDnAsn(LogBase& log) const { return m_x509->getDnAsn(ZelvaneX509::kIssuer, log); }
 
 // Null for what is no short name.
 static const char* oidOfPart(const char* part) {
@@ -79,6 +84,7 @@ bool Certificate::getSubjectPart(const char* part, XString& out, LogBase& log) c
     return m_x509->get_SubjectValue(part, out, log) || failWithPart("Unrecognized certificate subject part", part, log);
 }
 
+// "SERIALNUMBER" has always been an unknown name here. getIssuerSerial has that part.
 bool Certificate::getIssuerPart(const char* part, XString& out, LogBase& log) const {
     out.clear();
     if (!part) return false;
@@ -88,7 +94,7 @@ bool Certificate::getIssuerPart(const char* part, XString& out, LogBase& log) co
 
 bool Certificate::getIssuerSerial(XString& out, LogBase& log) const { return m_x509->get_IssuerSerial(out, log); }
 
-bool Certificate::getPartDer(int which, DataBuffer& out, LogBase& log) const {
+bool Certificate::getPartDer(Part which, DataBuffer& out, LogBase& log) const {
     out.clear();
     if (which == kIssuerName) return m_x509->issuerName().appendTo(out);
     return which == kSubjectName ? m_x509->subjectName().appendTo(out) : getPublicKeyAsDER(out, log);
@@ -123,11 +129,11 @@ void Certificate::getSha1ThumbprintX(XString& out) const {
 }
 
 void Certificate::getValidFrom(ZelvaneSysTime& out, LogBase& log) const {
-    m_x509->get_Valid_To_or_From_UTC(true, out, log);
+    m_x509->get_Valid_To_or_From_UTC(ZelvaneX509::kFrom, out, log);
 }
 
 void Certificate::getValidTo(ZelvaneSysTime& out, LogBase& log) const {
-    m_x509->get_Valid_To_or_From_UTC(false, out, log);
+    m_x509->get_Valid_To_or_From_UTC(ZelvaneX509::kTo, out, log);
 }
 
 bool Certificate::isCertExpired(LogBase& log) const { return m_x509->isCertExpired(log); }
@@ -242,22 +248,25 @@ bool Certificate::appendDescriptiveJson(StringBuffer& out, LogBase& log) const {
         appendJsonText("serial", text.getUtf8Sb(), out);
         out.appendChar(',');
     }
-    for (const bool from : {true, false}) {
+    for (const auto bound : {ZelvaneX509::kFrom, ZelvaneX509::kTo}) {
         ZelvaneSysTime time;
         StringBuffer date;
-        if (m_x509->get_Valid_To_or_From_UTC(from, time, log))
+        if (m_x509->get_Valid_To_or_From_UTC(bound, time, log))
             _zvDateParser::SysTimeToRfc3339(time, true, false, date, true);
-        appendJsonText(from ? "validFrom" : "validTo", date, out);
+        appendJsonText(bound == ZelvaneX509::kFrom ? "validFrom" : "validTo", date, out);
         out.appendChar(',');
     }
     out.append3("\"expired\":", isCertExpired(log) ? "true" : "false", ",\"subject\": {");
-    getDnJson(true, out, log);
+    m_x509->getDnJson(ZelvaneX509::kSubject, out, log);
     out.append("}, \"issuer\": {");
-    getDnJson(false, out, log);
+    m_x509->getDnJson(ZelvaneX509::kIssuer, out, log);
     out.appendChar('}');
 
     LogNull quiet;
-    if (getRfc822Name(text, quiet) && out.appendChar(',')) appendJsonText("san", text.getUtf8Sb(), out);
+    if (getRfc822Name(text, quiet)) {
+        out.appendChar(',');
+        appendJsonText("san", text.getUtf8Sb(), out);
+    }
     if (_zvPublicKey key; getCertPublicKey(key, quiet)) {
         out.append3(",\"keyType\":\"", key.keyTypeStr(), "\",\"keySize\":\"");
         out.append(key.getBitLength());

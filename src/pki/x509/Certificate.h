@@ -32,11 +32,11 @@ class Certificate : public RefCountedObject {
 
     // ---- Making and loading ----
     static Certificate* createNewCert();
-    static Certificate* createFromZelvaneX509_2(ZelvaneX509* x509, LogBase& log);  // shares it
+    static Certificate* createFromZelvaneX509_2(ZelvaneX509* x509);  // shares it; null for null
     // A certificate, or the first of a PKCS #7 list.
     static Certificate* createFromDer2(const unsigned char* data, unsigned int n, SystemCerts* repository,
                                        LogBase& log);
-    // DER, PEM or base64. Of several in PEM, the first whose private key is there too, or else the last.
+    // DER, PEM or base64. Of several in PEM, the first whose private key is there too, or else the first.
     static Certificate* createFromBinary2(const unsigned char* data, unsigned int n, SystemCerts* repository,
                                           LogBase& log);
     static Certificate* createFromBinaryDetectFmt(const DataBuffer& data, SystemCerts* repository, LogBase& log);
@@ -55,16 +55,15 @@ class Certificate : public RefCountedObject {
     bool getIssuerDN(XString& out, LogBase& log) const;
     bool getSubjectDN_noTags(XString& out, LogBase& log) const;
     bool getIssuerDN_noTags(XString& out, LogBase& log) const;
-    bool getDN_ordered(bool reverse, bool subject, bool withTags, int mode, XString& out, LogBase& log) const;
-    bool getDnJson(bool subject, StringBuffer& out, LogBase& log) const;  // appends
-    Asn1* getSubjectDnAsn(LogBase& log) const;                            // the caller releases these
+    enum Part { kIssuerName = 0, kSubjectName = 1, kPublicKey = 2 };
+    bool getDN_ordered(Part name, bool reverse, int mode, XString& out, LogBase& log) const;  // of one of the names
+    Asn1* getSubjectDnAsn(LogBase& log) const;  // the caller releases these
     Asn1* getIssuerDnAsn(LogBase& log) const;
     // "CN", "C", "L", "O", "OU", "S" or "ST", "E", for the subject also "SERIALNUMBER"; or a dotted identifier.
     bool getSubjectPart(const char* part, XString& out, LogBase& log) const;
     bool getIssuerPart(const char* part, XString& out, LogBase& log) const;
     bool getIssuerSerial(XString& out, LogBase& log) const;  // an attribute of the issuer's name
-    enum Part { kIssuerName = 0, kSubjectName = 1, kPublicKey = 2 };
-    bool getPartDer(int which, DataBuffer& out, LogBase& log) const;
+    bool getPartDer(Part which, DataBuffer& out, LogBase& log) const;
     bool getRfc822Name(XString& out, LogBase& log) const;
     bool getEmailAddress(XString& out, LogBase& log) const;
     bool getSubjectAlternativeNameXml(XString& out, LogBase& log) const;

@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "core/base/RefCountedObjectOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/containers/ExtPtrArray.h"
 #include "core/strings/chars/CStrings.h"
 #include "pki/store/SystemCerts.h"
@@ -16,18 +16,18 @@ CertificateHolder::~CertificateHolder() {
 // ---- Making ----
 
 CertificateHolder* CertificateHolder::createFromCert(Certificate* cert, LogBase&) {
-    const RefCountedObjectOwner reference(cert);  // takes a new certificate with it when memory is short
+    const auto reference = ClsRef<Certificate>::sharing(cert);  // takes a new certificate with it when memory is short
     auto* holder = cert ? new (std::nothrow) CertificateHolder : nullptr;
     if (holder) holder->setCert(cert);
     return holder;
 }
 
 CertificateHolder* CertificateHolder::createFromZelvaneX509(ZelvaneX509* x509, LogBase& log) {
-    return createFromCert(Certificate::createFromZelvaneX509_2(x509, log), log);
+    return createFromCert(Certificate::createFromZelvaneX509_2(x509), log);
 }
 
 Certificate* CertificateHolder::newCertFromX509_refcount1(ZelvaneX509* x509, LogBase& log) {
-    Certificate* cert = Certificate::createFromZelvaneX509_2(x509, log);
+    Certificate* cert = Certificate::createFromZelvaneX509_2(x509);
     if (cert) cert->incRefCount();
     return cert;
 }

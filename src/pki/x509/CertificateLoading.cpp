@@ -63,7 +63,7 @@ Certificate* Certificate::createFromDer2(const unsigned char* data, unsigned int
     LogContextExitor context(log, "certCreateFromDer");
     const ZelvaneX509Holder holder;
     ZelvaneX509* x509 = holder.getX509Ptr();
-    return x509 && x509->loadX509DerAlt(data, n, repository, log) ? createFromZelvaneX509_2(x509, log) : nullptr;
+    return x509 && x509->loadX509DerAlt(data, n, repository, log) ? createFromZelvaneX509_2(x509) : nullptr;
 }
 
 Certificate* Certificate::createFromPemCertificate(const char* text, unsigned int n, SystemCerts* repository,

@@ -44,7 +44,7 @@ Certificate* Certificate::createFromPemMultiple(ClsPem& pem, SystemCerts* reposi
         primary = cert;
         primaryKey = key;
     }
-    Certificate* result = primary ? createFromZelvaneX509_2(primary->getX509Ptr(), log) : nullptr;
+    Certificate* result = primary ? createFromZelvaneX509_2(primary->getX509Ptr()) : nullptr;
     if (!result) return nullptr;
     if (primaryKey) result->setPrivateKeyFromObj(*primaryKey, log);
     result->getSubjectDN(subject, log);

@@ -69,9 +69,8 @@ bool ZelvaneX509::loadX509DerAlt(const unsigned char* data, unsigned int n, Syst
     previous.swapData(m_der);
     m_fields = Fields();
     const BerSlice root(data, n);
-    return !root.isWellFormed()              ? failWith(log, "The data is no certificate, or has been cut off.")
-           : root.first().is(BerSlice::kOid) ? takeFirstOfList(root, repository, log)
-                                             : take(root, log);
+    if (!root.isWellFormed()) return failWith(log, "The data is no certificate, or has been cut off.");
+    return root.first().is(BerSlice::kOid) ? takeFirstOfList(root, repository, log) : take(root, log);
 }
 
 bool ZelvaneX509::loadX509Der(const DataBuffer& der, LogBase& log) {
@@ -129,8 +128,8 @@ bool ZelvaneX509::get_SubjectSerial(XString& out) const {
     return get_SerialNumber(out);
 }
 
-bool ZelvaneX509::get_Valid_To_or_From_UTC(bool from, ZelvaneSysTime& out, LogBase& log) const {
-    const BerSlice bound = m_fields.validity.part(from ? 0 : 1);
+bool ZelvaneX509::get_Valid_To_or_From_UTC(Bound which, ZelvaneSysTime& out, LogBase& log) const {
+    const BerSlice bound = m_fields.validity.part(which == kFrom ? 0 : 1);
     if (!bound) return failWith(log, "Failed to get X509 certificate Valid-From date/timme");
     if (bound.getTime(out)) return true;
     log.LogError("Unexpected date/time content.");
@@ -140,33 +139,33 @@ bool ZelvaneX509::get_Valid_To_or_From_UTC(bool from, ZelvaneSysTime& out, LogBa
 
 bool ZelvaneX509::isCertExpired(LogBase& log) const {
     ZelvaneSysTime from, to, now;
-    if (!get_Valid_To_or_From_UTC(true, from, log) || !get_Valid_To_or_From_UTC(false, to, log)) return true;
+    if (!get_Valid_To_or_From_UTC(kFrom, from, log) || !get_Valid_To_or_From_UTC(kTo, to, log)) return true;
     now.getCurrentGmt();
     return now.toUnixTime_gmt64() > to.toUnixTime_gmt64() || now.toUnixTime_gmt64() < from.toUnixTime_gmt64();
 }
 
 // ---- Names ----
 
-bool ZelvaneX509::getDN(bool subject, bool withTags, XString& out, LogBase& log, int mode) const {
+bool ZelvaneX509::getDN(Whose whose, NameForm form, XString& out, LogBase& log, int mode) const {
     LogContextExitor context(log, "dn_getDN");
-    DistinguishedName::nameToText(name(subject), withTags, mode, out.getUtf8Sb_rw(), log);
-    return bool(name(subject));
+    DistinguishedName::nameToText(name(whose), form == kLabelled, mode, out.getUtf8Sb_rw(), log);
+    return bool(name(whose));
 }
 
-bool ZelvaneX509::getDN_reverseOrder(bool subject, bool withTags, int mode, XString& out, LogBase& log) const {
+bool ZelvaneX509::getDN_reverseOrder(Whose whose, NameForm form, int mode, XString& out, LogBase& log) const {
     LogContextExitor context(log, "dn_getDN_reverseOrder");
-    DistinguishedName::nameToReversedText(name(subject), withTags, mode, out.getUtf8Sb_rw(), log);
-    return bool(name(subject));
+    DistinguishedName::nameToReversedText(name(whose), form == kLabelled, mode, out.getUtf8Sb_rw(), log);
+    return bool(name(whose));
 }
 
-bool ZelvaneX509::getDnJson(bool subject, StringBuffer& out, LogBase& log, int mode) const {
+bool ZelvaneX509::getDnJson(Whose whose, StringBuffer& out, LogBase& log) const {
     LogContextExitor context(log, "getDnJson");
-    DistinguishedName::appendNameJson(name(subject), mode, out, log);
-    return bool(name(subject));
+    DistinguishedName::appendNameJson(name(whose), 0, out, log);
+    return bool(name(whose));
 }
 
-Asn1* ZelvaneX509::getDnAsn(bool subject, LogBase& log) const {
-    const BerSlice& dn = name(subject);
+Asn1* ZelvaneX509::getDnAsn(Whose whose, LogBase& log) const {
+    const BerSlice& dn = name(whose);
     unsigned int consumed;
     return dn ? Asn1::DecodeToAsn(dn.data(), dn.size(), consumed, log) : nullptr;
 }
@@ -210,7 +209,8 @@ bool ZelvaneX509::isIssuedBy(const ZelvaneX509& candidate, LogBase& log) const {
         return false;
     // Without a common name, only the whole name tells one issuer from another.
     if (get_IssuerCN(wanted, log)) return candidate.get_SubjectCN(found, log) && wanted.equalsX(found);
-    return getDN(false, false, wanted, log) && candidate.getDN(true, false, found, log) && wanted.equalsX(found);
+    return getDN(kIssuer, kValuesOnly, wanted, log) && candidate.getDN(kSubject, kValuesOnly, found, log) &&
+           wanted.equalsX(found);
 }
 
 bool ZelvaneX509::matchesIssuerCnAndSerial(const char* issuerCN, const char* serialHex, LogBase& log) const {

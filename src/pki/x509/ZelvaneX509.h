@@ -45,6 +45,7 @@ class ZelvaneX509 : public RefCountedObject {
     const BerSlice& publicKeyInfo() const { return m_fields.keyInfo; }
 
     // ---- Fields ----
+    enum Bound { kFrom, kTo };             // of the time in which it is valid
     bool get_Version(XString& out) const;  // "3"; false for the first version, which doesn't say it
     // In hexadecimal, with the sign octet where there is one. The first appends.
     bool get_SerialNumber(XString& out) const;
@@ -52,7 +53,7 @@ class ZelvaneX509 : public RefCountedObject {
     bool get_Signature(XString& out) const;           // the algorithm's identifier inside the signed part,
     bool get_SignatureAlgorithm(XString& out) const;  // and beside the signature
     bool get_SignatureValue(DataBuffer& out) const;
-    bool get_Valid_To_or_From_UTC(bool from, ZelvaneSysTime& out, LogBase& log) const;
+    bool get_Valid_To_or_From_UTC(Bound bound, ZelvaneSysTime& out, LogBase& log) const;
     bool isCertExpired(LogBase& log) const;  // also before its time, and when that can't be read
 
     // ---- The public key ----
@@ -71,10 +72,12 @@ class ZelvaneX509 : public RefCountedObject {
     bool matchesPinSet(const XString& pinSet, LogBase& log) const;
 
     // ---- Names. The modes and options are those of DistinguishedName. ----
-    bool getDN(bool subject, bool withTags, XString& out, LogBase& log, int mode = 0) const;
-    bool getDN_reverseOrder(bool subject, bool withTags, int mode, XString& out, LogBase& log) const;
-    bool getDnJson(bool subject, StringBuffer& out, LogBase& log, int mode = 0) const;  // appends members, no braces
-    Asn1* getDnAsn(bool subject, LogBase& log) const;                                   // the caller releases it
+    enum Whose { kSubject, kIssuer };
+    enum NameForm { kLabelled, kValuesOnly };  // "C=DE, CN=Jo", or "DE, Jo", by which certificates are looked up
+    bool getDN(Whose whose, NameForm form, XString& out, LogBase& log, int mode = 0) const;
+    bool getDN_reverseOrder(Whose whose, NameForm form, int mode, XString& out, LogBase& log) const;
+    bool getDnJson(Whose whose, StringBuffer& out, LogBase& log) const;  // appends members, no braces
+    Asn1* getDnAsn(Whose whose, LogBase& log) const;                     // the caller releases it
     // The first attribute with that dotted identifier.
     bool get_IssuerValue(const char* oid, XString& out, LogBase& log) const;
     bool get_SubjectValue(const char* oid, XString& out, LogBase& log) const;
@@ -148,7 +151,7 @@ class ZelvaneX509 : public RefCountedObject {
     ZelvaneX509() = default;
     bool take(const BerSlice& certificate, LogBase& log);
     bool takeFirstOfList(const BerSlice& contentInfo, SystemCerts* repository, LogBase& log);
-    const BerSlice& name(bool subject) const { return subject ? m_fields.subject : m_fields.issuer; }
+    const BerSlice& name(Whose whose) const { return whose == kSubject ? m_fields.subject : m_fields.issuer; }
     BerSlice extensionOctets(const char* oid) const { return findExtension(m_fields.extensions, oid); }
     bool passesAsRoot(const char* subjectDN, LogBase& log) const;
 

@@ -149,7 +149,7 @@ bool ZelvaneX509::passesAsRoot(const char* subjectDN, LogBase& log) const {
 bool ZelvaneX509::verifyCertSignature(const ZelvaneX509* issuer, LogBase& log) const {
     LogContextExitor context(log, "verifyX509CertSignature");
     XString subject;
-    getDN(true, false, subject, log);
+    getDN(kSubject, kValuesOnly, subject, log);
     if (log.m_verboseLogging) log.LogDataX("certSubject", subject);
     const bool selfIssued = isIssuerSelf(log);
     if (selfIssued) {
@@ -159,7 +159,7 @@ bool ZelvaneX509::verifyCertSignature(const ZelvaneX509* issuer, LogBase& log) c
         return failWith(log, "Cannot verify certificate without issuer's public key.");
     } else if (log.m_verboseLogging) {
         XString text;
-        issuer->getDN(true, false, text, log);
+        issuer->getDN(kSubject, kValuesOnly, text, log);
         log.LogDataX("issuerDN", text);
         issuer->get_SubjectSerial(text);
         log.LogDataX("issuerSerialNumber", text);

@@ -122,11 +122,11 @@ bool ZelvaneX509::toXmlInfo(ClsXml& node, LogBase& log) const {
     if (StringBuffer id; getSubjectKeyIdentifier(id, log)) node.appendNewChild2("subjectKeyIdentifier", id.getString());
     const bool hasKey = addKeyInfo(node, *this);
     if (!addSignatureInfo(node, *this)) return false;
-    for (const bool from : {true, false}) {
+    for (const Bound bound : {kFrom, kTo}) {
         ZelvaneSysTime time;
         StringBuffer date;
-        if (get_Valid_To_or_From_UTC(from, time, log)) time.getRfc822String(date);
-        node.appendNewChild2(from ? "validFromUTC" : "validToUTC", date.getString());
+        if (get_Valid_To_or_From_UTC(bound, time, log)) time.getRfc822String(date);
+        node.appendNewChild2(bound == kFrom ? "validFromUTC" : "validToUTC", date.getString());
     }
     get_Version(text);
     node.appendNewChild2("certVersion", text.getUtf8());

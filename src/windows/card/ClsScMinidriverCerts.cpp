@@ -144,7 +144,7 @@ bool ClsScMinidriver::ListCerts(const XString& certPart, ClsStringTable& out) {
 // The link goes to a certificate of its own: the cached one would keep this object alive for good.
 bool ClsScMinidriver::handOut(int index, KeyUse use, ClsCert& out, LogBase& log) {
     const Certificate* cached = cachedCert(index, use, log);
-    Certificate* cert = cached ? Certificate::createFromZelvaneX509_2(cached->getX509Ptr(), log) : nullptr;
+    Certificate* cert = cached ? Certificate::createFromZelvaneX509_2(cached->getX509Ptr()) : nullptr;
     if (!cert) return false;
     const RefCountedObjectOwner owner(cert);
     cert->setScMinidriver(this, index, use == KeyUse::kExchange);

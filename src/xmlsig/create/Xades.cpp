@@ -163,7 +163,7 @@ StringBuffer Xades::computeDigest64(const StringBuffer& algorithm, const DataBuf
 
 StringBuffer Xades::issuerName(const Certificate& cert) {
     XString name;
-    if (!cert.getDN_ordered(!m_profile.encodedNameOrder, false, true, m_profile.certDnFormat, name, m_log))
+    if (!cert.getDN_ordered(Certificate::kIssuerName, !m_profile.encodedNameOrder, m_profile.certDnFormat, name, m_log))
         m_log.LogError("Failed to get issuer DN");
     return name.getUtf8Sb();
 }

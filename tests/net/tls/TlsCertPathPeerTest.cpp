@@ -246,7 +246,7 @@ TEST(SlowTlsCertPathPeer, FindsItsWayPastCrossSignaturesAndRings) {
 TEST(TlsCertPathPeer, TrustsOnlyTheApplicationsOwnRoots) {
     const TestCert* lone = issue("a.test", nullptr, false);
     TlsEnd end;
-    const TlsRef<Certificate> cert = Certificate::createFromZelvaneX509_2(received({lone})->getCertificate(0), end.log);
+    const TlsRef<Certificate> cert = Certificate::createFromZelvaneX509_2(received({lone})->getCertificate(0));
     end.options.getSystemCertsPtr()->addReceivedCert(cert.get(), end.log);
     EXPECT_FALSE(validates({lone}, end));
     end.trust(*lone);

@@ -33,27 +33,33 @@ TEST(CertificateNames, AllForms) {
                        rdn("2.5.4.3", tlv(0x1E, "\0h\0\xE4"s));
     const auto cert = order.parse();
     const struct {
-        bool reverse, withTags;
+        bool reverse;
         int mode;
         const char *options, *expected;
     } cases[] = {
-        {false, true, 0, "", "C=US, O=\"A&B, \"Inc\"\", E=a@b, OID.1.2.3=x, CN=hä"},
-        {true, true, 0, "DN_Lowercase,DN_NoSpaceAfterComma", "cn=hä,OID.1.2.3=x,e=a@b,o=\"A&B, \"Inc\"\",c=US"},
-        {false, false, 0, "DN_NoSpaceAfterComma", "US, \"A&B, \"Inc\"\", a@b, x, hä"},
-        {false, true, 1, "", "C=US, O=\"A&B, \"Inc\"\", 1.2.840.113549.1.9.1=#1603614062, 1.2.3=#130178, CN=hä"},
+        {false, 0, "", "C=US, O=\"A&B, \"Inc\"\", E=a@b, OID.1.2.3=x, CN=hä"},
+        {true, 0, "DN_Lowercase,DN_NoSpaceAfterComma", "cn=hä,OID.1.2.3=x,e=a@b,o=\"A&B, \"Inc\"\",c=US"},
+        {false, 1, "", "C=US, O=\"A&B, \"Inc\"\", 1.2.840.113549.1.9.1=#1603614062, 1.2.3=#130178, CN=hä"},
     };
     LogNull log;
     XString text;
     for (const auto& c : cases) {
         log.setUncommonOptions(c.options);
-        EXPECT_TRUE(cert->getDN_ordered(c.reverse, true, c.withTags, c.mode, text, log));
+        EXPECT_TRUE(cert->getDN_ordered(Certificate::kSubjectName, c.reverse, c.mode, text, log));
         EXPECT_STREQ(text.getUtf8(), c.expected);
     }
+    log.setUncommonOptions("DN_NoSpaceAfterComma");
+    EXPECT_TRUE(cert->getSubjectDN_noTags(text, log));
+    EXPECT_STREQ(text.getUtf8(), "US, \"A&B, \"Inc\"\", a@b, x, hä");
     StringBuffer json;
-    cert->getDnJson(true, json, log);
+    cert->x509().getDnJson(ZelvaneX509::kSubject, json, log);
     EXPECT_STREQ(json.getString(), R"("CN":"hä","OID.1.2.3":"x","E":"a@b","O":"A&B, \"Inc\"","C":"US")");
-    EXPECT_TRUE(cert->getSubjectPart("1.2.3", text, log) && text.equalsUtf8("x"));
-    EXPECT_FALSE(cert->getSubjectPart("cn", text, log) || cert->getSubjectPart("OU", text, log) || !text.isEmpty());
+    EXPECT_TRUE(cert->getSubjectPart("1.2.3", text, log));
+    EXPECT_STREQ(text.getUtf8(), "x");
+    for (const char* unknown : {"cn", "OU"}) {
+        EXPECT_FALSE(cert->getSubjectPart(unknown, text, log)) << unknown;
+        EXPECT_STREQ(text.getUtf8(), "");
+    }
 }
 
 TEST(CertificateNames, AlternativeNamesCanHideNothing) {
@@ -212,7 +218,7 @@ TEST(SlowCertificateLoading, MutatedOnes) {
         chain.m_ownsObjects = true;
         bool reachedRoot;
         cert->appendDescriptiveJson(out, log);
-        cert->getDN_ordered(true, true, true, 1, text, log);
+        cert->getDN_ordered(Certificate::kSubjectName, true, 1, text, log);
         cert->getSubjectAlternativeNameXml(text, log);
         cert->getExtendedKeyUsage(text);
         cert->getSerialDecimal(text);

@@ -56,7 +56,8 @@ bool hasUnknownCriticalExtension(const ZelvaneX509& cert) {
 bool isNotValidYet(const ZelvaneX509& cert, LogBase& log) {
     ZelvaneSysTime start, now;
     now.getCurrentGmt();
-    return cert.get_Valid_To_or_From_UTC(true, start, log) && start.toUnixTime_gmt64() > now.toUnixTime_gmt64();
+    return cert.get_Valid_To_or_From_UTC(ZelvaneX509::kFrom, start, log) &&
+           start.toUnixTime_gmt64() > now.toUnixTime_gmt64();
 }
 
 // Searches depth first, from the peer's own certificate up.
@@ -117,7 +118,9 @@ bool PathSearch::deadEnd(const char* fault, const char* tag, const ZelvaneX509& 
     m_fault = fault;
     m_faultTag = tag;
     m_isFaultOfIssuer = strcmp(tag, kIssuerNotFound) != 0 && &cert != m_received.getCertificate(0);
-    cert.getDN(strcmp(tag, kIssuerNotFound) != 0, !strcmp(tag, "ClientCert_Root_CA_DN"), m_faultName, m_quiet);
+    const auto whose = strcmp(tag, kIssuerNotFound) ? ZelvaneX509::kSubject : ZelvaneX509::kIssuer;
+    const auto form = strcmp(tag, "ClientCert_Root_CA_DN") ? ZelvaneX509::kValuesOnly : ZelvaneX509::kLabelled;
+    cert.getDN(whose, form, m_faultName, m_quiet);
     return false;
 }
 
@@ -191,7 +194,7 @@ bool PathSearch::continuesUpwards(const ZelvaneX509& cert) {
         return deadEnd("has a critical extension that is not known here", "subjectDN", cert);
     if (isSignedWithBrokenHash(cert)) return deadEnd("is signed with a broken hash", "subjectDN", cert);
     XString issuerDN;
-    cert.getDN(false, false, issuerDN, m_quiet);
+    cert.getDN(ZelvaneX509::kIssuer, ZelvaneX509::kValuesOnly, issuerDN, m_quiet);
     const std::vector<Link> issuers = findIssuers(cert, issuerDN);
     for (const Link& issuer : issuers) {
         if (isOnPath(*issuer.cert)) continue;
@@ -211,8 +214,9 @@ std::vector<PathSearch::Link> PathSearch::findIssuers(const ZelvaneX509& cert, c
     auto add = [&](ZelvaneX509* candidate, bool isStoredRoot) {
         auto isSame = [&](const Link& link) { return link.cert->der().equals(candidate->der()); };
         XString subjectDN;
-        if (candidate && candidate->getDN(true, false, subjectDN, m_quiet) && subjectDN.equalsX(issuerDN) &&
-            cert.isIssuedBy(*candidate, m_quiet) && std::none_of(issuers.begin(), issuers.end(), isSame)) {
+        if (candidate && candidate->getDN(ZelvaneX509::kSubject, ZelvaneX509::kValuesOnly, subjectDN, m_quiet) &&
+            subjectDN.equalsX(issuerDN) && cert.isIssuedBy(*candidate, m_quiet) &&
+            std::none_of(issuers.begin(), issuers.end(), isSame)) {
             issuers.push_back({candidate, isStoredRoot});
         }
     };
@@ -272,7 +276,7 @@ bool PathSearch::isTrusted(const ZelvaneX509& root) {
     XString subjectDN;
     DataBuffer der;
     bool noneAreListed = false;
-    root.getDN(true, false, subjectDN, m_quiet);
+    root.getDN(ZelvaneX509::kSubject, ZelvaneX509::kValuesOnly, subjectDN, m_quiet);
     return (TrustedRoots::isTrustedRoot(subjectDN.getUtf8(), der, noneAreListed) && noneAreListed) ||
            deadEnd("is not among the roots that the application trusts", "subjectDN", root);
 }
@@ -280,7 +284,7 @@ bool PathSearch::isTrusted(const ZelvaneX509& root) {
 bool PathSearch::isAcceptable(const ZelvaneX509& root) {
     if (!m_acceptableCaDns) return true;
     XString subjectDN;
-    root.getDN(true, true, subjectDN, m_quiet);
+    root.getDN(ZelvaneX509::kSubject, ZelvaneX509::kLabelled, subjectDN, m_quiet);
     for (unsigned int i = 0; i < m_acceptableCaDns->numStrings(); ++i) {
         StringBuffer acceptable;
         if (m_acceptableCaDns->getStringUtf8(i, acceptable) && acceptable.equals(subjectDN.getUtf8())) return true;

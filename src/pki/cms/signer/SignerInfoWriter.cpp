@@ -3,7 +3,7 @@
 #include "asn1/Asn1Build.h"
 #include "asn1/BerSlice.h"
 #include "asn1/Der.h"
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/CryptDefs.h"
@@ -91,9 +91,7 @@ bool SignerInfoWriter::suitsPssKey(const _zvPublicKey& key, LogBase& log) const 
 
 bool SignerInfoWriter::addSignerInfo(Certificate& signer, DataBuffer& signerInfos, LogBase& log) const {
     LogContextExitor context(log, "addSignerInfo");
-    _clsOwner owner;
-    ClsJsonObject* choice = m_options.referenceSigningAttributes(log);
-    owner.m_object = choice;
+    const ClsRef<ClsJsonObject> choice(m_options.referenceSigningAttributes(log));
     _zvPublicKey key;
     if (!choice || !getSigningKey(signer, key, log) || !suitsPssKey(key, log)) return false;
     if (key.isRsa() && !CryptDefs::isSigningAlg(m_signingAlg, m_hashAlg, log)) return false;

@@ -1,5 +1,5 @@
 // Signing with a key that isn't in memory.
-#include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "pki/cms/signer/SignerInfoWriter.h"
 #include "pki/system/SystemKeys.h"
@@ -9,9 +9,8 @@
 
 bool SignerInfoWriter::tokenLacksPss(const Certificate& signer) {
     Certificate::TokenKey key;
-    _clsOwner session;
-    session.m_object = signer.getPkcs11Session(key);
-    return session.m_object && static_cast<ClsPkcs11*>(session.m_object)->doesNotSupportRsaPss();
+    const ClsRef<ClsBase> session(signer.getPkcs11Session(key));
+    return session && static_cast<ClsPkcs11*>(session.get())->doesNotSupportRsaPss();
 }
 
 // The digest is one of m_hashAlg; usesPss() chooses the padding.

@@ -3,8 +3,7 @@
 #include <climits>
 
 #include "asn1/Asn1Build.h"
-#include "core/base/_clsOwner.h"
-#include "core/base/RefCountedObjectOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
@@ -185,8 +184,8 @@ class ReplyCheck {
 
     bool isCertifiedByAuthority(ZelvaneX509* signer) const {
         constexpr int kLongestChain = 32;
-        const Certificate* cert = Certificate::createFromZelvaneX509_2(signer, m_log);
-        const RefCountedObjectOwner owner(const_cast<Certificate*>(cert));
+        const auto own = ClsRef<Certificate>::sharing(Certificate::createFromZelvaneX509_2(signer));
+        const Certificate* cert = own.get();
         if (!cert || !cert->forTimeStamping(m_log)) return false;
         for (int i = 0; i < kLongestChain; ++i) {
             const Certificate* issuer = m_repository.sysCertsFindIssuer(*cert, m_log);
@@ -256,9 +255,8 @@ bool Pkcs7::getTimestampToken(ClsJsonObject& attrs, const DataBuffer& data, _cls
             "member.)");
     const bool hasLogin = jsonSettings::textOf(attrs, "timestampToken.tsaUsername", login) &&
                           jsonSettings::textOf(attrs, "timestampToken.tsaPassword", password);
-    _clsOwner http;
-    http.m_object = options.referenceTsaHttp();
-    const TimeStampProtocol::Post how{url, hasLogin ? &login : nullptr, hasLogin ? &password : nullptr, http.m_object,
+    const ClsRef<ClsBase> http(options.referenceTsaHttp());
+    const TimeStampProtocol::Post how{url, hasLogin ? &login : nullptr, hasLogin ? &password : nullptr, http.get(),
                                       options.m_progressEvent};
     const SystemCertsHolder known;
     SystemCerts* repository = known.getSystemCertsPtr();
