@@ -17,21 +17,30 @@ static string textOf(const Asn& asn) {
 TEST(AsnObject, AppendsEachKind) {
     const Asn asn;
     EXPECT_EQ(hexOf(asn), "failed");
-    EXPECT_TRUE(asn->AppendInt(128) && asn->AppendBigInt("80"_x, "hex"_x) && asn->AppendBits("FF"_x, "hex"_x) &&
-                asn->AppendOctets(""_x, "hex"_x) && asn->AppendBool(true) && asn->AppendNull() &&
-                asn->AppendOid("1.2.3"_x) && asn->AppendContextConstructed(0) &&
-                asn->AppendContextPrimitive(31, "0102"_x, "hex"_x) && asn->AppendSet() &&
-                asn->AppendTime("utc"_x, " 240305090703Z"_x));
-    EXPECT_FALSE(asn->AppendOid("x"_x) || asn->AppendOctets("300"_x, "declist"_x) ||
-                 asn->AppendContextConstructed(-1) || asn->AppendString("utf-8"_x, "a"_x) ||
-                 asn->AppendTime("Generalized"_x, ""_x));
+    EXPECT_TRUE(asn->AppendInt(128));
+    EXPECT_TRUE(asn->AppendBigInt("80"_x, "hex"_x));
+    EXPECT_TRUE(asn->AppendBits("FF"_x, "hex"_x));
+    EXPECT_TRUE(asn->AppendOctets(""_x, "hex"_x));
+    EXPECT_TRUE(asn->AppendBool(true));
+    EXPECT_TRUE(asn->AppendNull());
+    EXPECT_TRUE(asn->AppendOid("1.2.3"_x));
+    EXPECT_TRUE(asn->AppendContextConstructed(0));
+    EXPECT_TRUE(asn->AppendContextPrimitive(31, "0102"_x, "hex"_x));
+    EXPECT_TRUE(asn->AppendSet());
+    EXPECT_TRUE(asn->AppendTime("utc"_x, " 240305090703Z"_x));
+    EXPECT_FALSE(asn->AppendOid("x"_x));
+    EXPECT_FALSE(asn->AppendOctets("300"_x, "declist"_x));
+    EXPECT_FALSE(asn->AppendContextConstructed(-1));
+    EXPECT_FALSE(asn->AppendString("utf-8"_x, "a"_x));
+    EXPECT_FALSE(asn->AppendTime("Generalized"_x, ""_x));
     const string expected =
         toHex(cms::der(0x30, fromHex("02020080 02020080 030200ff 0400 0101ff 0500 06022a03 a000 9f1f020102 3100 170d") +
                                  "240305090703Z"));
     EXPECT_EQ(hexOf(asn), expected);
     XString xml;
     const Asn copy;
-    EXPECT_TRUE(asn->AsnToXml(xml) && copy->LoadAsnXml(xml));
+    EXPECT_TRUE(asn->AsnToXml(xml));
+    EXPECT_TRUE(copy->LoadAsnXml(xml));
     EXPECT_EQ(hexOf(copy), expected);
 }
 
@@ -114,8 +123,9 @@ TEST(AsnObject, Contents) {
     EXPECT_FALSE(asn->AppendNull());
     for (const auto& [before, after] : {std::pair{"030100", "030200ab"}, {"8300", "8301ab"}}) {
         XString content;
-        EXPECT_TRUE(asn->LoadEncoded(Text(before), "hex"_x) && asn->SetEncodedContent("ab"_x, "hex"_x) &&
-                    asn->GetEncodedContent("hex"_x, content));
+        EXPECT_TRUE(asn->LoadEncoded(Text(before), "hex"_x));
+        EXPECT_TRUE(asn->SetEncodedContent("ab"_x, "hex"_x));
+        EXPECT_TRUE(asn->GetEncodedContent("hex"_x, content));
         EXPECT_EQ(hexOf(asn), after);
         EXPECT_STREQ(content.getUtf8(), "AB");
     }
@@ -134,7 +144,8 @@ TEST(AsnObject, PartsOutliveATreeOfAnyDepth) {
     const Asn cursor(root->AppendSequenceR());
     for (int i = 0; i < 200000; ++i) ASSERT_TRUE(cursor->AppendSet2());
     EXPECT_EQ(hexOf(root), "failed");
-    EXPECT_TRUE(cursor->AppendNull() && root->DeleteSubItem(0));
+    EXPECT_TRUE(cursor->AppendNull());
+    EXPECT_TRUE(root->DeleteSubItem(0));
     EXPECT_EQ(hexOf(root), "3000");
     EXPECT_EQ(hexOf(cursor), "31020500");
     EXPECT_EQ(root->GetLastSubItem(), nullptr);

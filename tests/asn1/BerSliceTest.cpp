@@ -14,12 +14,15 @@ TEST(BerSlice, FollowsIndefiniteLengthsAndJoinsPieces) {
     const BerSlice root = sliceOf(ber);
     EXPECT_TRUE(root.isWellFormed());
     EXPECT_EQ(root.numParts(), 3);
-    EXPECT_TRUE(root.next().is(BerSlice::kNull) && root.next().isLast());
+    EXPECT_TRUE(root.next().is(BerSlice::kNull));
+    EXPECT_TRUE(root.next().isLast());
     DataBuffer octets;
     EXPECT_TRUE(root.part(1).getOctets(octets));
     EXPECT_EQ(toHex(octets), "000043");
     EXPECT_TRUE(root.find(BerSlice::constructedTag(0)).first().isTrue());
-    EXPECT_FALSE(root.part(3) || root.part(3).isDamaged() || root.part(7).first().next().encapsulated());
+    EXPECT_FALSE(root.part(3));
+    EXPECT_FALSE(root.part(3).isDamaged());
+    EXPECT_FALSE(root.part(7).first().next().encapsulated());
 }
 
 TEST(BerSlice, DamageIsNotTheEnd) {
@@ -61,8 +64,10 @@ TEST(BerSlice, Values) {
         EXPECT_EQ(sliceOf(ber).getTime(time) ? time.toUnixTime_gmt64() : -1, expected) << ber;
     }
     uint32_t number = 0;
-    EXPECT_TRUE(sliceOf(fromHex("0205 00ffffffff")).getUint32(number) && number == UINT32_MAX);
-    EXPECT_FALSE(sliceOf(fromHex("0205 0100000000")).getUint32(number) || sliceOf(fromHex("0201ff")).getUint32(number));
+    EXPECT_TRUE(sliceOf(fromHex("0205 00ffffffff")).getUint32(number));
+    EXPECT_EQ(number, UINT32_MAX);
+    EXPECT_FALSE(sliceOf(fromHex("0205 0100000000")).getUint32(number));
+    EXPECT_FALSE(sliceOf(fromHex("0201ff")).getUint32(number));
     EXPECT_FALSE(sliceOf(fromHex("0604 551d0e81")).isOid("2.5.29.14"));
 }
 

@@ -161,7 +161,8 @@ TEST_F(SlowJosePeer, EncryptionsGoBothWays) {
     char& inKey = damaged[damaged.find('.') + 20];
     inKey = inKey == 'A' ? 'B' : 'A';
     EXPECT_EQ(decrypted(jwe, damaged), "refused");
-    EXPECT_TRUE(logs(jwe, "tag does not match") && !logs(jwe, "PKCS"));
+    EXPECT_TRUE(logs(jwe, "tag does not match"));
+    EXPECT_FALSE(logs(jwe, "PKCS"));
 }
 
 }  // namespace

@@ -55,7 +55,8 @@ struct Jwe : ClsJwe {
 TEST(Jose, TheExamplesOfTheRfcs) {
     const KeyPair key(kEcKey);
     ClsJws jws;
-    ASSERT_TRUE(jws.SetMacKey(0, X(kMacKey), X("base64url")) && jws.SetPublicKey(0, *key.open));
+    ASSERT_TRUE(jws.SetMacKey(0, X(kMacKey), X("base64url")));
+    ASSERT_TRUE(jws.SetPublicKey(0, *key.open));
     for (const std::string& token : {kHs256, kEs256}) {
         ASSERT_TRUE(jws.LoadJws(X(" " + token + "\n")));
         EXPECT_EQ(jws.Validate(0), 1);
@@ -106,8 +107,10 @@ TEST(Jose, TheExamplesOfTheCookbook) {
                 EXPECT_EQ(decrypted(jwe, token, k), text) << section << lastErrorText(jwe);
                 continue;
             }
-            EXPECT_TRUE(jws.LoadJws(X(token)) && jws.Validate(k) == 1) << section << lastErrorText(jws);
-            EXPECT_TRUE(jws.GetPayload(X("utf-8"), payload) && payload.equalsUtf8(text.c_str())) << section;
+            EXPECT_TRUE(jws.LoadJws(X(token))) << section << lastErrorText(jws);
+            EXPECT_EQ(jws.Validate(k), 1) << section << lastErrorText(jws);
+            EXPECT_TRUE(jws.GetPayload(X("utf-8"), payload)) << section;
+            EXPECT_TRUE(payload.equalsUtf8(text.c_str())) << section;
         }
     }
 }
@@ -123,8 +126,10 @@ TEST(Jose, TheKeyAgreementOfTheRfc) {
     DataBuffer key, aad, plain;
     jose::JweContent content;
     LogNull log;
-    ASSERT_TRUE(key.appendEncoded("VqqN6vgjbSBcIijNcacQGg", "base64url") && aad.appendStr(token.c_str()) &&
-                plain.appendStr("secret") && content.encrypt("A128GCM", key, aad, plain, log));
+    ASSERT_TRUE(key.appendEncoded("VqqN6vgjbSBcIijNcacQGg", "base64url"));
+    ASSERT_TRUE(aad.appendStr(token.c_str()));
+    ASSERT_TRUE(plain.appendStr("secret"));
+    ASSERT_TRUE(content.encrypt("A128GCM", key, aad, plain, log));
     token += ".";
     for (const DataBuffer* part : {&content.iv, &content.cipherText, &content.tag})
         token += "." + base64url({reinterpret_cast<const char*>(part->getData2()), part->getSize()});
@@ -138,7 +143,8 @@ TEST(Jose, WhatDemandsAnExtensionIsRefused) {
     ClsJwt jwt;
     EXPECT_FALSE(jwt.VerifyJwt(X(token), X("k")));
     ClsJws jws;
-    ASSERT_TRUE(jws.SetMacKey(0, X("k"), X("utf-8")) && jws.LoadJws(X(token)));
+    ASSERT_TRUE(jws.SetMacKey(0, X("k"), X("utf-8")));
+    ASSERT_TRUE(jws.LoadJws(X(token)));
     EXPECT_EQ(jws.Validate(0), -1);
     Jwe jwe;
     EXPECT_EQ(decrypted(jwe, Jwe(R"({"alg":"dir","enc":"A128GCM",)" + crit).encrypted()), "refused");
@@ -176,7 +182,8 @@ TEST(Jwt, RefusesForgeriesAndKeepsTheSignatureOutOfTheLog) {
     for (const char* unset : {"", "0x", " "}) EXPECT_FALSE(jwt.VerifyJwt(X(kOfNoSecret), X(unset)));
     XString out("old");
     EXPECT_FALSE(jwt.CreateJwt(X("HS256"), X("{}"), X(""), out));
-    EXPECT_TRUE(out.isEmpty() && logs(jwt, "The secret is empty"));
+    EXPECT_TRUE(out.isEmpty());
+    EXPECT_TRUE(logs(jwt, "The secret is empty"));
     for (const std::string name : {"PS256", "HS999"}) {
         EXPECT_FALSE(jwt.CreateJwt(X(name), X("{}"), X("k"), out));
         EXPECT_TRUE(logs(jwt, ("\"" + name + "\" names no algorithm").c_str())) << lastErrorText(jwt);
@@ -188,11 +195,13 @@ TEST(Jwt, RefusesForgeriesAndKeepsTheSignatureOutOfTheLog) {
     const std::string header = base64url(R"({"alg":"ES384"})");
     const jose::SigningInput input{header, "e30"};
     const jose::SignatureAlgorithm onAnyCurve{"", jose::Scheme::kEcdsa, _zvHash::idSha384, nullptr, 0};
-    ASSERT_TRUE(key.secret->toPrivateKey(onP256) && input.sign(onP256, onAnyCurve, made, log));
+    ASSERT_TRUE(key.secret->toPrivateKey(onP256));
+    ASSERT_TRUE(input.sign(onP256, onAnyCurve, made, log));
     const std::string bytes(reinterpret_cast<const char*>(made.getData2()), made.getSize());
     EXPECT_FALSE(jwt.VerifyJwtPk(X(header + ".e30." + base64url(bytes)), *key.open)) << "another curve";
     EXPECT_FALSE(jwt.CreateJwtPk(X("RS256"), X("{}"), *key.secret, out));
-    EXPECT_TRUE(out.isEmpty() && logs(jwt, "ECC key provided, but alg indicates RSA."));
+    EXPECT_TRUE(out.isEmpty());
+    EXPECT_TRUE(logs(jwt, "ECC key provided, but alg indicates RSA."));
 }
 
 // Otherwise one signature would have many texts.
@@ -212,8 +221,8 @@ TEST(Jose, TheTextOfASignatureIsExact) {
         const std::string start = token.substr(0, token.rfind('.') + 1), signature = token.substr(start.size());
         std::string lastBit = token;
         ++lastBit.back();
-        for (const std::string& changed : {start + "AAAA" + signature, start + "!! " + signature, start + "=" + signature,
-                                           token + "A", token + "AAAA", token + "=A", lastBit})
+        for (const std::string& changed : {start + "AAAA" + signature, start + "!! " + signature,
+                                           start + "=" + signature, token + "A", token + "AAAA", token + "=A", lastBit})
             refused(changed, token == hs);
     }
 }
@@ -224,7 +233,8 @@ TEST(Jose, OtherIssuersSignatures) {
     DataBuffer halves, der;
     halves.appendEncoded(kEs256.substr(kEs256.rfind('.') + 1).c_str(), "base64url");
     SignaturePair pair;
-    ASSERT_TRUE(pair.readHalves(halves.getData2(), 64) && pair.appendDer(der));
+    ASSERT_TRUE(pair.readHalves(halves.getData2(), 64));
+    ASSERT_TRUE(pair.appendDer(der));
     const std::string inDer = kEs256.substr(0, kEs256.rfind('.') + 1) +
                               base64url({reinterpret_cast<const char*>(der.getData2()), der.getSize()});
     ClsJws jws;
@@ -267,7 +277,8 @@ TEST(Jwt, TokensHaveAllClaimsAndAStandardHeader) {
     for (const auto& c : cases) {
         ASSERT_EQ(jwt.CreateJwt(X(c.header), X(c.claims), X("k"), out), c.payload != nullptr) << c.header << c.claims;
         if (!c.payload) continue;
-        EXPECT_TRUE(jwt.GetPayload(out, payload) && jwt.GetHeader(out, header));
+        EXPECT_TRUE(jwt.GetPayload(out, payload));
+        EXPECT_TRUE(jwt.GetHeader(out, header));
         EXPECT_STREQ(payload.getUtf8(), c.payload);
         EXPECT_NE(strstr(header.getUtf8(), R"("alg":"HS256")"), nullptr) << header.getUtf8();
     }
@@ -300,7 +311,8 @@ TEST(Jwt, TimesHaveALeewayAndGoBeyond2038) {
     for (const auto& c : cases)
         EXPECT_EQ(jwt.IsTimeValid(X(hs256("HS256", c.claims, "k")), c.leeway), c.valid) << c.claims;
     EXPECT_FALSE(jwt.IsTimeValid(X(hs256("HS256", at("nbf", 1000), "k")), 0));
-    EXPECT_TRUE(logs(jwt, "is before the nbf time") && !logs(jwt, "member not found")) << lastErrorText(jwt);
+    EXPECT_TRUE(logs(jwt, "is before the nbf time")) << lastErrorText(jwt);
+    EXPECT_FALSE(logs(jwt, "member not found")) << lastErrorText(jwt);
     EXPECT_EQ(jwt.GenNumericDate(INT32_MAX), INT32_MAX);
 }
 
@@ -327,7 +339,9 @@ TEST(Jws, FormsAndFailures) {
     jws.SetProtectedHeader(1, *json(R"({"alg":"ES256"})"));
     jws.SetProtectedHeader(0, *json(R"({"alg":"HS256"})"));
     jws.SetMacKey(0, X(""), X("hex"));
-    ASSERT_TRUE(jws.CreateJwsSb(text) && jws.LoadJwsSb(text) && jws.SetPublicKey(1, *key.open));
+    ASSERT_TRUE(jws.CreateJwsSb(text));
+    ASSERT_TRUE(jws.LoadJwsSb(text));
+    ASSERT_TRUE(jws.SetPublicKey(1, *key.open));
     EXPECT_EQ(jws.get_NumSignatures(), 2);
     EXPECT_EQ(jws.Validate(0), -1) << "an empty key";
     EXPECT_EQ(jws.Validate(1), 1);
@@ -456,9 +470,11 @@ TEST(SlowJwe, StopsADeflateBomb) {
     ASSERT_TRUE(zeros.m_data.resize(257 << 20));
     Jwe jwe(R"({"alg":"dir","enc":"A128GCM","zip":"DEF"})");
     ClsStringBuilder token;
-    ASSERT_TRUE(jwe.EncryptBd(zeros, token) && jwe.LoadJweSb(token));
+    ASSERT_TRUE(jwe.EncryptBd(zeros, token));
+    ASSERT_TRUE(jwe.LoadJweSb(token));
     EXPECT_FALSE(jwe.DecryptBd(0, out));
-    EXPECT_TRUE(out.m_data.empty() && logs(jwe, "Failed to zip inflate the data."));
+    EXPECT_TRUE(out.m_data.empty());
+    EXPECT_TRUE(logs(jwe, "Failed to zip inflate the data."));
 }
 
 TEST(SlowJose, MutatedTokensNeverGiveOtherContent) {

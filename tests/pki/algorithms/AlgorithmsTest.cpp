@@ -24,7 +24,9 @@ TEST(Dh, TwoSidesAgree) {
     EXPECT_EQ(bob.get_G(), 5);
     ASSERT_TRUE(alice.CreateE(40, a));
     EXPECT_FALSE(bob.FindK(a, secret));  // K would be 1
-    ASSERT_TRUE(bob.CreateE(256, b) && alice.FindK(b, secret) && bob.FindK(a, sameSecret));
+    ASSERT_TRUE(bob.CreateE(256, b));
+    ASSERT_TRUE(alice.FindK(b, secret));
+    ASSERT_TRUE(bob.FindK(a, sameSecret));
     EXPECT_EQ(secret.str(), sameSecret.str());
     EXPECT_GT(secret.str().size(), 8u);
     bob.UseKnownPrime(4);
@@ -39,7 +41,8 @@ TEST(Dsa, KeysAndSignaturesWithPeer) {
     shop.write("hash", hash);
     ClsDsa dsa, verifier;
     Text pem;
-    ASSERT_TRUE(dsa.GenKeyFromParamsPemFile(Text(shop.path("params"))) && dsa.ToEncryptedPem(Text("word"), pem));
+    ASSERT_TRUE(dsa.GenKeyFromParamsPemFile(Text(shop.path("params"))));
+    ASSERT_TRUE(dsa.ToEncryptedPem(Text("word"), pem));
     EXPECT_TRUE(has(pem.str(), "DEK-Info: DES-EDE3-CBC,"));
     ASSERT_TRUE(dsa.SaveText(pem, Text(shop.path("key"))));
     EXPECT_FALSE(dsa.SignHash());
@@ -70,7 +73,9 @@ TEST(Dsa, KeyFromItsNumbers) {
     dsa.get_HexX(x);
     EXPECT_EQ(p.str().size(), 128u);
     EXPECT_EQ(q.str().size(), 40u);
-    ASSERT_TRUE(copy.SetKeyExplicit(20, p, q, g, x) && copy.ToXml(false, sameXml) && dsa.ToXml(false, xml));
+    ASSERT_TRUE(copy.SetKeyExplicit(20, p, q, g, x));
+    ASSERT_TRUE(copy.ToXml(false, sameXml));
+    ASSERT_TRUE(dsa.ToXml(false, xml));
     EXPECT_EQ(xml.str(), sameXml.str());
     EXPECT_FALSE(copy.GenKeyFromPQG(p, q, Text("01")));
     EXPECT_FALSE(copy.VerifyKey());
@@ -125,7 +130,8 @@ TEST(Ecc, WhatCannotBeTold) {
     EXPECT_EQ(ecc.GenEccKey2(Text("P-256"), Text("00"), hex), nullptr);
     const Owned<ClsPrivateKey> key(ecc.GenEccKey2(Text(" p-256 "), Text("07"), hex)),
         larger(ecc.GenEccKey(Text("P-384"), prng));
-    ASSERT_TRUE(key && larger);
+    ASSERT_TRUE(key);
+    ASSERT_TRUE(larger);
     const Owned<ClsPublicKey> half(key->GetPublicKey());
     Text signature, out;
     ASSERT_TRUE(ecc.SignHashENC(Text("00"), hex, *key, prng, signature));
@@ -144,7 +150,8 @@ TEST(EdDsa, VectorsOfRfc8032And7748) {
     ClsBinData data;
     const Text hex("hex_lower");
     Text out;
-    ASSERT_TRUE(key.LoadEd25519(Text(kEdSeed), Text()) && half.LoadEd25519(Text(kEdPublic)));
+    ASSERT_TRUE(key.LoadEd25519(Text(kEdSeed), Text()));
+    ASSERT_TRUE(half.LoadEd25519(Text(kEdPublic)));
     ASSERT_TRUE(eddsa.SignBdENC(data, hex, key, out));
     EXPECT_EQ(out.str(),
               "e5564300c360ac729086e2cc806e828a84877f1eb8e5d974d873e06522490155"
@@ -155,24 +162,27 @@ TEST(EdDsa, VectorsOfRfc8032And7748) {
     EXPECT_FALSE(eddsa.VerifyBdENC(data, out, hex, half));
 
     ClsPrng prng;
-    ASSERT_TRUE(eddsa.GenEd25519Key(prng, key) && eddsa.SignBdENC(data, hex, key, out));
+    ASSERT_TRUE(eddsa.GenEd25519Key(prng, key));
+    ASSERT_TRUE(eddsa.SignBdENC(data, hex, key, out));
     EXPECT_TRUE(eddsa.VerifyBdENC(data, out, hex, *Owned<ClsPublicKey>(key.GetPublicKey())));
 
-    ASSERT_TRUE(key.LoadEd25519(Text("77076d0a7318a57d3c16c17251b26645df4c2f87ebc0992ab177fba51db92c2a"), Text()) &&
-                half.LoadEd25519(Text("de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f")));
+    ASSERT_TRUE(key.LoadEd25519(Text("77076d0a7318a57d3c16c17251b26645df4c2f87ebc0992ab177fba51db92c2a"), Text()));
+    ASSERT_TRUE(half.LoadEd25519(Text("de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f")));
     ASSERT_TRUE(eddsa.SharedSecretENC(key, half, hex, out));
     EXPECT_EQ(out.str(), "4a5d9d5ba4ce2de1728e3bf480350f25e07e21c947d19e3376f09b3c1e161742");
 
     // Ed25519 keys are converted, so that both owners get the same.
     ClsPrivateKey other;
     Text theirs;
-    ASSERT_TRUE(eddsa.GenEd25519Key(prng, key) && eddsa.GenEd25519Key(prng, other) &&
-                eddsa.SharedSecretENC(key, *Owned<ClsPublicKey>(other.GetPublicKey()), hex, out) &&
-                eddsa.SharedSecretENC(other, *Owned<ClsPublicKey>(key.GetPublicKey()), hex, theirs));
+    ASSERT_TRUE(eddsa.GenEd25519Key(prng, key));
+    ASSERT_TRUE(eddsa.GenEd25519Key(prng, other));
+    ASSERT_TRUE(eddsa.SharedSecretENC(key, *Owned<ClsPublicKey>(other.GetPublicKey()), hex, out));
+    ASSERT_TRUE(eddsa.SharedSecretENC(other, *Owned<ClsPublicKey>(key.GetPublicKey()), hex, theirs));
     EXPECT_EQ(out.str(), theirs.str());
-    ASSERT_TRUE(key.LoadEd25519(Text(kEdSeed), Text()) && other.LoadEd25519(Text(kEdPublic), Text()) &&
-                eddsa.SharedSecretENC(key, *Owned<ClsPublicKey>(other.GetPublicKey()), hex, out) &&
-                eddsa.SharedSecretENC(other, *Owned<ClsPublicKey>(key.GetPublicKey()), hex, theirs));
+    ASSERT_TRUE(key.LoadEd25519(Text(kEdSeed), Text()));
+    ASSERT_TRUE(other.LoadEd25519(Text(kEdPublic), Text()));
+    ASSERT_TRUE(eddsa.SharedSecretENC(key, *Owned<ClsPublicKey>(other.GetPublicKey()), hex, out));
+    ASSERT_TRUE(eddsa.SharedSecretENC(other, *Owned<ClsPublicKey>(key.GetPublicKey()), hex, theirs));
     EXPECT_EQ(out.str(), theirs.str()) << "keys that came without their public half";
 }
 

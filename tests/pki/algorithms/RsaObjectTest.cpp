@@ -15,7 +15,8 @@ class RsaObject : public testing::Test {
         static const std::string xml = [] {
             ClsRsa maker;
             Text text;
-            EXPECT_TRUE(maker.GenerateKey(1017) && maker.ExportPrivateKey(text));
+            EXPECT_TRUE(maker.GenerateKey(1017));
+            EXPECT_TRUE(maker.ExportPrivateKey(text));
             return text.str();
         }();
         ASSERT_TRUE(rsa.ImportPrivateKey(Text(xml)));
@@ -101,7 +102,8 @@ TEST_F(RsaObject, FailedDecryptionLeavesNothing) {
     EXPECT_FALSE(rsa.DecryptBd(data, true));
     EXPECT_EQ(data.m_data.getSize(), 256u);
     Text text("before");
-    EXPECT_FALSE(rsa.DecryptStringENC(Text("?!"), true, text) || rsa.SignHashENC(Text("AAAAA"), Text("sha256"), text));
+    EXPECT_FALSE(rsa.DecryptStringENC(Text("?!"), true, text));
+    EXPECT_FALSE(rsa.SignHashENC(Text("AAAAA"), Text("sha256"), text));
     EXPECT_EQ(text.str(), "");
 }
 
@@ -122,7 +124,8 @@ TEST_F(RsaObject, TextGoesByCharset) {
     for (const auto& c : cases) {
         Text encoded, text;
         rsa.put_Charset(Text(c.charset));
-        ASSERT_TRUE(rsa.EncryptBytesENC(Bytes(c.bytes), false, encoded) && rsa.DecryptStringENC(encoded, true, text));
+        ASSERT_TRUE(rsa.EncryptBytesENC(Bytes(c.bytes), false, encoded));
+        ASSERT_TRUE(rsa.DecryptStringENC(encoded, true, text));
         EXPECT_EQ(text.str(), c.text);
         EXPECT_EQ(text.getSizeUtf8(), c.text.size());
     }
@@ -150,7 +153,8 @@ TEST_F(RsaObject, LittleEndianSignaturesAreReversedWhole) {
     Bytes forward, data;
     ASSERT_TRUE(rsa.OpenSslSignBytes(Bytes("data"), forward));
     rsa.put_LittleEndian(true);
-    ASSERT_TRUE(rsa.OpenSslSignBytes(Bytes("data"), out) && rsa.OpenSslVerifyBytes(out, data));
+    ASSERT_TRUE(rsa.OpenSslSignBytes(Bytes("data"), out));
+    ASSERT_TRUE(rsa.OpenSslVerifyBytes(out, data));
     EXPECT_EQ(data.str(), "data");
     forward.reverseBytes();
     EXPECT_EQ(out.str(), forward.str());
@@ -163,11 +167,13 @@ TEST_F(RsaObject, FailedImportKeepsTheKeyAndAPublicOneReplacesIt) {
     EXPECT_FALSE(rsa.ImportPrivateKeyObj(other));
     EXPECT_FALSE(rsa.GenerateKey(511));
     Text xml;
-    ASSERT_TRUE(rsa.SignBytes(Bytes("data"), Text("sha1"), out) && rsa.ExportPrivateKey(xml));
+    ASSERT_TRUE(rsa.SignBytes(Bytes("data"), Text("sha1"), out));
+    ASSERT_TRUE(rsa.ExportPrivateKey(xml));
     EXPECT_TRUE(rsa.VerifyPrivateKey(xml));
 
     ClsPublicKey half;  // holds the private key, and must not pass it on
-    ASSERT_TRUE(half.LoadXml(xml) && rsa.ImportPublicKeyObj(half));
+    ASSERT_TRUE(half.LoadXml(xml));
+    ASSERT_TRUE(rsa.ImportPublicKeyObj(half));
     EXPECT_TRUE(rsa.VerifyBytes(Bytes("data"), Text("sha1"), out));
     EXPECT_FALSE(rsa.SignBytes(Bytes("data"), Text("sha1"), out));
     EXPECT_EQ(rsa.ExportPrivateKeyObj(), nullptr);
@@ -179,8 +185,10 @@ TEST_F(RsaObject, KeyOfAPeerCertificateReplacesTheOwn) {
     ASSERT_TRUE(cert.LoadPem(Text(leaf.pem())));
     EXPECT_FALSE(rsa.SetX509Cert(cert, true));
     EXPECT_EQ(rsa.get_NumBits(), 1024);
-    ASSERT_TRUE(cert.SetPrivateKeyPem(Text(leaf.keyPem())) && rsa.SetX509Cert(cert, true));
-    ASSERT_TRUE(rsa.SignBytes(Bytes("data"), Text("sha256"), out) && rsa.SetX509Cert(cert, false));
+    ASSERT_TRUE(cert.SetPrivateKeyPem(Text(leaf.keyPem())));
+    ASSERT_TRUE(rsa.SetX509Cert(cert, true));
+    ASSERT_TRUE(rsa.SignBytes(Bytes("data"), Text("sha256"), out));
+    ASSERT_TRUE(rsa.SetX509Cert(cert, false));
     EXPECT_EQ(rsa.get_NumBits(), 2048);
     EXPECT_TRUE(rsa.VerifyBytes(Bytes("data"), Text("sha256"), out));
     EXPECT_FALSE(rsa.SignBytes(Bytes("data"), Text("sha256"), out));

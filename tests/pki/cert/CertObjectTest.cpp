@@ -61,15 +61,53 @@ std::string withColons(const std::string& encoded, const char* encoding) {
     return hex.getString();
 }
 
-// The values of a name that `openssl` has printed a line each, as we join them.
-std::string joinValues(const std::string& output, const std::string& heading) {
-    std::istringstream lines(output.substr(output.find(heading + "=\n") + heading.size() + 2));
-    std::string joined;
-    for (std::string line; getline(lines, line) && line[0] == ' ';) {
-        const std::string value = line.substr(line.find('=') + 1);
-        joined += (joined.empty() ? "" : ", ") + (value.find(',') == std::string::npos ? value : '"' + value + '"');
+// What `openssl x509` prints: lines such as "serial=01", and headings with indented lines below them.
+struct Printed {
+    std::string text;
+
+    // The rest of the first line that begins so; empty without one.
+    std::string after(const std::string& beginning) const {
+        const size_t at = ("\n" + text).find("\n" + beginning);
+        if (at == std::string::npos) return "";
+        const size_t start = at + beginning.size();
+        return text.substr(start, text.find('\n', start) - start);
     }
-    return joined;
+    // The line below a heading, without its indentation.
+    std::string below(const std::string& heading) const {
+        const size_t at = text.find(heading);
+        if (at == std::string::npos) return "";
+        const size_t start = text.find_first_not_of(' ', text.find('\n', at) + 1);
+        return text.substr(start, text.find('\n', start) - start);
+    }
+    // The values of a name, as we join them.
+    std::string name(const std::string& heading) const {
+        std::istringstream lines(text.substr(text.find(heading + "=\n") + heading.size() + 2));
+        std::string joined;
+        for (std::string line; getline(lines, line) && line[0] == ' ';) {
+            std::string value = line.substr(line.find('=') + 1);
+            if (has(value, ",")) value = '"' + value + '"';
+            joined += (joined.empty() ? "" : ", ") + value;
+        }
+        return joined;
+    }
+};
+
+unsigned int usageBits(const std::string& names) {
+    constexpr std::pair<const char*, unsigned int> kBits[] = {{"Digital Signature", 128},
+                                                              {"Non Repudiation", 64},
+                                                              {"Key Encipherment", 32},
+                                                              {"Certificate Sign", 4},
+                                                              {"CRL Sign", 2}};
+    unsigned int bits = 0;
+    for (const auto& [name, bit] : kBits) {
+        if (has(names, name)) bits |= bit;
+    }
+    return bits;
+}
+
+// We show the zero that keeps a number positive, and OpenSSL doesn't.
+std::string withoutSignOctet(const std::string& serial) {
+    return serial.size() > 2 && serial.substr(0, 2) == "00" ? serial.substr(2) : serial;
 }
 
 TEST(SlowCertPeer, TheSystemsRootsReadAsOpenSslReadsThem) {
@@ -81,38 +119,37 @@ TEST(SlowCertPeer, TheSystemsRootsReadAsOpenSslReadsThem) {
         ClsCert cert;
         ASSERT_TRUE(cert.LoadFromBinary(Bytes(der)));
         SCOPED_TRACE(get(cert, &ClsCert::get_SubjectDN));
-        const std::string theirs = openssl("x509 -inform DER -in " + dir.write("root", der) +
-                                           " -subject -issuer -nameopt sep_multiline,utf8 -serial -fingerprint -dates "
-                                           "-dateopt iso_8601 -pubkey -ext subjectKeyIdentifier,keyUsage");
-        auto has = [&](const std::string& text) { return theirs.find(text) != std::string::npos; };
+        const Printed theirs{openssl("x509 -inform DER -in " + dir.write("root", der) +
+                                     " -subject -issuer -nameopt sep_multiline,utf8 -serial -fingerprint -dates "
+                                     "-dateopt iso_8601 -pubkey -ext subjectKeyIdentifier,keyUsage")};
         XString text;
         cert.getCertificateDoNotDelete()->getSubjectDN_noTags(text, log);
-        EXPECT_EQ(text.getUtf8(), joinValues(theirs, "subject"));
+        EXPECT_EQ(text.getUtf8(), theirs.name("subject"));
         cert.getCertificateDoNotDelete()->getIssuerDN_noTags(text, log);
-        EXPECT_EQ(text.getUtf8(), joinValues(theirs, "issuer"));
+        EXPECT_EQ(text.getUtf8(), theirs.name("issuer"));
+        EXPECT_EQ(get(cert, &ClsCert::get_SubjectCN), theirs.after("    CN="));
+        EXPECT_EQ(withoutSignOctet(get(cert, &ClsCert::get_SerialNumber)), theirs.after("serial="));
+        EXPECT_EQ(withColons(get(cert, &ClsCert::get_Sha1Thumbprint), "hex"), theirs.after("SHA1 Fingerprint="));
+        EXPECT_EQ(withColons(get(cert, &ClsCert::get_SubjectKeyId), "base64"),
+                  theirs.below("X509v3 Subject Key Identifier"));
+        EXPECT_EQ(cert.get_IntendedKeyUsage(), usageBits(theirs.below("X509v3 Key Usage")));
+        ZelvaneSysTime time;
+        cert.get_ValidFrom(time);
+        EXPECT_EQ(isoDate(time), theirs.after("notBefore="));
+        cert.get_ValidTo(time);
+        EXPECT_EQ(isoDate(time), theirs.after("notAfter="));
 
-        const std::string serial = get(cert, &ClsCert::get_SerialNumber), cn = get(cert, &ClsCert::get_SubjectCN);
-        ZelvaneSysTime from, to;
-        cert.get_ValidFrom(from);
-        cert.get_ValidTo(to);
-        EXPECT_TRUE(
-            Ref<ClsPublicKey>(cert.ExportPublicKey())->GetPem(has("MFkw") || has("MHYw") || has("MIGbMB"), text));
+        const Ref<ClsPublicKey> key(cert.ExportPublicKey());
+        key->get_KeyType(text);
+        const bool isEcc = text.equalsUtf8("ecc");  // has its usual form where RSA has the one of PKCS #1
+        EXPECT_TRUE(key->GetPem(isEcc, text));
         text.toLF();
-        const std::string key = text.getUtf8();
-        cert.ExportCertPem(text);
+        EXPECT_TRUE(has(theirs.text, text.getUtf8())) << text.getUtf8();
+        EXPECT_TRUE(cert.ExportCertPem(text));
         text.toLF();
-        for (const std::string& line :
-             {"serial=" + serial.substr(serial.size() > 2 && serial.find("00") == 0 ? 2 : 0) + "\n",
-              "Fingerprint=" + withColons(get(cert, &ClsCert::get_Sha1Thumbprint), "hex") + "\n",
-              "notBefore=" + isoDate(from), "notAfter=" + isoDate(to), key, std::string(text.getUtf8())})
-            EXPECT_TRUE(has(line)) << line << "\n" << theirs;
-        EXPECT_EQ(has(" CN="), !cn.empty() && has(" CN=" + cn + "\n"));
-        const std::string keyId = withColons(get(cert, &ClsCert::get_SubjectKeyId), "base64");
-        EXPECT_EQ(has("Subject Key Identifier"), !keyId.empty() && has(" " + keyId + "\n"));
-        const unsigned int usage = cert.get_IntendedKeyUsage();
-        EXPECT_EQ(usage, has("Digital Signature") * 128u + has("Non Repudiation") * 64u +
-                             has("Key Encipherment") * 32u + has("Certificate Sign") * 4u + has("CRL Sign") * 2u);
-        EXPECT_TRUE(cert.get_IsRoot() && cert.VerifySignature()) << lastErrorText(cert);
+        EXPECT_TRUE(has(theirs.text, text.getUtf8())) << text.getUtf8();
+        EXPECT_TRUE(cert.get_IsRoot());
+        EXPECT_TRUE(cert.VerifySignature()) << lastErrorText(cert);
     }
 }
 
@@ -122,21 +159,26 @@ TEST(CertPeer, FieldsAndHashes) {
     XString text("old");
     EXPECT_FALSE(cert.LoadFromFile(Text("/no/such.pem")));
     cert.get_SubjectCN(text);
-    EXPECT_TRUE(text.isEmpty() && lastErrorText(cert).find("/no/such.pem") != std::string::npos);
+    EXPECT_TRUE(text.isEmpty());
+    EXPECT_TRUE(lastErrorText(cert).find("/no/such.pem") != std::string::npos);
     ASSERT_TRUE(cert.LoadFromFile(Text(ca.ecLeaf().certFile)));
     EXPECT_EQ(get(cert, &ClsCert::get_SubjectDN), "O=Test, CN=localhost");
     EXPECT_EQ(get(cert, &ClsCert::get_ValidToStr), "Fri, 31 Dec 2049 00:00:00 GMT");
     EXPECT_EQ(get(cert, &ClsCert::get_ExtendedKeyUsage), "serverAuth,clientAuth,emailProtection");
     EXPECT_EQ(get(cert, &ClsCert::get_Rfc822Name), "user@example.test");
-    EXPECT_TRUE(cert.get_ForSecureEmail() && !cert.get_ForCodeSigning() && cert.get_CertVersion() == 3);
+    EXPECT_TRUE(cert.get_ForSecureEmail());
+    EXPECT_FALSE(cert.get_ForCodeSigning());
+    EXPECT_EQ(cert.get_CertVersion(), 3);
     EXPECT_TRUE(cert.GetExtensionAsXml(XString("2.5.29.15"), text));
     EXPECT_STREQ(text.getUtf8(), "<bits n=\"5\">C8</bits>");
-    EXPECT_TRUE(cert.GetExtensionAsText(XString("2.5.29.15"), text) && !cert.GetExtensionAsText(XString("1.2"), text));
+    EXPECT_TRUE(cert.GetExtensionAsText(XString("2.5.29.15"), text));
+    EXPECT_FALSE(cert.GetExtensionAsText(XString("1.2"), text));
 
     // The hashes are those of an OCSP request, once the issuer is known.
     EXPECT_FALSE(cert.HashOf(XString("IssuerPublicKey"), XString("sha1"), XString("hex"), text));
     ClsXmlCertVault vault;
-    EXPECT_TRUE(vault.AddCertFile(Text(ca.intermediate().certFile)) && cert.UseCertVault(vault));
+    EXPECT_TRUE(vault.AddCertFile(Text(ca.intermediate().certFile)));
+    EXPECT_TRUE(cert.UseCertVault(vault));
     const std::string request =
         openssl("ocsp -req_text -issuer " + ca.intermediate().certFile + " -cert " + ca.ecLeaf().certFile);
     for (const auto& [part, line] : {std::pair{"issuerdn", "Name Hash: "}, {"IssuerPublicKey", "Key Hash: "}}) {
@@ -152,7 +194,8 @@ TEST(CertPeer, FieldsAndHashes) {
     EXPECT_TRUE(cert.PemFileToDerFile(Text(ca.ecLeaf().keyFile), Text(dir.path("key"))));
     EXPECT_EQ(std::filesystem::status(dir.path("key")).permissions(), std::filesystem::perms(0600));
     EXPECT_EQ(TempDir::read(dir.path("der")), ca.ecLeaf().der());
-    EXPECT_FALSE(cert.LoadFromFile(Text(ca.ecLeaf().keyFile)) || cert.getCertificateDoNotDelete());
+    EXPECT_FALSE(cert.LoadFromFile(Text(ca.ecLeaf().keyFile)));
+    EXPECT_FALSE(cert.getCertificateDoNotDelete());
 }
 
 // ---- Chains ----
@@ -161,7 +204,8 @@ TEST(CertPeer, FieldsAndHashes) {
 void loadChain(ClsCert& cert, const std::vector<const TestCert*>& chain) {
     ClsXmlCertVault vault;
     for (const TestCert* each : chain) EXPECT_TRUE(vault.AddCertString(Text(each->pem())));
-    EXPECT_TRUE(cert.LoadPem(Text(chain[0]->pem())) && cert.UseCertVault(vault));
+    EXPECT_TRUE(cert.LoadPem(Text(chain[0]->pem())));
+    EXPECT_TRUE(cert.UseCertVault(vault));
 }
 
 TEST(SlowCertPeer, VerdictsAgreeWithOpenSsl) {
@@ -208,7 +252,8 @@ TEST(SlowCertPeer, VerdictsAgreeWithOpenSsl) {
         {&lookAlike.ecLeaf(), false},
     };
     ClsTrustedRoots roots;
-    ASSERT_TRUE(roots.LoadCaCertsPem(Text(root.certFile), nullptr) && roots.Activate());
+    ASSERT_TRUE(roots.LoadCaCertsPem(Text(root.certFile), nullptr));
+    ASSERT_TRUE(roots.Activate());
     for (const auto& [leaf, valid] : leaves) {
         SCOPED_TRACE(leaf->pem());
         std::vector<const TestCert*> certs;
@@ -269,7 +314,8 @@ TEST(CertPeer, AVerdictIsNeverThatOfAnEarlierCertificate) {
     TestCa& ca = authority();
     ClsCert cert;
     loadChain(cert, {&ca.ecLeaf(), &ca.intermediate(), &ca.root()});
-    EXPECT_TRUE(cert.VerifySignature() && cert.VerifySignature());
+    EXPECT_TRUE(cert.VerifySignature());
+    EXPECT_TRUE(cert.VerifySignature());
     CertOrder stranger;
     stranger.selfSigned = true;
     {
@@ -288,7 +334,8 @@ TEST(CertPeer, AVerdictIsNeverThatOfAnEarlierCertificate) {
     EXPECT_EQ(Ref<ClsCertChain>(cert.GetCertChain())->get_NumCerts(), 3);
     EXPECT_FALSE(cert.VerifySignature());
     EXPECT_TRUE(cert.LoadFromBase64(Text(ca.ecLeaf().pem())));
-    EXPECT_FALSE(cert.VerifySignature() || cert.FindIssuer());
+    EXPECT_FALSE(cert.VerifySignature());
+    EXPECT_FALSE(cert.FindIssuer());
 }
 
 TEST(CertChain, FromJsonAndAsAPath) {
@@ -302,10 +349,13 @@ TEST(CertChain, FromJsonAndAsAPath) {
     ClsJsonObject json;
     ClsCertChain chain;
     EXPECT_TRUE(chain.LoadX5C(json));
-    EXPECT_FALSE(chain.VerifyCertSignatures() || chain.get_ReachesRoot());
+    EXPECT_FALSE(chain.VerifyCertSignatures());
+    EXPECT_FALSE(chain.get_ReachesRoot());
     json.Load(Text("{\"x5c\":[\""s + first.getString() + "\",\"" + second.getString() + "\",\"QUJD\"]}"));
     EXPECT_FALSE(chain.LoadX5C(json));
-    EXPECT_TRUE(chain.get_NumCerts() == 2 && chain.get_NumExpiredCerts() == 1 && chain.get_ReachesRoot());
+    EXPECT_EQ(chain.get_NumCerts(), 2);
+    EXPECT_EQ(chain.get_NumExpiredCerts(), 1);
+    EXPECT_TRUE(chain.get_ReachesRoot());
     EXPECT_EQ(nameOf(chain.GetCert(1)) + nameOf(chain.GetCert(2)), "CAnone");
     XString text;
     EXPECT_TRUE(chain.X509PKIPathv1(text));
@@ -318,10 +368,14 @@ TEST(CertPeer, OnlyItsOwnKeyIsTaken) {
     TestCa& ca = authority();
     ClsCert cert;
     ClsPrivateKey key;
-    ASSERT_TRUE(cert.LoadPem(Text(ca.ecLeaf().pem())) && key.LoadPem(Text(ca.root().keyPem())));
-    EXPECT_FALSE(cert.SetPrivateKey(key) || cert.SetPrivateKeyPem(Text(ca.root().keyPem())));
-    EXPECT_FALSE(cert.HasPrivateKey() || cert.ExportPrivateKey());
-    EXPECT_TRUE(key.LoadPem(Text(ca.ecLeaf().keyPem())) && cert.SetPrivateKey(key));
+    ASSERT_TRUE(cert.LoadPem(Text(ca.ecLeaf().pem())));
+    ASSERT_TRUE(key.LoadPem(Text(ca.root().keyPem())));
+    EXPECT_FALSE(cert.SetPrivateKey(key));
+    EXPECT_FALSE(cert.SetPrivateKeyPem(Text(ca.root().keyPem())));
+    EXPECT_FALSE(cert.HasPrivateKey());
+    EXPECT_FALSE(cert.ExportPrivateKey());
+    EXPECT_TRUE(key.LoadPem(Text(ca.ecLeaf().keyPem())));
+    EXPECT_TRUE(cert.SetPrivateKey(key));
     XString pem;
     TempDir dir;
     EXPECT_TRUE(cert.GetPrivateKeyPem(pem));
@@ -335,7 +389,8 @@ TEST(CertPeer, APemBundleGivesTheOneWithItsKey) {
     ClsCert cert;
     ASSERT_TRUE(cert.LoadFromBinary(Bytes(chain + ca.ecLeaf().keyPem())));
     EXPECT_EQ(derOf(cert.getCertificateDoNotDelete()), ca.ecLeaf().der());
-    EXPECT_TRUE(cert.HasPrivateKey() && cert.VerifySignature());
+    EXPECT_TRUE(cert.HasPrivateKey());
+    EXPECT_TRUE(cert.VerifySignature());
     ASSERT_TRUE(cert.LoadFromBinary(Bytes(ca.ecLeaf().pem() + ca.intermediate().pem() + ca.root().pem())));
     EXPECT_EQ(derOf(cert.getCertificateDoNotDelete()), ca.ecLeaf().der());
     EXPECT_FALSE(cert.HasPrivateKey());
@@ -355,7 +410,8 @@ TEST(CertPeer, PfxGoesBothWays) {
         EXPECT_EQ(openssl(read).find(ca.root().pem()) != std::string::npos, withChain);
         EXPECT_EQ(openssl(read + " | openssl pkey -pubout"), openssl("pkey -pubout -in " + ca.ecLeaf().keyFile));
     }
-    EXPECT_FALSE(cert.LoadPfxData(pfx, XString("wrong")) || cert.getCertificateDoNotDelete());
+    EXPECT_FALSE(cert.LoadPfxData(pfx, XString("wrong")));
+    EXPECT_FALSE(cert.getCertificateDoNotDelete());
 
     // Without a key it is loaded, and false.
     EXPECT_FALSE(cert.LoadPfxData(Bytes(ca.ecLeaf().pfx("x", "-nokeys")), XString("x")));
@@ -408,21 +464,25 @@ TEST(CertVaultPeer, KeysSurviveTheFileAndStayOutOfTheLog) {
     ClsXmlCertVault vault, loaded;
     TempDir dir;
     vault.put_VerboseLogging(true);
-    ASSERT_TRUE(pfx.LoadPfxBytes(Bytes(ca.ecLeaf().pfx("x")), XString("x")) && vault.AddPfx(pfx));
+    ASSERT_TRUE(pfx.LoadPfxBytes(Bytes(ca.ecLeaf().pfx("x")), XString("x")));
+    ASSERT_TRUE(vault.AddPfx(pfx));
     EXPECT_TRUE(vault.AddPemFile(Text(ca.root().keyPem() + ca.root().pem()), XString()));
     EXPECT_EQ(lastErrorText(vault).find(ca.root().keyPem().substr(60, 20)), std::string::npos);
     const std::string withoutMarks = ca.root().keyPem().substr(28, 400);
     loaded.AddPemFile(Text(withoutMarks), XString());
     EXPECT_EQ(lastErrorText(loaded).find(withoutMarks.substr(32, 20)), std::string::npos);
     EXPECT_FALSE(vault.AddCertEncoded(XString(), XString("base64")));
-    ASSERT_TRUE(vault.SaveXml(Text(dir.path("vault"))) && loaded.LoadXmlFile(Text(dir.path("vault"))));
+    ASSERT_TRUE(vault.SaveXml(Text(dir.path("vault"))));
+    ASSERT_TRUE(loaded.LoadXmlFile(Text(dir.path("vault"))));
     EXPECT_EQ(std::filesystem::status(dir.path("vault")).permissions(), std::filesystem::perms(0600));
     XString before, after;
-    EXPECT_TRUE(vault.GetXml(before) && loaded.GetXml(after));
+    EXPECT_TRUE(vault.GetXml(before));
+    EXPECT_TRUE(loaded.GetXml(after));
     EXPECT_STREQ(before.getUtf8(), after.getUtf8());
 
     ClsCert cert;
-    ASSERT_TRUE(cert.LoadPem(Text(ca.ecLeaf().pem())) && cert.UseCertVault(loaded));
+    ASSERT_TRUE(cert.LoadPem(Text(ca.ecLeaf().pem())));
+    ASSERT_TRUE(cert.UseCertVault(loaded));
     const Ref<ClsCertChain> chain(cert.GetCertChain());
     for (const int i : {0, 1, 2}) EXPECT_EQ(Ref<ClsCert>(chain->GetCert(i))->HasPrivateKey(), i != 1);
 }

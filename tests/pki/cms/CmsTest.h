@@ -109,7 +109,8 @@ struct Certs : ExtPtrArray {
             Certificate* own =
                 Certificate::createFromDer2(bytesOf(bytes), static_cast<unsigned int>(bytes.size()), nullptr, log);
             XString key(cert->keyPem().c_str());
-            EXPECT_TRUE(CertificateHolder::appendNewCertHolder(own, *this, log) && own->setPrivateKeyPem(key, log));
+            EXPECT_TRUE(CertificateHolder::appendNewCertHolder(own, *this, log));
+            EXPECT_TRUE(own->setPrivateKeyPem(key, log));
             repository().addCertificate(own, log);
             for (const TestCert* issuer = cert->issuer; issuer; issuer = issuer->issuer)
                 repository().addCertDer(Bytes(issuer->der()), log);

@@ -81,7 +81,8 @@ TEST(EnvelopedDataPeer, OpenSslOpensOurs) {
     }
     // OpenSSL doesn't take RC4 with the NULL that the standard gives it.
     Opener rc4;
-    EXPECT_TRUE(rc4.open(envelope("text", {_zvCrypt::kArc4, 56}, certs), certs) && str(rc4.content) == "text");
+    EXPECT_TRUE(rc4.open(envelope("text", {_zvCrypt::kArc4, 56}, certs), certs));
+    EXPECT_TRUE(str(rc4.content) == "text");
     EXPECT_EQ(envelope(kText, {}, Certs()), "");
     EXPECT_EQ(envelope(kText, {}, Certs({&recipient(), &TestCa::shared().ecLeaf()})), "");
     EXPECT_EQ(envelope(kText, {_zvCrypt::kTwofish}, certs), "");
@@ -109,9 +110,10 @@ TEST(EnvelopedDataPeer, WeOpenOpenSsls) {
         ASSERT_TRUE(opener.open(message, certs)) << opener.log.text();
         EXPECT_EQ(str(opener.content), kText);
         EXPECT_EQ(str(opener.certDer), recipient().der());
-        EXPECT_TRUE(opener.cms.unEnvelope1(*vault, opener.content, opener.certDer, log) &&
-                    str(opener.content) == kText);
-        EXPECT_TRUE(opener.cms.unEnvelope2("99", "Nobody", key, opener.content, log) && str(opener.content) == kText);
+        EXPECT_TRUE(opener.cms.unEnvelope1(*vault, opener.content, opener.certDer, log));
+        EXPECT_EQ(str(opener.content), kText);
+        EXPECT_TRUE(opener.cms.unEnvelope2("99", "Nobody", key, opener.content, log));
+        EXPECT_EQ(str(opener.content), kText);
         EXPECT_FALSE(opener.open(message, Certs()));
     }
     vault->decRefCount();

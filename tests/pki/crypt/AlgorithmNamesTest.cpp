@@ -212,7 +212,8 @@ TEST(AlgorithmNames, MacsAndSignaturesGoWithTheirHash) {
     constexpr int kSha256 = _zvHash::idSha256, kSha1 = _zvHash::idSha1;
     for (const char* name : {"hmac-sha256", "HmacSHA256"}) {
         const int mac = CryptDefs::macAlg_strToInt(name);
-        EXPECT_TRUE(CryptDefs::isMac(mac, kSha256, log) && !CryptDefs::isMac(mac, kSha1, log)) << name;
+        EXPECT_TRUE(CryptDefs::isMac(mac, kSha256, log)) << name;
+        EXPECT_FALSE(CryptDefs::isMac(mac, kSha1, log)) << name;
     }
     const struct {
         const char* name;

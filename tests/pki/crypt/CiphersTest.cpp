@@ -80,7 +80,8 @@ TEST(CryptCiphers, EmptyInput) {
     const TempDir dir;
     const Text in(dir.write("empty", "")), out(dir.path("out"));
     struct stat status;
-    EXPECT_TRUE(crypt->ZvEncryptFile(in, out, nullptr) && stat(out.getUtf8(), &status) == 0);
+    EXPECT_TRUE(crypt->ZvEncryptFile(in, out, nullptr));
+    EXPECT_EQ(stat(out.getUtf8(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0600u) << "as of any other file";
 #endif
     for (const string& in : {string(), padding})
@@ -184,7 +185,8 @@ TEST(CryptCiphers, RefusesWhatWouldBeUnsafe) {
     EXPECT_TRUE(out.isEmpty());
     set(crypt, "aes", "ctr");  // nothing tells afterwards that something was lost
     EXPECT_TRUE(crypt->DecryptStringENC("AAEC\r\nAwQF"_x, out));
-    EXPECT_FALSE(crypt->DecryptStringENC("AAECwQFBA"_x, out) || crypt->EncryptEncoded("AAECwQFBA"_x, out));
+    EXPECT_FALSE(crypt->DecryptStringENC("AAECwQFBA"_x, out));
+    EXPECT_FALSE(crypt->EncryptEncoded("AAECwQFBA"_x, out));
     EXPECT_FALSE(crypt->SetEncodedKey("AAECAwQFBgcICQoLDA0OD"_x, "base64"_x));
     EXPECT_EQ(crypt.encrypt("a"), "failed");
     EXPECT_NE(crypt.decrypt("a"), "failed") << "what was encrypted so is still read";
@@ -197,17 +199,21 @@ TEST(CryptCiphers, TextsAndObjectsStayOutOfTheLog) {
     crypt->put_Charset("windows-1252"_x);
     XString sealed, out;
     ASSERT_TRUE(crypt->EncryptStringENC("caf\xC3\xA9"_x, sealed));
-    EXPECT_FALSE(crypt.logged("caf") || crypt.logged("00010203"));
+    EXPECT_FALSE(crypt.logged("caf"));
+    EXPECT_FALSE(crypt.logged("00010203"));
     EXPECT_EQ(sealed.getUtf8(), toHex(crypt.encrypt("caf\xE9")));
     EXPECT_FALSE(crypt->EncryptStringENC("\xD0\x96"_x, out));
 
     Held<ClsSecureString> secure;
-    ASSERT_TRUE(crypt->DecryptSecureENC(sealed, *secure) && crypt->EncryptSecureENC(*secure, out));
+    ASSERT_TRUE(crypt->DecryptSecureENC(sealed, *secure));
+    ASSERT_TRUE(crypt->EncryptSecureENC(*secure, out));
     EXPECT_STREQ(out.getUtf8(), sealed.getUtf8());
     Held<ClsBinData> data;
     Held<ClsStringBuilder> text;
     text->m_str.appendUtf8("ab");
-    ASSERT_TRUE(crypt->EncryptSb(*text, *data) && crypt->DecryptSb(*data, *text) && crypt->DecryptBd(*data));
+    ASSERT_TRUE(crypt->EncryptSb(*text, *data));
+    ASSERT_TRUE(crypt->DecryptSb(*data, *text));
+    ASSERT_TRUE(crypt->DecryptBd(*data));
     EXPECT_STREQ(text->m_str.getUtf8(), "abab");
     crypt->put_CipherMode("gcm"_x);
     EXPECT_FALSE(crypt->DecryptBd(*data));
@@ -287,7 +293,8 @@ TEST(CryptPasswords, PbesAndMySqlAgreeWithThePeer) {
         crypt->put_PbesAlgorithm("des"_x);
         crypt->put_PbesPassword("password"_x);
         const string large = sample(200000), own = asFile(crypt, true, large);
-        EXPECT_TRUE(own == asStream(crypt, true, large, 5000) && asFile(crypt, false, own) == large);
+        EXPECT_TRUE(own == asStream(crypt, true, large, 5000));
+        EXPECT_EQ(asFile(crypt, false, own), large);
         crypt->put_PbesPassword("passwort"_x);
         EXPECT_EQ(crypt.decrypt(own) + asFile(crypt, false, own), "failedfailed");
         EXPECT_TRUE(crypt.logged("cause: The padding is wrong: the password"));
@@ -298,7 +305,8 @@ TEST(CryptPasswords, PbesAndMySqlAgreeWithThePeer) {
     crypt->put_Charset("utf-8"_x);
     XString hex, text;
     const Text password(string(16, 'a') + "b");
-    ASSERT_TRUE(crypt->MySqlAesEncrypt("text"_x, password, hex) && crypt->MySqlAesDecrypt(hex, password, text));
+    ASSERT_TRUE(crypt->MySqlAesEncrypt("text"_x, password, hex));
+    ASSERT_TRUE(crypt->MySqlAesDecrypt(hex, password, text));
     EXPECT_EQ(fromHex(hex.getUtf8()), openssl("enc -aes-128-ecb -K 03" + toHex(string(15, 'a')), "text"));
     EXPECT_STREQ(text.getUtf8(), "text");
     EXPECT_FALSE(crypt->MySqlAesDecrypt("xyz"_x, password, text));
@@ -327,10 +335,12 @@ TEST(CryptPasswords, AFileKeepsItsPlaceLinksAndRights) {
         EXPECT_TRUE(TempDir::read(path.getUtf8()) == plain);
     }
     struct stat status;
-    EXPECT_TRUE(lstat(link.getUtf8(), &status) == 0 && S_ISLNK(status.st_mode));
+    EXPECT_EQ(lstat(link.getUtf8(), &status), 0);
+    EXPECT_TRUE(S_ISLNK(status.st_mode));
     chmod(dir.dir().c_str(), 0700);
     const Text fresh(dir.path("new"));
-    EXPECT_TRUE(crypt->ZvEncryptFile(path, fresh, nullptr) && stat(fresh.getUtf8(), &status) == 0);
+    EXPECT_TRUE(crypt->ZvEncryptFile(path, fresh, nullptr));
+    EXPECT_EQ(stat(fresh.getUtf8(), &status), 0);
     const mode_t mask = umask(0);
     umask(mask);
     EXPECT_EQ(status.st_mode & 0777, 0666 & ~mask);
@@ -344,9 +354,10 @@ TEST(CryptPasswords, WhatTheCharsetLacksStillCounts) {
         Crypt crypt;
         crypt->put_Charset(Text(charset));
         XString a, b, c;
-        EXPECT_TRUE(crypt->GenEncodedSecretKey(password, "hex"_x, a) && crypt->SetMacKeyString(password) &&
-                    crypt->HmacStringENC("a"_x, b) &&
-                    crypt->Pbkdf2(password, Text(charset), "sha1"_x, ""_x, 1, 64, "hex"_x, c));
+        EXPECT_TRUE(crypt->GenEncodedSecretKey(password, "hex"_x, a));
+        EXPECT_TRUE(crypt->SetMacKeyString(password));
+        EXPECT_TRUE(crypt->HmacStringENC("a"_x, b));
+        EXPECT_TRUE(crypt->Pbkdf2(password, Text(charset), "sha1"_x, ""_x, 1, 64, "hex"_x, c));
         return string(a.getUtf8()) + b.getUtf8() + c.getUtf8();
     };
     EXPECT_EQ(keysUnder("ansi"), keysUnder("utf-8"));

@@ -29,8 +29,10 @@ TEST(CryptDigests, WholeInPiecesAndOfFiles) {
         ASSERT_TRUE(crypt->HashStringENC("abc"_x, whole));
         EXPECT_EQ(string(whole.getUtf8()).find(c.start), 0u);
         EXPECT_EQ(whole.getSizeUtf8(), 2 * c.size);
-        EXPECT_TRUE(crypt->HashMoreString("dropped"_x) && crypt->HashBeginString("a"_x) &&
-                    crypt->HashMoreBytes(Bytes("bc")) && crypt->HashFinalENC(other));
+        EXPECT_TRUE(crypt->HashMoreString("dropped"_x));
+        EXPECT_TRUE(crypt->HashBeginString("a"_x));
+        EXPECT_TRUE(crypt->HashMoreBytes(Bytes("bc")));
+        EXPECT_TRUE(crypt->HashFinalENC(other));
         EXPECT_STREQ(other.getUtf8(), whole.getUtf8());
         const bool ofFile = crypt->HashFileENC(path, other, nullptr);
         EXPECT_STREQ(other.getUtf8(), ofFile ? whole.getUtf8() : "");
@@ -40,7 +42,8 @@ TEST(CryptDigests, WholeInPiecesAndOfFiles) {
     crypt->put_SecretKey(Bytes(string(65, 'k')));
     EXPECT_FALSE(crypt->HashBytes(Bytes("abc"), out));
     crypt->put_HashAlgorithm("gost"_x);
-    EXPECT_FALSE(crypt->HashBytes(Bytes("abc"), out) || crypt->HashFinal(out));
+    EXPECT_FALSE(crypt->HashBytes(Bytes("abc"), out));
+    EXPECT_FALSE(crypt->HashFinal(out));
 }
 
 TEST(CryptDigests, MacsAndCrcs) {

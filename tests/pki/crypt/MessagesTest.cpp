@@ -40,15 +40,16 @@ TEST(CryptMessagesPeer, ThePeerVerifiesOurSignatures) {
     ASSERT_TRUE(crypt->CreateP7M(Text(path), Text(dir.path("p7m")), nullptr));
     EXPECT_EQ(openssl(kVerify, TempDir::read(dir.path("p7m"))), "content");
     XString hash, encoded;
-    ASSERT_TRUE(crypt->HashStringENC("content"_x, hash) &&
-                crypt->SignHashENC(hash, "sha256"_x, "hex"_x, encoded, nullptr));
+    ASSERT_TRUE(crypt->HashStringENC("content"_x, hash));
+    ASSERT_TRUE(crypt->SignHashENC(hash, "sha256"_x, "hex"_x, encoded, nullptr));
     EXPECT_EQ(openssl(detached, fromHex(encoded.getUtf8())), "content");
 
     Held<ClsBinData> data;
     data->m_data.appendStr("content");
     const Cert second(ec);
-    ASSERT_TRUE(second->SetPrivateKey(*Key(ec)) && crypt->OpaqueSignBd(*data, nullptr) &&
-                crypt->CoSign(*data, *second, *data));
+    ASSERT_TRUE(second->SetPrivateKey(*Key(ec)));
+    ASSERT_TRUE(crypt->OpaqueSignBd(*data, nullptr));
+    ASSERT_TRUE(crypt->CoSign(*data, *second, *data));
     EXPECT_EQ(openssl(kVerify, str(data->m_data)), "content");
     EXPECT_TRUE(crypt->OpaqueVerifyBd(*data));
     EXPECT_EQ(crypt->get_NumSignerCerts(), 2);
@@ -68,7 +69,9 @@ TEST(CryptMessagesPeer, KeysForPssAloneStayThat) {
     const Held<ClsPrivateKey> own;
     const Held<ClsCert> signer;
     XString pem;
-    ASSERT_TRUE(own->LoadPemFile(Text(key)) && own->GetPkcs8Pem(pem) && signer->LoadFromFile(Text(cert)));
+    ASSERT_TRUE(own->LoadPemFile(Text(key)));
+    ASSERT_TRUE(own->GetPkcs8Pem(pem));
+    ASSERT_TRUE(signer->LoadFromFile(Text(cert)));
     EXPECT_EQ(openssl("pkey", pem.getUtf8()), TempDir::read(key));
     Crypt crypt;
     DataBuffer signature, pfx;
@@ -77,7 +80,8 @@ TEST(CryptMessagesPeer, KeysForPssAloneStayThat) {
     crypt->put_HashAlgorithm("sha256"_x);
     ASSERT_TRUE(crypt->SignString("content"_x, signature, nullptr));
     EXPECT_EQ(openssl(kVerify + " -content " + data, str(signature)), "content");
-    ASSERT_TRUE(signer->SetPrivateKey(*own) && signer->ExportToPfxData("pw"_x, false, pfx));
+    ASSERT_TRUE(signer->SetPrivateKey(*own));
+    ASSERT_TRUE(signer->ExportToPfxData("pw"_x, false, pfx));
     EXPECT_NE(openssl("pkcs12 -nodes -nocerts -passin pass:pw", str(pfx)).find(TempDir::read(key)), string::npos);
 }
 
@@ -89,11 +93,13 @@ TEST(CryptMessagesPeer, WeVerifyThePeersSignatures) {
     crypt->put_EncodingMode("base64");
     XString text;
     DataBuffer content;
-    EXPECT_TRUE(crypt->OpaqueVerifyBytes(Bytes(pem), content) && crypt->OpaqueVerifyStringENC(Text(pem), text));
+    EXPECT_TRUE(crypt->OpaqueVerifyBytes(Bytes(pem), content));
+    EXPECT_TRUE(crypt->OpaqueVerifyStringENC(Text(pem), text));
     EXPECT_STREQ(text.getUtf8(), "content");
     EXPECT_EQ(derOf(crypt->GetLastCert()), signer.der());
     EXPECT_TRUE(Held<ClsCertChain>(crypt->GetSignerCertChain(0)).object);
-    EXPECT_TRUE(crypt->GetSignatureSigningTimeStr(0, text) && !text.isEmpty());
+    EXPECT_TRUE(crypt->GetSignatureSigningTimeStr(0, text));
+    EXPECT_FALSE(text.isEmpty());
 
     const TempDir dir;
     const Text out(dir.path("out"));
@@ -106,8 +112,10 @@ TEST(CryptMessagesPeer, WeVerifyThePeersSignatures) {
     EXPECT_FALSE(crypt->OpaqueVerifyBytes(Bytes(forged), content));
     EXPECT_TRUE(crypt.logged("cause: This isn't the content that was signed"));
     EXPECT_EQ(str(content), "Content");
-    EXPECT_FALSE(crypt->OpaqueVerifyString(Bytes(forged), text) || !text.isEmpty());
-    EXPECT_FALSE(crypt->VerifyP7M(forgedFile, out) || crypt->ReadFile(out, content));
+    EXPECT_FALSE(crypt->OpaqueVerifyString(Bytes(forged), text));
+    EXPECT_TRUE(text.isEmpty());
+    EXPECT_FALSE(crypt->VerifyP7M(forgedFile, out));
+    EXPECT_FALSE(crypt->ReadFile(out, content));
     crypt->put_UncommonOptions("CMS_ALWAYS_EXTRACT"_x);
     EXPECT_FALSE(crypt->VerifyP7M(forgedFile, out));
     EXPECT_EQ(TempDir::read(out.getUtf8()), "Content");
@@ -159,17 +167,19 @@ TEST(CryptMessagesPeer, EnvelopesOfFilesAndStreams) {
     const TempDir dir;
     Crypt crypt;
     crypt->put_CryptAlgorithm("pki"_x);
-    ASSERT_TRUE(crypt->SetEncryptCert(*Cert(recipient)) && crypt->SetDecryptCert2(*Cert(recipient), *Key(recipient)));
+    ASSERT_TRUE(crypt->SetEncryptCert(*Cert(recipient)));
+    ASSERT_TRUE(crypt->SetDecryptCert2(*Cert(recipient), *Key(recipient)));
     for (const size_t size : {0, 1, 16, 100, 64000, 200000}) {
         SCOPED_TRACE(size);
         const string content(size, 'c'), path = dir.write("content", content);
         for (const string& sealed : {asFile(crypt, true, content), asStream(crypt, true, content, 5000)}) {
             EXPECT_TRUE(openssl("cms -decrypt -binary -inform DER -inkey " + recipient.keyFile, sealed) == content);
-            EXPECT_TRUE(crypt.decrypt(sealed) == content && asFile(crypt, false, sealed) == content);
+            EXPECT_EQ(crypt.decrypt(sealed), content);
+            EXPECT_EQ(asFile(crypt, false, sealed), content);
             EXPECT_TRUE(asStream(crypt, false, sealed, 5000) == content);
         }
-        ASSERT_TRUE(crypt->ZvEncryptFile(Text(path), Text(path), nullptr) &&
-                    crypt->ZvDecryptFile(Text(path), Text(path), nullptr));
+        ASSERT_TRUE(crypt->ZvEncryptFile(Text(path), Text(path), nullptr));
+        ASSERT_TRUE(crypt->ZvDecryptFile(Text(path), Text(path), nullptr));
         EXPECT_TRUE(TempDir::read(path) == content);
     }
     const string sealed =

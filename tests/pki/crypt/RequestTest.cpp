@@ -87,7 +87,8 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
         pem, {"Subject: CN=a&b, C=US, OU=R&D_1*@\n",
               "DNS:a.test, IP Address:10.0.0.1, email:u@a.test, URI:urn:a, Registered ID:1.2.3.4, DirName:/CN=d"});
     XString names;
-    EXPECT_TRUE(csr->LoadCsrPem(Text(pem)) && csr->GetSubjectField("2.5.29.17"_x, names));
+    EXPECT_TRUE(csr->LoadCsrPem(Text(pem)));
+    EXPECT_TRUE(csr->GetSubjectField("2.5.29.17"_x, names));
     EXPECT_STREQ(names.getUtf8(), "a.test,10.0.0.1,u@a.test,urn:a,1.2.3.4");
 
     for (const auto& [type, value] : {std::pair{"ipaddress", "10.0.0"},
@@ -137,7 +138,8 @@ TEST(RequestPeer, ItsRequestKeepsWhatIsNotChanged) {
     EXPECT_FALSE(csr->LoadCsrPem(Text(key)));
     csr->get_CommonName(text);
     EXPECT_STREQ(text.getUtf8(), "a_b");
-    EXPECT_TRUE(csr->VerifyCsr() && csr->GetPublicKey(*Held<ClsPublicKey>()));
+    EXPECT_TRUE(csr->VerifyCsr());
+    EXPECT_TRUE(csr->GetPublicKey(*Held<ClsPublicKey>()));
     csr->AddSan("dnsName"_x, "c.test"_x);
     expectPeerReads(generate(csr, key), {":word", "Digital Signature", "  DNS:c.test\n"});
 

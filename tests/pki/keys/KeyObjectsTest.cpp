@@ -63,16 +63,20 @@ TEST(SlowPrivateKey, PeerReadsEveryForm) {
         ASSERT_TRUE(key.LoadPemFile(Text(shop.path("key.pem"))));
         const std::string expected = pkcs8Of(key);
         key.put_Pkcs8EncryptAlg(Text("AES256 "));
-        ASSERT_TRUE(key.SavePemFile(Text(shop.path("8.pem"))) && key.SavePkcs8PemFile(Text(shop.path("1.pem"))) &&
-                    key.SavePkcs1File(Text(shop.path("1.der"))) && key.SaveXmlFile(Text(shop.path("xml"))) &&
-                    key.SavePkcs8EncryptedPemFile(Text("пароль"), Text(shop.path("secret.pem"))));
+        ASSERT_TRUE(key.SavePemFile(Text(shop.path("8.pem"))));
+        ASSERT_TRUE(key.SavePkcs8PemFile(Text(shop.path("1.pem"))));
+        ASSERT_TRUE(key.SavePkcs1File(Text(shop.path("1.der"))));
+        ASSERT_TRUE(key.SaveXmlFile(Text(shop.path("xml"))));
+        ASSERT_TRUE(key.SavePkcs8EncryptedPemFile(Text("пароль"), Text(shop.path("secret.pem"))));
         for (const char* file : {"8.pem", "1.pem", "1.der", "secret.pem"})
             EXPECT_EQ(shop.run(kAsPkcs8 + std::string("-in ") + file), expected) << file;
         EXPECT_EQ(shop.run("cat 1.pem"), shop.run("cat 8.pem"));
         EXPECT_TRUE(has(shop.run("openssl asn1parse -in secret.pem"), "aes-256-cbc"));
         EXPECT_EQ(shop.run("stat -c %a 8.pem 1.der xml"), "600\n600\n600\n");
         Text jwk;
-        EXPECT_TRUE(again.LoadXmlFile(Text(shop.path("xml"))) && again.GetJwk(jwk) && again.LoadJwk(jwk));
+        EXPECT_TRUE(again.LoadXmlFile(Text(shop.path("xml"))));
+        EXPECT_TRUE(again.GetJwk(jwk));
+        EXPECT_TRUE(again.LoadJwk(jwk));
         EXPECT_EQ(pkcs8Of(again), expected);
 
         const Owned<ClsPublicKey> half(key.GetPublicKey());
@@ -86,7 +90,8 @@ TEST(PrivateKey, SavingKeepsTheModeOfAnExistingFileForPeer) {
     Workshop shop;
     shop.run("head -c 999 /dev/zero > key && chmod 640 key");
     ClsPrivateKey key;
-    ASSERT_TRUE(key.LoadPkcs8(Bytes(kEdPkcs8)) && key.SavePkcs8File(Text(shop.path("key"))));
+    ASSERT_TRUE(key.LoadPkcs8(Bytes(kEdPkcs8)));
+    ASSERT_TRUE(key.SavePkcs8File(Text(shop.path("key"))));
     EXPECT_EQ(shop.run("stat -c %a key"), "640\n");
     EXPECT_EQ(shop.file("key"), kEdPkcs8);
 }
@@ -117,7 +122,8 @@ TEST(PrivateKey, BareValuesAreNoPemXmlOrJwk) {
     } cases[] = {{32, "", "P-256"}, {32, "BITCOIN", "secp256k1"}, {48, "", "P-384"}, {66, "", "P-521"}};
     for (const auto& c : cases) {
         Text jwk;
-        ASSERT_TRUE(loadAny(key, '\1' + std::string(c.size - 1, '\x81'), c.password) && key.GetJwk(jwk));
+        ASSERT_TRUE(loadAny(key, '\1' + std::string(c.size - 1, '\x81'), c.password));
+        ASSERT_TRUE(key.GetJwk(jwk));
         EXPECT_TRUE(has(jwk.str(), c.curve));
     }
     ASSERT_TRUE(loadAny(key, kEdPkcs8));  // 48 bytes too
@@ -139,7 +145,8 @@ TEST(PrivateKey, Ed25519FromHex) {
 
     ClsPublicKey given;
     _zvPublicKey container;
-    ASSERT_TRUE(given.LoadEd25519(Text(kEdPublic)) && given.copyTo(container, key.mlog()));
+    ASSERT_TRUE(given.LoadEd25519(Text(kEdPublic)));
+    ASSERT_TRUE(given.copyTo(container, key.mlog()));
     EXPECT_TRUE(key.matchesPubKey(container, key.mlog()));
     ASSERT_TRUE(key.LoadEd25519(Text(kEdSeed), Text("ff" + kEdSeed)));
     EXPECT_FALSE(key.matchesPubKey(container, key.mlog()));
@@ -152,8 +159,11 @@ TEST(PublicKey, PointInEveryText) {
     ASSERT_TRUE(key.LoadEcdsa(Text("prime256v1"), Text(x), Text(y)));
     Text texts[6];
     Bytes expected;
-    ASSERT_TRUE(key.GetDer(true, expected) && key.GetPem(false, texts[0]) && key.GetXml(texts[1]) &&
-                key.GetJwk(texts[2]) && key.GetPkcs8ENC(Text("base64"), texts[3]));
+    ASSERT_TRUE(key.GetDer(true, expected));
+    ASSERT_TRUE(key.GetPem(false, texts[0]));
+    ASSERT_TRUE(key.GetXml(texts[1]));
+    ASSERT_TRUE(key.GetJwk(texts[2]));
+    ASSERT_TRUE(key.GetPkcs8ENC(Text("base64"), texts[3]));
     Bytes(fromHex("04" + x + y)).encodeDB("base64", texts[4].getUtf8Sb_rw());
     texts[5].appendUtf8("no-pty ecdsa-sha2-nistp256 ");
     Bytes(fromHex("00000013") + "ecdsa-sha2-nistp256" + fromHex("00000008") + "nistp256" +
@@ -161,7 +171,8 @@ TEST(PublicKey, PointInEveryText) {
         .encodeDB("base64", texts[5].getUtf8Sb_rw());
     for (const Text& text : texts) {
         Bytes der;
-        EXPECT_TRUE(key.LoadFromString(text) && key.GetDer(true, der)) << text.str();
+        EXPECT_TRUE(key.LoadFromString(text)) << text.str();
+        EXPECT_TRUE(key.GetDer(true, der)) << text.str();
         EXPECT_EQ(der.str(), expected.str());
     }
     EXPECT_FALSE(key.LoadFromString(Text(replaced(texts[5].str(), "nistp256", "nistp384"))));

@@ -74,8 +74,8 @@ TEST(Pem, ItemsAsEncodedText) {
     Text out;
     EXPECT_FALSE(pem.AddItem(Text("key"), Text("base64"), Text(kKeyBase64)));
     EXPECT_FALSE(pem.AddItem(Text("certificate"), Text("base64"), Text(kKeyBase64)));
-    ASSERT_TRUE(pem.AddItem(Text("publicKey"), Text("base64"), Text(kKeyBase64)) &&
-                pem.AddItem(Text("CSR"), Text("hex"), Text("616263")));
+    ASSERT_TRUE(pem.AddItem(Text("publicKey"), Text("base64"), Text(kKeyBase64)));
+    ASSERT_TRUE(pem.AddItem(Text("CSR"), Text("hex"), Text("616263")));
     ASSERT_TRUE(pem.GetEncodedItem(Text("csr"), Text(), Text("base64"), 0, out));
     EXPECT_EQ(out.str(), "YWJj");
     EXPECT_FALSE(pem.GetEncodedItem(Text("crl"), Text(), Text("hex"), 0, out));
@@ -109,7 +109,8 @@ TEST(SlowPemPeer, KeyWithItsChainBothWays) {
     EXPECT_EQ(shop.run("openssl x509 -in ours -passin pass:new -outform DER"), leaf.der());
 
     ClsPem other;
-    ASSERT_TRUE(other.AddCert(*Owned<ClsCert>(pem.GetCert(0)), false) && other.RemoveCert(0));
+    ASSERT_TRUE(other.AddCert(*Owned<ClsCert>(pem.GetCert(0)), false));
+    ASSERT_TRUE(other.RemoveCert(0));
     ASSERT_TRUE(other.AddPrivateKey2(*Owned<ClsPrivateKey>(pem.GetPrivateKey(0)),
                                      *Owned<ClsCertChain>(pem.getPrivateKeyChain(0, pem.mlog()))));
     EXPECT_EQ(countsOf(other), "10300");
@@ -124,12 +125,15 @@ TEST(SlowPemPeer, BundlesOfPkcs7) {
     ASSERT_TRUE(pem.LoadPem(Text(kKey + pemBlock("PKCS7", der)), Text(), nullptr));
     EXPECT_EQ(countsOf(pem), "10200");
     pem.put_AppendMode(true);
-    ASSERT_TRUE(pem.LoadP7b(Bytes(der), nullptr) && pem.GetEncodedItem(Text("cert"), Text(), Text("hex"), 2, out));
+    ASSERT_TRUE(pem.LoadP7b(Bytes(der), nullptr));
+    ASSERT_TRUE(pem.GetEncodedItem(Text("cert"), Text(), Text("hex"), 2, out));
     EXPECT_EQ(fromHex(out.str()), leaf.der());
     for (const char* label : {"PKCS7", "CERTIFICATE"}) {
         ClsPem other;
-        EXPECT_TRUE(other.LoadP7b(Bytes(pemBlock(label, der)), nullptr) && other.get_NumCerts() == 2);
-        EXPECT_TRUE(other.LoadPem(Text(pemBlock(label, der)), Text(), nullptr) && other.get_NumCerts() == 2);
+        EXPECT_TRUE(other.LoadP7b(Bytes(pemBlock(label, der)), nullptr));
+        EXPECT_EQ(other.get_NumCerts(), 2);
+        EXPECT_TRUE(other.LoadPem(Text(pemBlock(label, der)), Text(), nullptr));
+        EXPECT_EQ(other.get_NumCerts(), 2);
     }
     EXPECT_FALSE(pem.LoadP7b(Bytes(der.substr(0, der.size() - 20)), nullptr));
     EXPECT_FALSE(pem.LoadP7b(Bytes(leaf.der()), nullptr));
@@ -142,8 +146,8 @@ TEST(PemPeer, NamesBringNoBlocksOfTheirOwn) {
         "-subj '/O=a/CN=\n-----BEGIN X-----'");
     ClsPem pem;
     Text out;
-    ASSERT_TRUE(pem.LoadPemFile(Text(shop.path("cert")), Text(), nullptr) &&
-                pem.ToPemEx(true, false, false, false, Text(), Text(), out));
+    ASSERT_TRUE(pem.LoadPemFile(Text(shop.path("cert")), Text(), nullptr));
+    ASSERT_TRUE(pem.ToPemEx(true, false, false, false, Text(), Text(), out));
     EXPECT_TRUE(has(out.str(), "______BEGIN X_____")) << out.str();
     EXPECT_EQ(occurrences(out.str(), "-----BEGIN"), "1");
     EXPECT_FALSE(has(out.str(), "issuer="));
@@ -161,7 +165,8 @@ TEST(PemCoder, FirstBlockWithItsHeaderFields) {
     coder.get_EncapsulationBoundaryMsg(label);
     coder.get_EncryptAlgorithm(algorithm);
     coder.get_IV(iv);
-    EXPECT_TRUE(coder.isOpenSshEncrypted() && coder.getPemBody(body));
+    EXPECT_TRUE(coder.isOpenSshEncrypted());
+    EXPECT_TRUE(coder.getPemBody(body));
     EXPECT_EQ(label.str() + "|" + algorithm.str() + "|" + toHex(iv) + "|" + body.str(), "A B|DES-CBC|00ff|abc");
     for (const char* text : {"-----END A-----\n-----BEGIN", "-----END A-----\n-----BEGIN A-----\nYWJj",
                              "-----BEGIN A-----YWJj-----END A-----"})

@@ -8,7 +8,8 @@ namespace {
 
 TEST(Prng, ASeedIsNeverAllThereIs) {
     ClsPrng one, same, unseeded, otherUnseeded;
-    ASSERT_TRUE(one.AddEntropy(Text("616263"), Text("hex")) && same.AddEntropyBytes(Bytes("abc")));
+    ASSERT_TRUE(one.AddEntropy(Text("616263"), Text("hex")));
+    ASSERT_TRUE(same.AddEntropyBytes(Bytes("abc")));
     EXPECT_FALSE(unseeded.AddEntropyBytes(Bytes()));
     auto draw = [](ClsPrng& prng) {
         Text hex;
@@ -18,7 +19,9 @@ TEST(Prng, ASeedIsNeverAllThereIs) {
     EXPECT_NE(draw(one), draw(same));
     ClsPrng imported, alsoImported;
     Text entropy;
-    ASSERT_TRUE(one.ExportEntropy(entropy) && imported.ImportEntropy(entropy) && alsoImported.ImportEntropy(entropy));
+    ASSERT_TRUE(one.ExportEntropy(entropy));
+    ASSERT_TRUE(imported.ImportEntropy(entropy));
+    ASSERT_TRUE(alsoImported.ImportEntropy(entropy));
     EXPECT_NE(draw(imported), draw(alsoImported));
     EXPECT_NE(draw(unseeded), draw(otherUnseeded));
     Bytes bytes;
@@ -48,7 +51,9 @@ TEST(Prng, TextsKeepTheirRulesOrFail) {
         ASSERT_TRUE(prng.RandomPassword(6, true, true, Text("#é"), Text("012345678"), out));
         const std::string password = out.str();
         EXPECT_EQ(password.size(), 6u);
-        EXPECT_TRUE(has(password, "9") && has(password, "#") && out.is7bit()) << password;
+        EXPECT_TRUE(has(password, "9")) << password;
+        EXPECT_TRUE(has(password, "#")) << password;
+        EXPECT_TRUE(out.is7bit()) << password;
         EXPECT_EQ(password.find_first_of("012345678"), std::string::npos);
     }
     EXPECT_FALSE(prng.RandomPassword(8, true, false, Text(), Text("0123456789"), out));

@@ -36,7 +36,8 @@ auto pfxOf(const TestCert& cert) {
 
 auto certOf(const TestCert& cert, bool withKey = false) {
     auto object = owned(ClsCert::createNewCls());
-    EXPECT_TRUE(object->LoadFromBinary(Bytes(cert.der())) && (!withKey || object->SetPrivateKeyPem(X(cert.keyPem()))));
+    EXPECT_TRUE(object->LoadFromBinary(Bytes(cert.der())));
+    EXPECT_TRUE(!withKey || object->SetPrivateKeyPem(X(cert.keyPem())));
     return object;
 }
 
@@ -107,7 +108,8 @@ TEST(PfxObjectPeer, IsBuiltFromObjectsAndOpensInOpenSsl) {
     const string longPassword(40, 'p');
     for (const char* algorithm : {"", "PBE-SHA1-3DES", "pbes2"}) {
         pfx->put_AlgorithmId(X(algorithm));
-        ASSERT_TRUE(pfx->ToBinary(X(longPassword), file) && source->LoadPfxBytes(file, X(longPassword)));
+        ASSERT_TRUE(pfx->ToBinary(X(longPassword), file));
+        ASSERT_TRUE(source->LoadPfxBytes(file, X(longPassword)));
         EXPECT_EQ(openssl("pkcs12 -nodes -passin pass:" + longPassword, str(file)).find("failed"), string::npos);
     }
     for (const auto& [cipher, prf] : {std::pair{"aes256-gcm", "hmacWithSha256"}, {"aes256-cbc", "hmacWithSha265"}}) {
@@ -141,19 +143,22 @@ TEST(PfxObject, OpensFilesUnderACutPassword) {
 TEST(PfxObjectPeer, GoesToPemAndBack) {
     auto pfx = pfxOf(ca().rsaLeaf());
     XString pem, id, sameId, name;
-    ASSERT_TRUE(pfx->SetSafeBagAttr(true, 0, X("localKeyId"), X("0102"), X("hex")) &&
-                pfx->SetSafeBagAttr(true, 0, X("friendlyName"), X("Alice"), X()) &&
-                pfx->SetSafeBagAttr(false, 0, X("friendlyName"), X("Alice's"), X()) &&
-                pfx->GetSafeBagAttr(true, 0, X("localKeyId"), id));
+    ASSERT_TRUE(pfx->SetSafeBagAttr(true, 0, X("localKeyId"), X("0102"), X("hex")));
+    ASSERT_TRUE(pfx->SetSafeBagAttr(true, 0, X("friendlyName"), X("Alice"), X()));
+    ASSERT_TRUE(pfx->SetSafeBagAttr(false, 0, X("friendlyName"), X("Alice's"), X()));
+    ASSERT_TRUE(pfx->GetSafeBagAttr(true, 0, X("localKeyId"), id));
     EXPECT_FALSE(pfx->ToPemEx(true, false, false, true, X("aes265"), X("secret"), pem));
     ASSERT_TRUE(pfx->ToPemEx(true, false, false, true, X("aes128"), X("secret"), pem));
     EXPECT_EQ(openssl("pkey -passin pass:secret", pem.getUtf8()), ca().rsaLeaf().keyPem());
     ASSERT_TRUE(pfx->LoadPem(pem, X("secret"))) << lastErrorText(*pfx);
     EXPECT_EQ(pfx->get_NumCerts(), 1);
     EXPECT_EQ(pemOf(pfx->GetPrivateKey(0)), ca().rsaLeaf().keyPem());
-    EXPECT_TRUE(pfx->GetSafeBagAttr(true, 0, X("localKeyId"), sameId) && sameId.equalsX(id));
-    EXPECT_TRUE(pfx->GetSafeBagAttr(true, 0, X("friendlyName"), name) && name.equalsUtf8("Alice"));
-    EXPECT_TRUE(pfx->GetSafeBagAttr(false, 0, X("friendlyName"), name) && name.equalsUtf8("Alice's"));
+    EXPECT_TRUE(pfx->GetSafeBagAttr(true, 0, X("localKeyId"), sameId));
+    EXPECT_TRUE(sameId.equalsX(id));
+    EXPECT_TRUE(pfx->GetSafeBagAttr(true, 0, X("friendlyName"), name));
+    EXPECT_TRUE(name.equalsUtf8("Alice"));
+    EXPECT_TRUE(pfx->GetSafeBagAttr(false, 0, X("friendlyName"), name));
+    EXPECT_TRUE(name.equalsUtf8("Alice's"));
     EXPECT_FALSE(pfx->LoadPem(X(ca().root().pem()), X()));
     EXPECT_EQ(pfx->get_NumPrivateKeys(), 0);
 }
@@ -180,7 +185,8 @@ TEST(JavaKeyStore, TheDigestDecidesWhetherAFileLoads) {
     }
     XString key;
     EXPECT_FALSE(store->GetSecretKey(X(""), 0, X("hex"), key));
-    EXPECT_TRUE(store->GetSecretKey(X("пароль"), 0, X("hex"), key) && key.equalsUtf8("01020304"));
+    EXPECT_TRUE(store->GetSecretKey(X("пароль"), 0, X("hex"), key));
+    EXPECT_TRUE(key.equalsUtf8("01020304"));
 }
 
 TEST(JavaKeyStorePeer, KeysNeedTheirChainsAndTheirPasswords) {
@@ -189,8 +195,9 @@ TEST(JavaKeyStorePeer, KeysNeedTheirChainsAndTheirPasswords) {
     EXPECT_FALSE(store->AddPrivateKey(*alone, X(), X("pw")));
     EXPECT_NE(lastErrorText(*store).find("not completed to a root"), string::npos);
     auto vault = owned(ClsXmlCertVault::createNewCls());
-    ASSERT_TRUE(vault->AddCert(*certOf(ca().intermediate())) && vault->AddCert(*certOf(ca().root())) &&
-                store->UseCertVault(*vault));
+    ASSERT_TRUE(vault->AddCert(*certOf(ca().intermediate())));
+    ASSERT_TRUE(vault->AddCert(*certOf(ca().root())));
+    ASSERT_TRUE(store->UseCertVault(*vault));
     ASSERT_TRUE(store->AddPrivateKey(*alone, X("My='Key"), X("pw")));
 
     auto chain = owned(store->FindCertChain(X("MYKEY"), false));
@@ -198,14 +205,18 @@ TEST(JavaKeyStorePeer, KeysNeedTheirChainsAndTheirPasswords) {
     EXPECT_FALSE(owned(chain->GetCert(0))->HasPrivateKey());
     EXPECT_FALSE(store->FindCertChain(X("MYKEY"), true));
     EXPECT_FALSE(store->ChangePassword(0, X("other"), X("new")));
-    ASSERT_TRUE(store->ChangePassword(0, X(" pw "), X("new ")) && store->ChangePassword(0, X("new "), X(" ")));
+    ASSERT_TRUE(store->ChangePassword(0, X(" pw "), X("new ")));
+    ASSERT_TRUE(store->ChangePassword(0, X("new "), X(" ")));
     ASSERT_TRUE(store->ChangePassword(0, X(" "), X("new")));
     EXPECT_EQ(pemOf(store->GetPrivateKey(X("pw"), 0)), "none");
     EXPECT_EQ(pemOf(store->FindPrivateKey(X("new"), X("mykey"), true)), ca().ecLeaf().keyPem());
-    EXPECT_FALSE(store->RemoveEntry(3, 0) || store->RemoveEntry(2, 1) || store->SetAlias(2, 0, X(" ")));
+    EXPECT_FALSE(store->RemoveEntry(3, 0));
+    EXPECT_FALSE(store->RemoveEntry(2, 1));
+    EXPECT_FALSE(store->SetAlias(2, 0, X(" ")));
     EXPECT_FALSE(owned(store->ToPfx(X("pw"))));  // it would be empty
     EXPECT_TRUE(owned(store->ToPfx(X("new"))));
-    EXPECT_TRUE(store->RemoveEntry(2, 0) && store->get_NumPrivateKeys() == 0);
+    EXPECT_TRUE(store->RemoveEntry(2, 0));
+    EXPECT_EQ(store->get_NumPrivateKeys(), 0);
 }
 
 TEST(JavaKeyStorePeer, ConvertsToOtherContainers) {
@@ -220,10 +231,13 @@ TEST(JavaKeyStorePeer, ConvertsToOtherContainers) {
     EXPECT_EQ(pfx->get_NumPrivateKeys(), 1);
     EXPECT_EQ(pfx->get_NumCerts(), 5);
     XString alias, ofKey, ofCert, ofTrusted;
-    EXPECT_TRUE(store->GetPrivateKeyAlias(1, alias) && pfx->GetSafeBagAttr(true, 0, X("friendlyName"), ofKey) &&
-                pfx->GetSafeBagAttr(false, 0, X("friendlyName"), ofCert) &&
-                pfx->GetSafeBagAttr(false, 4, X("friendlyName"), ofTrusted));
-    EXPECT_TRUE(!alias.isEmpty() && ofKey.equalsX(alias) && ofCert.equalsX(alias)) << ofKey.getUtf8();
+    EXPECT_TRUE(store->GetPrivateKeyAlias(1, alias));
+    EXPECT_TRUE(pfx->GetSafeBagAttr(true, 0, X("friendlyName"), ofKey));
+    EXPECT_TRUE(pfx->GetSafeBagAttr(false, 0, X("friendlyName"), ofCert));
+    EXPECT_TRUE(pfx->GetSafeBagAttr(false, 4, X("friendlyName"), ofTrusted));
+    EXPECT_FALSE(alias.isEmpty()) << ofKey.getUtf8();
+    EXPECT_TRUE(ofKey.equalsX(alias)) << ofKey.getUtf8();
+    EXPECT_TRUE(ofCert.equalsX(alias)) << ofKey.getUtf8();
     EXPECT_STREQ(ofTrusted.getUtf8(), "stranger");
     const TempDir dir;
     ASSERT_TRUE(pfx->ToFile(X("storepass"), X(dir.path("pfx"))));
@@ -241,7 +255,8 @@ TEST(JavaKeyStorePeer, ConvertsToOtherContainers) {
         R"(]},{"kty":"oct","alg":"AES","k":"qqqqqqqqqqqqqqqqqqqqqg","kid":"quo\"te"}]})", false))
         << text.m_str.getUtf8();
     auto json = owned(ClsJsonObject::createNewCls());
-    ASSERT_TRUE(json->LoadSb(text) && store->LoadJwkSet(X("pw"), *json)) << lastErrorText(*store);
+    ASSERT_TRUE(json->LoadSb(text)) << lastErrorText(*store);
+    ASSERT_TRUE(store->LoadJwkSet(X("pw"), *json)) << lastErrorText(*store);
     EXPECT_EQ(pemOf(store->FindPrivateKey(X("pw"), X("localhost"), true)), ca().ecLeaf().keyPem());
     EXPECT_EQ(store->get_NumTrustedCerts() + store->get_NumSecretKeys(), 2);
     EXPECT_FALSE(json->Load(X(R"({"keys":[{"kty":"OKP"}]})")) && store->LoadJwkSet(X("pw"), *json));

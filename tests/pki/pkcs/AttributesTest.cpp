@@ -69,7 +69,8 @@ TEST(UnshroudedKey, CloneHasTheAttributes) {
     LogNull log;
     UnshroudedKey2 entry;
     EXPECT_FALSE(entry.generateLocalKeyId(log));
-    ASSERT_TRUE(entry.key.loadAnyDer(Bytes(kEdPkcs8), log) && entry.generateLocalKeyId(log));
+    ASSERT_TRUE(entry.key.loadAnyDer(Bytes(kEdPkcs8), log));
+    ASSERT_TRUE(entry.generateLocalKeyId(log));
     const std::unique_ptr<UnshroudedKey2> clone(entry.cloneUnshroudedKey());
     ASSERT_TRUE(entry.key.loadAnyDer(Bytes(kEdPkcs8), log));
     EXPECT_FALSE(entry.key.getBagAttrs().hasSafeBagAttrs());

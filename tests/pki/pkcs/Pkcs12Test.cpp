@@ -115,7 +115,8 @@ TEST(Pkcs12Peer, PasswordsInJson) {
     const string certs = partAt(authSafeOf(leaf().pfx("outer")), {0}),
                  key = partAt(authSafeOf(leaf().pfx("inner")), {1});
     const string file = withoutMac(certs + key);
-    EXPECT_TRUE(pfx.load(file, R"( {"integrity":"outer","privKeys":"inner"} )") && pfx.hasOwnKey(0));
+    EXPECT_TRUE(pfx.load(file, R"( {"integrity":"outer","privKeys":"inner"} )"));
+    EXPECT_TRUE(pfx.hasOwnKey(0));
     EXPECT_FALSE(pfx.load(file, R"({"integrity":"outer"})"));
     EXPECT_EQ(pfx.get_NumCerts(), 0);  // no part of it, which could be saved over the whole
     EXPECT_TRUE(pfx.load(file, R"({"integrity":"outer","skipPrivateKeys":"TRUE"})"));
@@ -137,7 +138,8 @@ TEST(Pkcs12Peer, AnEmptyPasswordAlsoOpensWhatHasNone) {
     const string macData =
         der(0x30, der(0x30, der(0x30, oid("1.3.14.3.2.26")) + der(0x04, str(digest))) + der(0x04, ""));
     const string file = der(0x30, contentOf(slice(plain)) + macData);
-    EXPECT_TRUE(pfx.load(file, "") && pfx.log.has("Retry with NULL password"));
+    EXPECT_TRUE(pfx.load(file, ""));
+    EXPECT_TRUE(pfx.log.has("Retry with NULL password"));
     EXPECT_FALSE(pfx.load(file, "x"));
 }
 
@@ -149,13 +151,15 @@ TEST(Pkcs12Peer, BagsOfOtherWriters) {
     ASSERT_TRUE(pfx.load(fileOfBags(certBag(leaf().der(), sameId + unknown) + certBag(second.der(), sameId) +
                                     keyBag(leaf(), sameId) + keyBag(second, sameId)),
                          ""));
-    EXPECT_TRUE(pfx.hasOwnKey(0) && pfx.hasOwnKey(1));
+    EXPECT_TRUE(pfx.hasOwnKey(0));
+    EXPECT_TRUE(pfx.hasOwnKey(1));
     EXPECT_EQ(pfx.log.json("authenticatedSafe.contentInfo[0].safeBag[0].attrs.localKeyId"), "16777216");
     EXPECT_NE(openssl("pkcs12 -nokeys -passin pass:", pfx.write("")).find("1.2.3: 6B 65 70 74"), string::npos);
 
     EXPECT_TRUE(pfx.load(fileOfBags(certBag("junk") + certBag(leaf().der())), ""));
     EXPECT_FALSE(pfx.load(fileOfBags(bag(kKeyBagOid, der(0x30, "")) + certBag(leaf().der())), ""));
-    EXPECT_TRUE(pfx.load(leaf().der(), "any") && pfx.get_NumCerts() == 1);
+    EXPECT_TRUE(pfx.load(leaf().der(), "any"));
+    EXPECT_EQ(pfx.get_NumCerts(), 1);
 
     const string endless =
         der(0x30, oid(kPkcs12TripleDesOid) + der(0x30, der(0x04, "saltsalt") + der(0x02, fromHex("7fffffff"))));

@@ -128,7 +128,8 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
     EXPECT_FALSE(card->Connect(Text("another reader"), Text("shared"), Text()));
     EXPECT_EQ(property(&ClsSCard::get_ScardError), "SCARD_E_UNKNOWN_READER");
     Owned<ClsSCard> holder(ClsSCard::createNewCls());
-    ASSERT_TRUE(holder->EstablishContext(Text()) && holder->Connect(Text(kReader), Text("Exclusive"), Text()));
+    ASSERT_TRUE(holder->EstablishContext(Text()));
+    ASSERT_TRUE(holder->Connect(Text(kReader), Text("Exclusive"), Text()));
     EXPECT_FALSE(card->Connect(Text(kReader), Text("shared"), Text()));
     holder.reset();
     ASSERT_TRUE(card->Connect(Text(kReader), Text("shared"), Text())) << lastErrorText(*card);

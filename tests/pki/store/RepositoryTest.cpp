@@ -26,7 +26,8 @@ Ref<Certificate> withKey(const UnsignedCert& order) {
     _zvPublicKey key;
     LogNull log;
     Ref<Certificate> cert = order.parse();
-    EXPECT_TRUE(key.loadEd25519(bytes, bytes) && cert->setPrivateKeyFromObj(key, log));
+    EXPECT_TRUE(key.loadEd25519(bytes, bytes));
+    EXPECT_TRUE(cert->setPrivateKeyFromObj(key, log));
     return cert;
 }
 
@@ -74,7 +75,8 @@ TEST_F(Repository, FindsByEveryKey) {
           certs.findByEmailAddr("two@x", log), certs.findBySubjectDN2(XString("Leaf"), log)})
         EXPECT_EQ(commonName(found), "Leaf");
     EXPECT_TRUE(certs.findCertificate("0001", "CA", nullptr, log));
-    EXPECT_FALSE(certs.findCertificate("AB", "other", nullptr, log) || certs.findBySubjectKeyId("", log));
+    EXPECT_FALSE(certs.findCertificate("AB", "other", nullptr, log));
+    EXPECT_FALSE(certs.findBySubjectKeyId("", log));
 }
 
 TEST_F(Repository, APrivateKeyArrivesLaterAndIsNeverHidden) {

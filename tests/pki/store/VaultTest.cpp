@@ -34,7 +34,8 @@ TEST(Vault, KeepsEveryCertificateOnceThroughItsXml) {
         EXPECT_TRUE(vault->importCertificate(cert.parse().get(), log));
     XString xml;
     vault->getXml(xml, log);
-    EXPECT_TRUE(loaded->loadXml(xml, log) && loaded->loadXml(xml, log));
+    EXPECT_TRUE(loaded->loadXml(xml, log));
+    EXPECT_TRUE(loaded->loadXml(xml, log));
     for (const std::string& broken : {"no vault"s, std::string(xml.getUtf8(), xml.getSizeUtf8() / 2)})
         EXPECT_FALSE(loaded->loadXml(XString(broken.c_str()), log));
 
@@ -61,7 +62,8 @@ TEST(Vault, KeepsEveryCertificateOnceThroughItsXml) {
 
     // What a load has left out of the document goes into it again.
     newVault()->getXml(xml, log);
-    EXPECT_TRUE(vault->loadXml(xml, log) && vault->importCertificate(first.parse().get(), log));
+    EXPECT_TRUE(vault->loadXml(xml, log));
+    EXPECT_TRUE(vault->importCertificate(first.parse().get(), log));
     vault->getXml(xml, log);
     EXPECT_TRUE(xml.containsSubstringUtf8("compressedDer"));
 
@@ -70,7 +72,8 @@ TEST(Vault, KeepsEveryCertificateOnceThroughItsXml) {
     EXPECT_FALSE(loaded->removeCertificate(*first.parse(), log));
     EXPECT_EQ(derOf(take(loaded->findBySubjectDN(" A&B <x> ", log)).get()), renewed.der());
     EXPECT_EQ(loaded->getNumEntries(), 2);
-    EXPECT_TRUE(loaded->getXml(xml, log) && vault->loadXml(xml, log));
+    EXPECT_TRUE(loaded->getXml(xml, log));
+    EXPECT_TRUE(vault->loadXml(xml, log));
     EXPECT_EQ(newVault()->loadXml(xml, log) ? loaded->getNumCerts() : 0, 2);
 }
 
@@ -82,7 +85,8 @@ TEST(VaultPeer, KeysAreStoredAsEverAndNeedTheMasterPassword) {
     vault->setMasterPassword("abc", log);
     EXPECT_TRUE(vault->importCertificate(cert.get(), log));
     XString pem(ca.root().keyPem().c_str()), xml;
-    EXPECT_TRUE(cert->setPrivateKeyPem(pem, log) && vault->importCertificate(cert.get(), log));
+    EXPECT_TRUE(cert->setPrivateKeyPem(pem, log));
+    EXPECT_TRUE(vault->importCertificate(cert.get(), log));
     vault->getXml(xml, log);
 
     ClsXml document;
@@ -100,7 +104,8 @@ TEST(VaultPeer, KeysAreStoredAsEverAndNeedTheMasterPassword) {
 
     DataBuffer key;
     EXPECT_TRUE(loaded->loadXml(xml, log));
-    EXPECT_FALSE(loaded->findPrivateKeyX509(cert->x509(), key, log) || !key.empty());
+    EXPECT_FALSE(loaded->findPrivateKeyX509(cert->x509(), key, log));
+    EXPECT_TRUE(key.empty());
     EXPECT_FALSE(take(loaded->getNthCert(0, log))->hasPrivateKey(log));
     loaded->setMasterPassword("abc", log);
     EXPECT_TRUE(take(loaded->getNthCert(0, log))->hasPrivateKey(log));

@@ -166,7 +166,8 @@ TEST_F(SlowPkcs11Peer, SignsXml) {
         Text xml;
         ASSERT_TRUE(generator.CreateXmlDSig(Text("<r/>"), xml)) << lastErrorText(generator);
         ClsXmlDSig verifier;
-        EXPECT_TRUE(verifier.LoadSignature(xml) && verifier.VerifySignature(true)) << lastErrorText(verifier);
+        EXPECT_TRUE(verifier.LoadSignature(xml)) << lastErrorText(verifier);
+        EXPECT_TRUE(verifier.VerifySignature(true)) << lastErrorText(verifier);
     }
 }
 
@@ -184,7 +185,8 @@ TEST_F(SlowPkcs11Peer, LogsInOnlyWithTheRightPin) {
                  {5, "pin:1234", true}};
     for (const auto& c : cases) {
         EXPECT_EQ(token->Login(c.userType, Text(c.pin)), c.ok) << c.pin;
-        EXPECT_FALSE(has(lastErrorText(*token), "pin:1234") || has(lastErrorText(*token), "567890"));
+        EXPECT_FALSE(has(lastErrorText(*token), "pin:1234"));
+        EXPECT_FALSE(has(lastErrorText(*token), "567890"));
         EXPECT_EQ(token->Logout(), c.ok) << c.pin;
     }
 }
@@ -216,7 +218,9 @@ TEST_F(SlowPkcs11Peer, ASecondObjectSharesTheLogin) {
     ASSERT_TRUE(token->Login(1, pin));
     Owned<ClsPkcs11> second(ClsPkcs11::createNewCls());
     second->put_SharedLibPath(Text(kModule));
-    ASSERT_TRUE(second->Initialize() && second->OpenSession(-1, false) && second->Login(1, pin));
+    ASSERT_TRUE(second->Initialize());
+    ASSERT_TRUE(second->OpenSession(-1, false));
+    ASSERT_TRUE(second->Login(1, pin));
     EXPECT_TRUE(second->FindCert(Text(), Text(), *cert));
     EXPECT_TRUE(second->CloseSession());
 }
@@ -290,10 +294,9 @@ TEST_F(SlowPkcs11Peer, SignsForTlsWhatAPeerWouldVerify) {
     for (const TlsSignatureScheme* scheme : {&TlsSignatureScheme::impliedBy(_zvPublicKey::kRsa),
                                              TlsSignatureScheme::find(0x0401), TlsSignatureScheme::find(0x0805)}) {
         DataBuffer digest, signature;
-        EXPECT_TRUE(scheme->digest(TlsBytes::ofText("data"), digest) &&
-                    credentials.sign(*scheme, digest, signature, log) &&
-                    scheme->verify(credentials.key(), digest, signature, log))
-            << scheme->code;
+        EXPECT_TRUE(scheme->digest(TlsBytes::ofText("data"), digest)) << scheme->code;
+        EXPECT_TRUE(credentials.sign(*scheme, digest, signature, log)) << scheme->code;
+        EXPECT_TRUE(scheme->verify(credentials.key(), digest, signature, log)) << scheme->code;
     }
     chain->decRefCount();
 }

@@ -98,7 +98,8 @@ TEST(CertificateFields, NumbersAndValidity) {
         UnsignedCert order;
         order.serial = serial;
         const auto cert = order.parse();
-        EXPECT_TRUE(cert->getSerialNumber(hex, log) && cert->getSerialDecimal(decimal));
+        EXPECT_TRUE(cert->getSerialNumber(hex, log));
+        EXPECT_TRUE(cert->getSerialDecimal(decimal));
         EXPECT_EQ(hex.getUtf8() + " "s + decimal.getUtf8(), expected);
         EXPECT_EQ(cert->getVersion(), 0);
     }
