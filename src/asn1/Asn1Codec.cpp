@@ -177,15 +177,14 @@ int Asn1::identifierOctets(unsigned char* out) const {
 
 // A short length that came in the long form gets it again, in a single octet.
 int Asn1::outputLength(unsigned int length, unsigned char* out) const {
-    if (length < 0x80 && !m_longForm) {
-        *out = static_cast<unsigned char>(length);
-        return 1;
+    if (length < 0x80 && m_longForm) {
+        out[0] = 0x81;
+        out[1] = static_cast<unsigned char>(length);
+        return 2;
     }
-    int octets = 1;
-    while (octets < 4 && length >> 8 * octets) ++octets;
-    *out = static_cast<unsigned char>(0x80 | octets);
-    for (int i = 1; i <= octets; ++i) out[i] = static_cast<unsigned char>(length >> 8 * (octets - i));
-    return 1 + octets;
+    const DerHeader header(0, length);
+    memcpy(out, header.bytes + 1, header.size - 1);  // without the identifier
+    return static_cast<int>(header.size) - 1;
 }
 
 // False when the tree is too deep.

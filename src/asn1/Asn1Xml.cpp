@@ -87,17 +87,21 @@ static Asn1* primitiveOf(const TreeNode& element, LogBase& log) {
     return content ? Asn1::newContextSpecificPrimitive(number, content) : nullptr;
 }
 
+// Null for what holds no elements, but octets or a text.
+static Asn1* newConstructed(const TreeNode& element) {
+    const char* tag = element.getTag();
+    if (!strcmp(tag, "sequence")) return Asn1::newSequence();
+    if (!strcmp(tag, "set")) return Asn1::newSet();
+    const char* constructed = element.attributeValue("constructed");
+    if (!constructed || strcmp(constructed, "1") != 0) return nullptr;
+    const auto number = static_cast<unsigned int>(zvIntValue(element.attributeValue("tag")));
+    if (!strcmp(tag, "contextSpecific")) return Asn1::newContextSpecificContructed(number);
+    return strcmp(tag, "universal") ? nullptr : Asn1::newUniversal(number, false, nullptr, 0);
+}
+
 // Null with tooDeep set fails the whole; null without it, only this element.
 static Asn1* convert(const TreeNode& element, int level, bool& tooDeep, LogBase& log) {
-    const char* tag = element.getTag();
-    const char* constructed = element.attributeValue("constructed");
-    const bool isTagged = constructed && !strcmp(constructed, "1");
-    const auto number = static_cast<unsigned int>(zvIntValue(element.attributeValue("tag")));
-    Asn1* node = !strcmp(tag, "sequence")                      ? Asn1::newSequence()
-                 : !strcmp(tag, "set")                         ? Asn1::newSet()
-                 : isTagged && !strcmp(tag, "contextSpecific") ? Asn1::newContextSpecificContructed(number)
-                 : isTagged && !strcmp(tag, "universal")       ? Asn1::newUniversal(number, false, nullptr, 0)
-                                                               : nullptr;
+    Asn1* node = newConstructed(element);
     if (!node) return primitiveOf(element, log);
     if (level > Asn1::kMostLevels) {
         tooDeep = true;

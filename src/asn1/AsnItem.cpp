@@ -1,5 +1,6 @@
 #include "asn1/AsnItem.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -210,7 +211,7 @@ const uint32_t* AsnItem::get_pu() {
         value = value << 7 | (m_octets[i] & 0x7Fu);
         if (m_octets[i] & 0x80) continue;
         if (at == 0 && m_tag == Asn1::kOid) {
-            arcs[at] = value < 40 ? 0 : value < 80 ? 1 : 2;
+            arcs[at] = std::min(value / 40, 2u);  // only below 2 may the second arc pass 39
             value -= 40 * arcs[at++];
         }
         arcs[at++] = value;
@@ -254,7 +255,9 @@ static bool readUtf8(const unsigned char* p, unsigned int n, uint16_t* units, un
             put(lead);
             continue;
         }
-        length = lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+        length = 2;
+        if (lead >= 0xE0) length = 3;
+        if (lead >= 0xF0) length = 4;
         if (lead >= 0xF8 || length > n - i) return false;
         uint32_t code = lead & (0x7Fu >> length);
         for (unsigned int j = 1; j < length; ++j) {

@@ -57,3 +57,16 @@ bool BerHeader::parseAsnHeader(const unsigned char* data, unsigned int n) {
     headerLength = at;
     return true;
 }
+
+DerHeader::DerHeader(unsigned char identifier, unsigned int length) {
+    constexpr unsigned int kLongForm = 0x80;  // with the number of octets that the length takes
+    bytes[size++] = identifier;
+    if (length < kLongForm) {
+        bytes[size++] = static_cast<unsigned char>(length);
+        return;
+    }
+    unsigned int octets = 1;
+    while (octets < sizeof length && length >> 8 * octets) ++octets;
+    bytes[size++] = static_cast<unsigned char>(kLongForm | octets);
+    while (octets-- > 0) bytes[size++] = static_cast<unsigned char>(length >> 8 * octets);
+}

@@ -2,7 +2,7 @@
 
 class LogBase;
 
-// Identifier and length of one element, as DER and BER write them.
+// Identifier and length of one element, as they are read from DER and BER.
 struct BerHeader {
     // From the beginning of the n octets that there are, one at least. False, with `error` set, when that is no header.
     bool parseAsnHeader(const unsigned char* data, unsigned int n);
@@ -20,4 +20,12 @@ struct BerHeader {
     unsigned int headerLength = 0;
     unsigned int contentLength = 0;  // may exceed what there is
     const char* error = nullptr;
+};
+
+// The same octets to write: the shortest form of the length, as DER wants it.
+struct DerHeader {
+    DerHeader(unsigned char identifier, unsigned int length);
+
+    unsigned char bytes[6];
+    unsigned int size = 0;
 };

@@ -7,6 +7,7 @@
 
 #include "asn1/Asn1.h"
 #include "asn1/AsnItem.h"
+#include "asn1/BerHeader.h"
 #include "asn1/DerReader.h"
 #include "asn1/Oid.h"
 #include "core/buffers/DataBuffer.h"
@@ -39,11 +40,8 @@ static constexpr unsigned int kMostBitOctets = 65534;
 bool Der::insertHeader(DataBuffer& out, unsigned int start, unsigned char identifier) {
     const unsigned int length = out.getSize() - start;
     if (length > kMostContent) return false;
-    unsigned char header[5] = {identifier};
-    unsigned int n = 1, octets = length < 0x80 ? 0 : length < 0x100 ? 1 : length < 0x10000 ? 2 : 3;
-    if (octets) header[n++] = static_cast<unsigned char>(0x80 | octets);
-    for (unsigned int i = octets ? octets : 1; i--;) header[n++] = static_cast<unsigned char>(length >> 8 * i);
-    return out.insertAt(start, header, n);
+    const DerHeader header(identifier, length);
+    return out.insertAt(start, header.bytes, header.size);
 }
 
 static bool appendBits(const AsnItem& item, DataBuffer& out) {

@@ -107,7 +107,10 @@ static bool chooseLabel(const char* oid, int mode, bool lowerCase, StringBuffer&
         label.append2("OID.", oid);
         return known != nullptr;
     }
-    label.append(mode == kShortTitle && isTitle ? "T" : lowerCase ? known->lowerCase : known->label);
+    if (mode == kShortTitle && isTitle)
+        label.append("T");
+    else
+        label.append(lowerCase ? known->lowerCase : known->label);
     return false;
 }
 

@@ -97,9 +97,10 @@ static bool appendArcs(const unsigned char* octets, unsigned int n, bool isFirst
     for (unsigned int i = 0; i < n && i < kAlwaysFits; ++i) value = value << 7 | (octets[i] & 0x7F);
     unsigned int less = 0;
     if (isFirst) {
-        const char root = n > 1 || value >= 80 ? '2' : value >= 40 ? '1' : '0';
-        less = 40 * static_cast<unsigned int>(root - '0');
-        if (!out.appendChar2(root, '.')) return false;
+        // The first two arcs are one number, 40 times the first plus the second. Only below 2 may the second pass 39.
+        const unsigned int root = n > 1 || value >= 80 ? 2 : static_cast<unsigned int>(value / 40);
+        less = 40 * root;
+        if (!out.appendChar2(static_cast<char>('0' + root), '.')) return false;
     }
     if (n > kAlwaysFits) return appendLongArc(octets, n, less, out);
     return out.appendInt64(static_cast<long long>(value - less));

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "asn1/Asn1Build.h"
+#include "asn1/BerHeader.h"
 #include "asn1/BerSlice.h"
 #include "core/log/LogNull.h"
 
@@ -12,19 +13,6 @@ namespace {
 
 constexpr uint64_t kLargest = UINT32_MAX - 1024;
 constexpr unsigned char kConstructedOctets = BerSlice::kOctetString | 0x20;
-
-struct Header {
-    Header(unsigned char identifier, unsigned int length) {
-        const unsigned int lengthOctets =
-            length < 0x80 ? 0 : 1 + (length > 0xFF) + (length > 0xFFFF) + (length > 0xFFFFFF);
-        bytes[size++] = identifier;
-        bytes[size++] = static_cast<unsigned char>(lengthOctets ? 0x80 | lengthOctets : length);
-        for (unsigned int i = lengthOctets; i-- > 0;) bytes[size++] = static_cast<unsigned char>(length >> 8 * i);
-    }
-
-    unsigned char bytes[6];
-    unsigned int size = 0;
-};
 
 bool encode(Asn1* node, DataBuffer& out) {
     LogNull silent;
@@ -41,7 +29,7 @@ bool DerFrame::reserve(uint64_t contentSize, DataBuffer& body) {
 
 DerFrame& DerFrame::wrap(unsigned char identifier) {
     const uint64_t length = uint64_t{m_head.getSize()} + m_body.getSize() + m_sizeBehind;
-    const Header header(identifier, static_cast<unsigned int>(length));
+    const DerHeader header(identifier, static_cast<unsigned int>(length));
     return check(length <= kLargest).prepend(header.bytes, header.size);
 }
 
@@ -59,13 +47,13 @@ bool DerFrame::splitIntoPieces() {
     unsigned int from = m_body.getSize();
     const unsigned int rest = from % pieceSize;
     const uint64_t total =
-        from + uint64_t{from / pieceSize} * Header(0, pieceSize).size + (rest ? Header(0, rest).size : 0);
+        from + uint64_t{from / pieceSize} * DerHeader(0, pieceSize).size + (rest ? DerHeader(0, rest).size : 0);
     if (total > kLargest || !m_body.ensureBuffer(static_cast<unsigned int>(total))) return false;
     m_body.setDataSize_CAUTION(static_cast<unsigned int>(total));
     unsigned char* const start = m_body.getData2();
     unsigned char* to = start + total;
     for (unsigned int n = rest ? rest : pieceSize; from > 0; n = pieceSize) {
-        const Header header(BerSlice::kOctetString, n);
+        const DerHeader header(BerSlice::kOctetString, n);
         from -= n;
         to -= n + header.size;
         memmove(to + header.size, start + from, n);
