@@ -220,9 +220,13 @@ bool ClsJws::createJws(Form form, StringBuffer& out) {
     StringBuffer payload;
     if (!appendEncoded(m_payload, payload) || !out.expectNumBytes(payload.getSize() + kRoomForRest)) return false;
     const unsigned int sizeBefore = out.getSize();
-    const bool ok = form == Form::kCompact     ? createJwsCompact(payload, out)
-                    : form == Form::kFlattened ? createJwsFlattened(payload, out)
-                                               : createJwsJson(payload, out);
+    bool ok;
+    if (form == Form::kCompact)
+        ok = createJwsCompact(payload, out);
+    else if (form == Form::kFlattened)
+        ok = createJwsFlattened(payload, out);
+    else
+        ok = createJwsJson(payload, out);
     if (!ok) out.rollback(sizeBefore);
     return ok;
 }
@@ -230,7 +234,8 @@ bool ClsJws::createJws(Form form, StringBuffer& out) {
 bool ClsJws::CreateJws(XString& out) {
     MethodCall call(*this, "Create");
     Form form = Form::kGeneral;
-    if (get_NumSignatures() == 1) form = m_preferCompact ? Form::kCompact : m_preferFlattened ? Form::kFlattened : form;
+    if (get_NumSignatures() == 1 && m_preferFlattened) form = Form::kFlattened;
+    if (get_NumSignatures() == 1 && m_preferCompact) form = Form::kCompact;
     return createJws(form, emptiedText(out));
 }
 

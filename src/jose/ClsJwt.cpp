@@ -52,10 +52,9 @@ const SignatureAlgorithm* algorithmOf(const StringBuffer& alg, bool isForSecret)
 
 // Some issuers write such names as the URIs of XML signatures.
 int hashNamedIn(const StringBuffer& alg) {
-    return alg.containsSubstring("sha256")   ? _zvHash::idSha256
-           : alg.containsSubstring("sha384") ? _zvHash::idSha384
-           : alg.containsSubstring("sha512") ? _zvHash::idSha512
-                                             : _zvHash::idNone;
+    if (alg.containsSubstring("sha256")) return _zvHash::idSha256;
+    if (alg.containsSubstring("sha384")) return _zvHash::idSha384;
+    return alg.containsSubstring("sha512") ? _zvHash::idSha512 : _zvHash::idNone;
 }
 
 bool refuseSecretAlg(const StringBuffer& alg, LogBase& log) {

@@ -66,6 +66,13 @@ const CbcAlgorithm* cbcFor(const StringBuffer& enc, const DataBuffer& key, LogBa
     return nullptr;
 }
 
+// 0 for what is no name of AES-GCM.
+unsigned int gcmKeySize(const StringBuffer& enc) {
+    if (enc.equals("A128GCM")) return 16;
+    if (enc.equals("A192GCM")) return 24;
+    return enc.equals("A256GCM") ? 32 : 0;
+}
+
 bool isAesKey(const DataBuffer& key, LogBase& log) {
     const unsigned int n = key.getSize();
     return n == 16 || n == 24 || n == 32 || failWith(log, "An AES key has 16, 24 or 32 bytes.");
@@ -87,12 +94,13 @@ class BoundedOutput : public _zvOutput {
 
 unsigned int JweContent::keySize(const StringBuffer& enc) {
     if (const CbcAlgorithm* cbc = findCbc(enc)) return 2 * cbc->half;
-    return enc.equals("A256GCM") ? 32 : enc.equals("A192GCM") ? 24 : 16;
+    const unsigned int size = gcmKeySize(enc);
+    return size ? size : 16;
 }
 
 bool JweContent::encrypt(const StringBuffer& enc, const DataBuffer& key, const DataBuffer& aad, const DataBuffer& plain,
                          LogBase& log) {
-    if (enc.equals("A128GCM") || enc.equals("A192GCM") || enc.equals("A256GCM")) {
+    if (gcmKeySize(enc)) {
         return isAesKey(key, log) && ZelvaneRand::randomBytes2(kGcmIvSize, iv, log) &&
                _zvCrypt::aesGcmEncrypt(key, iv, aad, plain, cipherText, tag, log);
     }

@@ -183,5 +183,5 @@ int Socket2::get_NumReceivedClientCerts() { return isTls() ? m_tlsChannel->get_N
 
 Certificate* Socket2::getReceivedClientCert(int index, LogBase& log) {
     ZelvaneX509* const received = isTls() ? m_tlsChannel->getReceivedClientCert(index, log) : nullptr;
-    return CertificateHolder::newCertFromX509_refcount1(received, log);
+    return CertificateHolder::newCertFromX509_refcount1(received);
 }

@@ -3,6 +3,7 @@
 #include "core/base/ClsBase.h"
 #include "core/codings/_clsEncode.h"
 #include "core/text/_zvCharset.h"
+#include "pki/token/ClsPkcs11.h"
 #include "publickey/rsa/rsa_key.h"
 
 class _zvPublicKey;
@@ -113,8 +114,6 @@ class ClsRsa : public _clsEncode, public ClsBase {
   private:
     class Call;  // how members take their input and hand out their result; in ClsRsaCall.h
     struct Blocks;
-    // What a token is to do with the bytes that it gets.
-    enum TokenPadding { kBare, kDigestInfo, kPss };
     static constexpr char kNoKey[] = "No RSA key has been imported.";
 
     bool takeKey(const _zvPublicKey& key, bool withPrivatePart, LogBase& log);
@@ -125,7 +124,7 @@ class ClsRsa : public _clsEncode, public ClsBase {
     bool bulkDecrypt(const Blocks& blocks, const DataBuffer& data, DataBuffer& out, LogBase& log) const;
     bool rsa_sign(int hashId, const DataBuffer& hash, DataBuffer& out, LogBase& log);
     bool hasSignatureKey(LogBase& log) const;
-    bool signOnToken(const DataBuffer& digest, int hashId, TokenPadding padding, DataBuffer& out, LogBase& log);
+    bool signOnToken(const DataBuffer& digest, int hashId, ClsPkcs11::Padding padding, DataBuffer& out, LogBase& log);
     bool decryptOnToken(const unsigned char* block, unsigned int n, DataBuffer& out, LogBase& log) const;  // appends
     bool verifyBytesInner(int hashId, const DataBuffer& data, const DataBuffer& signature, LogBase& log) const;
     bool verifyWithEitherPadding(int hashId, const DataBuffer& hash, const DataBuffer& signature, const char* retryWord,

@@ -24,10 +24,12 @@ bool ClsRsa::rsa_sign(int hashId, const DataBuffer& hash, DataBuffer& out, LogBa
         log.LogDataUint32("modulus_bitlen", m_key.get_ModulusBitLen());
         log.LogData("byteOrder", littleEndian ? "LittleEndian" : "BigEndian");
     }
-    const bool ok = m_signingCert
-                        ? signOnToken(hash, hashId, pss ? kPss : kDigestInfo, out, log)
-                        : Rsa2::padAndSignHash(hash.getData2(), hash.getSize(), pss ? Rsa2::kPss : Rsa2::kPkcs15,
-                                               hashId, m_pssSaltLen, m_key, kPrivateExponent, out, log);
+    bool ok;
+    if (m_signingCert)
+        ok = signOnToken(hash, hashId, pss ? ClsPkcs11::kPss : ClsPkcs11::kDigestInfo, out, log);
+    else
+        ok = Rsa2::padAndSignHash(hash.getData2(), hash.getSize(), pss ? Rsa2::kPss : Rsa2::kPkcs15, hashId,
+                                  m_pssSaltLen, m_key, kPrivateExponent, out, log);
     if (ok && littleEndian) out.reverseBytes();
     return ok;
 }
@@ -214,7 +216,7 @@ bool ClsRsa::openSslPadAndSign(const DataBuffer& data, DataBuffer& out, LogBase&
     if (!hasSignatureKey(log)) return false;
     log.LogDataUint32("modulusBitlen", m_key.get_ModulusBitLen());
     const bool ok =
-        m_signingCert ? signOnToken(data, _zvHash::idSha1, kBare, out, log)
+        m_signingCert ? signOnToken(data, _zvHash::idSha1, ClsPkcs11::kBare, out, log)
                       : Rsa2::openSslPadAndSignHash(data.getData2(), data.getSize(), m_key, kPrivateExponent, out, log);
     if (ok && m_littleEndian) {
         if (log.m_verboseLogging) log.LogInfo("Byte swapping to produce little-endian output.");

@@ -9,17 +9,16 @@
 #include "pki/token/ClsPkcs11.h"
 #include "pki/x509/Certificate.h"
 
-bool ClsRsa::signOnToken(const DataBuffer& digest, int hashId, TokenPadding padding, DataBuffer& out, LogBase& log) {
+bool ClsRsa::signOnToken(const DataBuffer& digest, int hashId, ClsPkcs11::Padding padding, DataBuffer& out,
+                         LogBase& log) {
     const ClsRef<Certificate> cert(static_cast<ClsCert*>(m_signingCert)->shareCertificate());
     if (!cert) return failWith(log, "No cert.");
-    const ClsPkcs11::Padding onToken = padding == kPss    ? ClsPkcs11::kPss
-                                       : padding == kBare ? ClsPkcs11::kBare
-                                                          : ClsPkcs11::kDigestInfo;
-    if (CardKey::serves(*cert, log)) return CardKey::sign(*cert, {onToken, hashId}, CardKey::kDer, digest, out, log);
-    if (SystemKeys::serves(*cert, log)) return SystemKeys::sign(*cert, {onToken, hashId}, digest, out, log);
+    const ClsPkcs11::Signing how{padding, hashId};
+    if (CardKey::serves(*cert, log)) return CardKey::sign(*cert, how, CardKey::kDer, digest, out, log);
+    if (SystemKeys::serves(*cert, log)) return SystemKeys::sign(*cert, how, digest, out, log);
     if (log.hasOption("NoPkcs11")) return false;
     LogContextExitor context(log, "rsa_pkcs11_sign");
-    return ClsPkcs11::signWithCert(*cert, {onToken, hashId}, digest, out, log);
+    return ClsPkcs11::signWithCert(*cert, how, digest, out, log);
 }
 
 bool ClsRsa::decryptOnToken(const unsigned char* block, unsigned int n, DataBuffer& out, LogBase& log) const {

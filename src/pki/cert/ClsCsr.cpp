@@ -63,7 +63,8 @@ BerSlice findByOid(const BerSlice& list, const char* oid) {
 bool putInto(const BerSlice& list, unsigned char identifier, const BerSlice& old, DataBuffer& der) {
     DataBuffer content;
     for (const BerSlice& part : list) {
-        if (!(old && part.data() == old.data() ? content.append(der) : part.appendTo(content))) return false;
+        const bool isOld = old && part.data() == old.data();
+        if (!(isOld ? content.append(der) : part.appendTo(content))) return false;
     }
     if (!old && !content.append(der)) return false;
     der.swapData(content);
@@ -196,9 +197,9 @@ bool ClsCsr::setField(const char* oid, const XString& value, const char* typeNam
     text.trim2();
     if (text.getSize() != 0) {
         const StringBuffer type(typeName);
-        const unsigned int tag = type.containsSubstringNoCase("IA5")         ? Asn1::kIa5String
-                                 : type.containsSubstringNoCase("Printable") ? Asn1::kPrintableString
-                                                                             : Asn1::kUtf8String;
+        unsigned int tag = Asn1::kUtf8String;
+        if (type.containsSubstringNoCase("Printable")) tag = Asn1::kPrintableString;
+        if (type.containsSubstringNoCase("IA5")) tag = Asn1::kIa5String;
         const bool converted =
             tag == Asn1::kUtf8String ? text.setString(value.getUtf8()) : Asn1::utf8_to_ia5(value.getUtf8(), text);
         if (!converted ||
@@ -389,7 +390,9 @@ bool ClsCsr::verify() {
     const bool isRsa = algorithm.beginsWith("1.2.840.113549.1.1."), isEd25519 = algorithm.equals(X509Oids::kEd25519);
     if (!isRsa && !isEd25519 && !algorithm.beginsWith("1.2.840.10045.4."))
         return failWith(m_log, "Public key is not RSA, ECDSA or Ed25519.");
-    const char* name = isRsa ? "RSA" : isEd25519 ? "Ed25519" : "ECDSA";
+    const char* name = "ECDSA";
+    if (isRsa) name = "RSA";
+    if (isEd25519) name = "Ed25519";
     auto say = [name](const char* format) {
         StringBuffer message;
         message.append_s(format, name);

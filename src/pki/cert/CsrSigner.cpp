@@ -33,10 +33,7 @@ bool CsrSigner::takesHash(int hashId, LogBase& log) {
 }
 
 CsrSigner::CsrSigner(const _zvPublicKey& privateKey, int hashId, bool usePss, int mgfHashId)
-    : m_key(privateKey),
-      m_hashId(hashId),
-      m_mgfHashId(mgfHashId),
-      m_usePss(usePss && privateKey.isRsa()) {}
+    : m_key(privateKey), m_hashId(hashId), m_mgfHashId(mgfHashId), m_usePss(usePss && privateKey.isRsa()) {}
 
 // All that a key of 2,048 bits has room for beside SHA-256, or what this one has.
 int CsrSigner::saltLength() const {
@@ -58,20 +55,16 @@ Asn1* CsrSigner::publicKeyInfo(LogBase& log) const {
 }
 
 Asn1* CsrSigner::signatureAlgorithm() const {
-    constexpr char kMgf1[] = "1.2.840.113549.1.1.8";
-    const auto bare = [](const char* oid) { return sequenceOf({Asn1::newOid(oid)}); };
-    const auto hashOid = [&bare](int hashId) {
-        StringBuffer oid;
-        return AlgorithmIdentifier::getHashAlgorithmOid(hashId, oid) ? bare(oid.getString()) : nullptr;
-    };
-    if (m_key.isEd25519()) return bare(X509Oids::kEd25519);
-    const char* const oid = SignatureOids::of(m_key.getKeyType(), m_hashId);
-    if (m_key.isEcc()) return bare(oid);
-    if (!m_usePss) return sequenceOf({Asn1::newOid(oid), Asn1::newNull()});
-    return sequenceOf({Asn1::newOid(X509Oids::kRsaPss),
-                       sequenceOf({taggedOf(0, {hashOid(m_hashId)}),
-                                   taggedOf(1, {sequenceOf({Asn1::newOid(kMgf1), hashOid(m_mgfHashId)})}),
-                                   taggedOf(2, {Asn1::newInteger(saltLength())})})});
+    if (m_key.isEd25519()) return sequenceOf({Asn1::newOid(X509Oids::kEd25519)});
+    if (m_usePss) {
+        StringBuffer hashOid, maskHashOid;
+        if (!AlgorithmIdentifier::getHashAlgorithmOid(m_hashId, hashOid) ||
+            !AlgorithmIdentifier::getHashAlgorithmOid(m_mgfHashId, maskHashOid))
+            return nullptr;
+        return AlgorithmIdentifier::generateRsaPssAsn(hashOid.getString(), maskHashOid.getString(), saltLength());
+    }
+    Asn1* const oid = Asn1::newOid(SignatureOids::of(m_key.getKeyType(), m_hashId));
+    return m_key.isEcc() ? sequenceOf({oid}) : sequenceOf({oid, Asn1::newNull()});
 }
 
 bool CsrSigner::sign(const DataBuffer& requestInfo, DataBuffer& signature, LogBase& log) const {

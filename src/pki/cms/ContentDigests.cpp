@@ -50,7 +50,9 @@ bool ContentDigests::areOfSignedAttributes() const {
     const unsigned char *p = m_beginning, *const last = m_beginning + sizeof m_beginning - sizeof kPkcs9;
     for (const unsigned char identifier : {BerSlice::kSet, BerSlice::kSequence, BerSlice::kOid}) {
         if (*p != identifier) return false;
-        p += p[1] < 0x80 ? 2 : 2 + (p[1] & 0x7F);
+        const unsigned char length = p[1];
+        p += 2;
+        if (length & 0x80) p += length & 0x7F;  // the octets of a length in the long form
         if (p > last) return false;
     }
     return !memcmp(p, kPkcs9, sizeof kPkcs9);

@@ -93,8 +93,9 @@ bool collectCertificates(const ExtPtrArray& signers, const Pkcs7::Signing& how, 
             log.LogInfo(isSelfIssued ? "This is a self-signed certificate..." : "Not embedding certificate chain..");
             withChains = false;  // for the signers that follow, too
         }
-        ok &= withChains ? set.addChain(*signer, how.includeRoot, "Failed to build certificate chain")
-                         : set.add(signer->x509());
+        const bool added = withChains ? set.addChain(*signer, how.includeRoot, "Failed to build certificate chain")
+                                      : set.add(signer->x509());
+        if (!added) ok = false;
     }
     for (int i = 0; i < options.m_ocspCerts.getSize(); ++i) {
         const auto* responder = static_cast<const ZelvaneX509*>(options.m_ocspCerts.elementAt(i));

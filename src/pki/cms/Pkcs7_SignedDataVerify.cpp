@@ -32,32 +32,25 @@ constexpr char kUnknownHash[] = "A signature has a hash algorithm that isn't kno
 struct SignatureHash {
     int id;
     const char* name;
-    const char* computing;
-    const char* mismatch;
     bool stampsTime;  // a time stamp with this hash may stand for the data
 
     static const SignatureHash* byOid(const StringBuffer& oid);
+    // "Computing SHA256 message digest."
+    StringBuffer sentence(const char* before, const char* after) const {
+        StringBuffer upper(name), out;
+        upper.toUpperCase();
+        out.append3(before, upper.getString(), after);
+        return out;
+    }
 };
 
 constexpr SignatureHash kHashes[] = {
-    {_zvHash::idSha1, "sha1", "Computing SHA1 message digest.", "SHA1 message digest does not match.", true},
-    {_zvHash::idMd5, "md5", "Computing MD5 message digest.", "MD5 message digest does not match.", false},
-    {_zvHash::idMd2, "md2", "Computing MD2 message digest.", "MD2 message digest does not match.", false},
-    {_zvHash::idSha256, "sha256", "Computing SHA256 message digest.", "SHA256 message digest does not match.", true},
-    {_zvHash::idSha384, "sha384", "Computing SHA384 message digest.", "SHA384 message digest does not match.", true},
-    {_zvHash::idSha512, "sha512", "Computing SHA512 message digest.", "SHA512 message digest does not match.", true},
-    {_zvHash::idSha224, "sha224", "Computing SHA224 message digest.", "SHA224 message digest does not match.", true},
-    {_zvHash::idSha3_224, "sha3-224", "Computing SHA3-224 message digest.", "SHA3-224 message digest does not match.",
-     true},
-    {_zvHash::idSha3_256, "sha3-256", "Computing SHA3-256 message digest.", "SHA3-256 message digest does not match.",
-     true},
-    {_zvHash::idSha3_384, "sha3-384", "Computing SHA3-384 message digest.", "SHA3-384 message digest does not match.",
-     true},
-    {_zvHash::idSha3_512, "sha3-512", "Computing SHA3-512 message digest.", "SHA3-512 message digest does not match.",
-     true},
-    {_zvHash::idRipemd160, "ripemd160", "Computing RIPEMD160 message digest.",
-     "RIPEMD160 message digest does not match.", false},
-};
+    {_zvHash::idSha1, "sha1", true},         {_zvHash::idMd5, "md5", false},
+    {_zvHash::idMd2, "md2", false},          {_zvHash::idSha256, "sha256", true},
+    {_zvHash::idSha384, "sha384", true},     {_zvHash::idSha512, "sha512", true},
+    {_zvHash::idSha224, "sha224", true},     {_zvHash::idSha3_224, "sha3-224", true},
+    {_zvHash::idSha3_256, "sha3-256", true}, {_zvHash::idSha3_384, "sha3-384", true},
+    {_zvHash::idSha3_512, "sha3-512", true}, {_zvHash::idRipemd160, "ripemd160", false}};
 
 const SignatureHash* SignatureHash::byOid(const StringBuffer& oid) {
     // Some signers name sha1WithRSAEncryption where they mean the hash.
@@ -108,11 +101,10 @@ struct SignatureCheck {
             key.isDsa()
                 ? _zvDsa::verify_hash(signature, n, digest, digestSize, *key.getDsaKey_careful(), valid, log)
                 : key.getEccKey_careful()->eccVerifyHash(signature, n, false, digest, digestSize, valid, log, 0);
+        const char* outcome = valid ? "%s signature verified." : "%s signature is invalid.";
+        if (!checked) outcome = "Failed to verify %s signature.";
         StringBuffer message;
-        message.append_s(!checked ? "Failed to verify %s signature."
-                         : valid  ? "%s signature verified."
-                                  : "%s signature is invalid.",
-                         key.isDsa() ? "DSA" : "ECC");
+        message.append_s(outcome, key.isDsa() ? "DSA" : "ECC");
         if (!signer.m_signedAttrs) message.appendChar('.');
         if (!checked || !valid) return failWith(log, message.getString());
         log.LogInfo(message.getString());
@@ -216,7 +208,9 @@ bool Pkcs7_SignedData::Verifier::verify(_zvDataSource& data) {
     if (!chooseDigests() || !digestContent(data)) return false;
 
     bool digestsMatch = true;
-    for (int i = 0; i < m_message.numSigners(); ++i) digestsMatch &= digestMatches(*m_message.signerAt(i));
+    for (int i = 0; i < m_message.numSigners(); ++i) {
+        if (!digestMatches(*m_message.signerAt(i))) digestsMatch = false;
+    }
     if (!digestsMatch)
         fail(m_message.m_isDetached && m_digests.numBytes() == 0
                  ? "The signature is a detached one, which needs the content that was signed."
@@ -245,7 +239,7 @@ void Pkcs7_SignedData::Verifier::fail(const char* cause) {
 
 void Pkcs7_SignedData::Verifier::choose(const SignatureHash& hash) {
     if (!m_digests.choose(hash.id)) return;
-    m_log.LogInfo(hash.computing);
+    m_log.LogInfo(hash.sentence("Computing ", " message digest.").getString());
     m_report.put("digestAlgorithms[]", hash.name);
 }
 
@@ -300,7 +294,7 @@ bool Pkcs7_SignedData::Verifier::digestMatches(const SignerInfo& signer) const {
     if (m_digests.equals(hash.id, signer.m_messageDigest) || isTimestampOfData(signer, hash)) return true;
     m_log.LogDataHex("computedHash", m_digests.digest(hash.id), _zvHash::hashLen(hash.id));
     m_log.LogDataHexDb("receivedHash", signer.m_messageDigest);
-    return failWith(m_log, hash.mismatch);
+    return failWith(m_log, hash.sentence("", " message digest does not match.").getString());
 }
 
 // The signer has signed a TSTInfo, and that one names the data.
@@ -435,8 +429,9 @@ bool Pkcs7_SignedData::processUnsignedAttributes(const SignerInfo& signer, const
         if (!attribute) continue;
         const JsonReport place = report.below("unauthAttr").belowOid(attribute.oid);
         reportUnsignedAttribute(attribute, place);
-        if (attribute.oid.equals(CmsOid::kTimestampToken) && m_reportPath.equals(kReportPath))
-            stampsHold &= validateTimestampToken(attribute.values.first(), signer, place, options, repository, log);
+        if (!attribute.oid.equals(CmsOid::kTimestampToken) || !m_reportPath.equals(kReportPath)) continue;
+        if (!validateTimestampToken(attribute.values.first(), signer, place, options, repository, log))
+            stampsHold = false;
     }
     return stampsHold;
 }

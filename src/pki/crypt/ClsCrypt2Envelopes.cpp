@@ -189,9 +189,12 @@ bool ClsCrypt2::decryptPki(Pkcs7& message, const DataBuffer& in, DataBuffer& out
         return failWith(m_log, "Not PKCS7 DER");
     // Callers rely on getting the content of a signature here. It is not verified.
     if (message.getType() == Pkcs7::kSignedData) return message.takeOriginalData(out);
-    const bool opened = !cert ? openWithRepository(message, in, *repository, out)
-                        : key.empty()
-                            ? SystemMessages::decrypt(message, in, *repository, cert, out, m_lastDecryptCert, m_log)
-                            : openWithCert(message, *cert, key, out);
+    bool opened;
+    if (!cert)
+        opened = openWithRepository(message, in, *repository, out);
+    else if (key.empty())
+        opened = SystemMessages::decrypt(message, in, *repository, cert, out, m_lastDecryptCert, m_log);
+    else
+        opened = openWithCert(message, *cert, key, out);
     return opened || failWith(m_log, "Failed to unenvelope PKCS7 message");
 }

@@ -152,12 +152,14 @@ _zvCrypt* ClsCrypt2::newPbesCipher(const DataBuffer* ending, _zvSymSettings& set
     const int cipher = named < 0 ? int{_zvCrypt::kAes} : named;
     settings.m_keyLength = get_KeyLength();
     if (encrypt && !checkPbesToEncrypt(cipher, settings)) return nullptr;
-    std::unique_ptr<_zvCrypt> made(isPbes1
-                                       ? Pkcs5::newPbes1Cipher(password, hashName.getString(), cipher, m_salt,
-                                                               m_iterationCount, ending, settings, m_log)
-                                       : Pkcs5::newPbes2Cipher(password, hashName.getString(), cipher, get_KeyLength(),
-                                                               get_Rc2EffectiveKeyLength(), m_salt, m_iterationCount,
-                                                               m_symSettings.m_iv, ending, settings, m_log));
+    std::unique_ptr<_zvCrypt> made;
+    if (isPbes1)
+        made.reset(Pkcs5::newPbes1Cipher(password, hashName.getString(), cipher, m_salt, m_iterationCount, ending,
+                                         settings, m_log));
+    else
+        made.reset(Pkcs5::newPbes2Cipher(password, hashName.getString(), cipher, get_KeyLength(),
+                                         get_Rc2EffectiveKeyLength(), m_salt, m_iterationCount, m_symSettings.m_iv,
+                                         ending, settings, m_log));
     const bool isPadded = made && !encrypt && !ending->empty() && made->endsWithPadding(settings);
     if (!isPadded || made->paddingBehind(settings, *ending) > 0) return made.release();
     m_log.LogError("The padding is wrong: the password or a setting is another one, or the data are damaged.");

@@ -38,10 +38,10 @@ void ClsJavaKeyStore::removeAllEntries() {
 }
 
 bool ClsJavaKeyStore::keep(JksEntry* entry) {
-    ExtPtrArray& list = entry->tag() == JksEntry::kTrustedCert  ? m_trustedCerts
-                        : entry->tag() == JksEntry::kPrivateKey ? m_privateKeys
-                                                                : m_secretKeys;
-    if (list.appendObject(entry)) return true;
+    ExtPtrArray* list = &m_secretKeys;
+    if (entry->tag() == JksEntry::kTrustedCert) list = &m_trustedCerts;
+    if (entry->tag() == JksEntry::kPrivateKey) list = &m_privateKeys;
+    if (list->appendObject(entry)) return true;
     ZelvaneObject::deleteObject(entry);
     return false;
 }
@@ -166,12 +166,20 @@ bool ClsJavaKeyStore::GetSecretKeyAlias(int index, XString& out) {
 
 // ---- Changing ----
 
+// What callers name the lists by. In files the numbers are the other way round.
+enum EntryType { kCertificates = 1, kPrivateKeys = 2 };
+
 // Null, with a line in the log, unless it has that entry.
 ExtPtrArray* ClsJavaKeyStore::listToChange(int entryType, int index) {
-    ExtPtrArray* list = entryType == 1 ? &m_trustedCerts : entryType == 2 ? &m_privateKeys : nullptr;
-    if (list && list->elementAt(index)) return list;
-    m_log.LogError(list ? "There is no such entry." : "The entry type is 1 for a certificate and 2 for a private key.");
-    m_log.LogDataLong(list ? "indexOutOfRange" : "invalidEntryType", list ? index : entryType);
+    if (entryType != kCertificates && entryType != kPrivateKeys) {
+        m_log.LogError("The entry type is 1 for a certificate and 2 for a private key.");
+        m_log.LogDataLong("invalidEntryType", entryType);
+        return nullptr;
+    }
+    ExtPtrArray& list = entryType == kCertificates ? m_trustedCerts : m_privateKeys;
+    if (list.elementAt(index)) return &list;
+    m_log.LogError("There is no such entry.");
+    m_log.LogDataLong("indexOutOfRange", index);
     return nullptr;
 }
 
@@ -199,7 +207,7 @@ bool ClsJavaKeyStore::ChangePassword(int index, const XString& oldPassword, cons
     MethodCall call(*this, "ChangePassword");
     if (secret(oldPassword).isEmpty() || secret(newPassword).isEmpty())
         return call.ends(failWith(m_log, "Password cannot be the empty string."));
-    if (!listToChange(2, index)) return call.ends(false);
+    if (!listToChange(kPrivateKeys, index)) return call.ends(false);
     // Earlier versions dropped the blanks around passwords here.
     XBurnAfterUsing trimmed;
     trimmed.copyFromX(oldPassword);

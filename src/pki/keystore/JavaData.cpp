@@ -8,7 +8,7 @@
 namespace {
 
 constexpr unsigned int kLongestText = 0xFFFF;
-constexpr unsigned int kPairSize = 6;
+constexpr unsigned int kPairSize = 6;  // Java writes a character above U+FFFF as two of three bytes each
 
 bool isSurrogatePair(const unsigned char* p) {
     return p[0] == 0xED && (p[1] & 0xF0) == 0xA0 && p[3] == 0xED && (p[4] & 0xF0) == 0xB0;
@@ -35,9 +35,13 @@ bool JavaData::parseUtf8(const DataBuffer& data, unsigned int& pos, StringBuffer
     }
     for (const unsigned int end = pos + length; pos < end;) {
         const unsigned char* p = data.getData2() + pos;
-        const bool isPair = end - pos >= kPairSize && isSurrogatePair(p);
-        if (!(isPair ? appendJoinedPair(p, out) : out.appendUChar(*p))) return false;
-        pos += isPair ? kPairSize : 1;
+        if (end - pos >= kPairSize && isSurrogatePair(p)) {
+            if (!appendJoinedPair(p, out)) return false;
+            pos += kPairSize;
+        } else {
+            if (!out.appendUChar(*p)) return false;
+            ++pos;
+        }
     }
     return true;
 }

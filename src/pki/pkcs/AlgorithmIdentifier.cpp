@@ -57,8 +57,8 @@ int AlgorithmIdentifier::heapUsage() {
 bool AlgorithmIdentifier::fillAlgorithmIdentifier(int cipher, int keyBits, LogBase& log) {
     switch (cipher) {
         case _zvCrypt::kAes:
-            m_keyBits = keyBits <= 128 ? 128 : keyBits <= 192 ? 192 : 256;
-            m_oid.setString(keyBits <= 128 ? kAes128CbcOid : keyBits <= 192 ? kAes192CbcOid : kAes256CbcOid);
+            m_oid.setString(aesCbcOidOf(keyBits));
+            m_keyBits = 8 * Pbes2Cipher::byOid(m_oid.getString())->keySize;
             break;
         case _zvCrypt::kDes:
             m_keyBits = keyBits <= 40 ? 40 : 192;
@@ -96,7 +96,7 @@ static const char* cipherOidOf(const StringBuffer& name) {
     const int id = CryptDefs::cmsCipher_strToInt(name.getString()), cipher = CryptDefs::cmsCipherOf(id, keyBits);
     if (cipher == _zvCrypt::kDes) return keyBits ? kTripleDesCbcOid : kDesCbcOid;
     if (cipher != _zvCrypt::kAes) return name.getString();
-    return keyBits == 128 ? kAes128CbcOid : keyBits == 192 ? kAes192CbcOid : kAes256CbcOid;
+    return aesCbcOidOf(keyBits ? keyBits : 256);
 }
 
 static const char* prfOidOf(const StringBuffer& name) {
@@ -241,11 +241,11 @@ Asn1* AlgorithmIdentifier::generateDigestAsnCtx(unsigned int tag, bool withNull)
     return withDigestParts(Asn1::newContextSpecificContructed(tag), withNull);
 }
 
-Asn1* AlgorithmIdentifier::generateRsaPssAsn(const char* hashOid, int saltLength) {
-    auto hash = [hashOid] { return sequenceOf({Asn1::newOid(hashOid)}); };
-    return sequenceOf({Asn1::newOid(kRsaPssOid),
-                       sequenceOf({taggedOf(0, {hash()}), taggedOf(1, {sequenceOf({Asn1::newOid(kMgf1Oid), hash()})}),
-                                   taggedOf(2, {Asn1::newInteger(saltLength)})})});
+Asn1* AlgorithmIdentifier::generateRsaPssAsn(const char* hashOid, const char* maskHashOid, int saltLength) {
+    Asn1* mask = sequenceOf({Asn1::newOid(kMgf1Oid), sequenceOf({Asn1::newOid(maskHashOid)})});
+    return sequenceOf(
+        {Asn1::newOid(kRsaPssOid), sequenceOf({taggedOf(0, {sequenceOf({Asn1::newOid(hashOid)})}), taggedOf(1, {mask}),
+                                               taggedOf(2, {Asn1::newInteger(saltLength)})})});
 }
 
 static Asn1* hashWithNull(int hashId) {

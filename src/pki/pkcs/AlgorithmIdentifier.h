@@ -45,7 +45,7 @@ class AlgorithmIdentifier : public ZelvaneObject {
     // These two set an empty OID to that of SHA-1. The second has a context-specific tag in place of the SEQUENCE.
     Asn1* generateDigestAsn(bool withNull);
     Asn1* generateDigestAsnCtx(unsigned int tag, bool withNull);
-    static Asn1* generateRsaPssAsn(const char* hashOid, int saltLength);
+    static Asn1* generateRsaPssAsn(const char* hashOid, const char* maskHashOid, int saltLength);
     // Key transport, content ciphers but for GCM, and encryption under a password.
     Asn1* generateEncryptAsn(LogBase& log);
 

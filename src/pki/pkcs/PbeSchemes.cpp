@@ -58,6 +58,11 @@ const Pbes2Prf* Pbes2Prf::byOid(const char* oid) { return rowWithOid(kPrfs, oid)
 const Pbes2Cipher* Pbes2Cipher::byOid(const char* oid) { return rowWithOid(kCiphers, oid); }
 const PbeScheme* PbeScheme::byOid(const char* oid) { return rowWithOid(kSchemes, oid); }
 
+const char* aesCbcOidOf(int keyBits) {
+    if (keyBits <= 128) return kAes128CbcOid;
+    return keyBits <= 192 ? kAes192CbcOid : kAes256CbcOid;
+}
+
 static constexpr struct { int bits, version; } kRc2Versions[] = {{40, 160}, {56, 52}, {64, 120}, {128, 58}};
 static constexpr int kRc2FirstPlainVersion = 256, kRc2MostBits = 1024;
 
@@ -72,7 +77,7 @@ int rc2VersionOfBits(int bits) {
     for (const auto& row : kRc2Versions) {
         if (row.bits == bits) return row.version;
     }
-    return bits > kRc2MostBits ? kRc2MostBits : bits >= kRc2FirstPlainVersion ? bits : rc2VersionOfBits(128);
+    return bits < kRc2FirstPlainVersion ? rc2VersionOfBits(128) : std::min(bits, kRc2MostBits);
 }
 
 int pbeNumberOf(const Asn1* node, int whenAbsent) {

@@ -19,6 +19,9 @@ constexpr char kDesCbcOid[] = "1.3.14.3.2.7";
 constexpr char kTripleDesCbcOid[] = "1.2.840.113549.3.7";
 constexpr char kRc2CbcOid[] = "1.2.840.113549.3.2";
 
+// The shortest of the three keys that has so many bits, or else the longest.
+const char* aesCbcOidOf(int keyBits);
+
 // Where a password travels as text, this one says that there is none, which PKCS #12 tells from an empty one.
 constexpr char kAbsentPassword[] = "..S.X.O.R..";
 // Files name their own counts, and could hold a thread for many minutes.

@@ -422,10 +422,12 @@ bool Pkcs12::Reader::processPkcs8ShroudedKeyBag(const BerSlice& bag, const JsonR
 
     // It is written again as it was protected.
     const bool isPbes2 = protection.oid.equals(kPbes2Oid);
-    if (protection.oid.getSize())
-        m_contents.m_algorithmId.setString(isPbes2                                      ? "pbes2"
-                                           : protection.oid.equals(kPkcs12TripleDesOid) ? kDefaultAlgorithmId
-                                                                                        : protection.oid.getString());
+    if (isPbes2)
+        m_contents.m_algorithmId.setString("pbes2");
+    else if (protection.oid.equals(kPkcs12TripleDesOid))
+        m_contents.m_algorithmId.setString(kDefaultAlgorithmId);
+    else if (protection.oid.getSize())
+        m_contents.m_algorithmId.setString(protection.oid);
     if (added && isPbes2) {
         m_contents.m_pbes2CryptAlg.setString(protection.cipherName);
         m_contents.m_pbes2HmacAlg.setString(protection.prfName);

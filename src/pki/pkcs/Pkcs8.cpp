@@ -27,8 +27,7 @@ bool Pkcs8::getPkcs8Encrypted2(const DataBuffer& keyDer, const XString& password
 }
 
 static const Pbes2Cipher& cipherToWrite(int cipherId, int keyBits) {
-    const char* aes = keyBits <= 128 ? kAes128CbcOid : keyBits <= 192 ? kAes192CbcOid : kAes256CbcOid;
-    return *Pbes2Cipher::byOid(cipherId == _zvCrypt::kAes ? aes : kTripleDesCbcOid);
+    return *Pbes2Cipher::byOid(cipherId == _zvCrypt::kAes ? aesCbcOidOf(keyBits) : kTripleDesCbcOid);
 }
 
 bool Pkcs8::encapsulatePbes2(const DataBuffer& keyDer, const char* password, int cipherId, int keyBits,

@@ -268,9 +268,9 @@ static bool exportOtherAttribute(const StringBuffer& xml, StringBuffer& out, Log
     const bool isProvider = !strcmp(oid, SafeBagAttributes::kStorageProviderOid);
     const TreeNode* value = values->getFirstChild();
     if (value && !isProvider && !value->tagEquals("octets")) return true;  // the lines have no form for it
-    const char* name = isProvider                                         ? kStorageProviderName
-                       : !strcmp(oid, SafeBagAttributes::kLocalKeySetOid) ? kLocalKeySetName
-                                                                          : oid;
+    const char* name = oid;
+    if (isProvider) name = kStorageProviderName;
+    if (!strcmp(oid, SafeBagAttributes::kLocalKeySetOid)) name = kLocalKeySetName;
     return out.append3("    ", name, ":") && appendValue(value, isProvider, out) && out.append("\r\n");
 }
 

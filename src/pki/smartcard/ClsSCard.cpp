@@ -48,7 +48,9 @@ StringBuffer trimmed(const char* text) {
 }
 
 const char* protocolName(Dword protocol) {
-    return protocol == kT0 ? "T0" : protocol == kT1 ? "T1" : protocol == kRaw ? "raw" : "undefined";
+    if (protocol == kT0) return "T0";
+    if (protocol == kT1) return "T1";
+    return protocol == kRaw ? "raw" : "undefined";
 }
 
 StringBuffer statusText(Dword state) {

@@ -85,10 +85,9 @@ bool ClsSCard::transmit(const XString& protocol, const DataBuffer& apdu, DataBuf
     }
     if (!verifyCard(log)) return false;
     const StringBuffer& word = protocol.getUtf8Sb();
-    const IoRequest header{word.equalsIgnoreCase("T1")    ? kT1
-                           : word.equalsIgnoreCase("raw") ? kRaw
-                                                          : kT0,
-                           sizeof header};
+    IoRequest header{kT0, sizeof header};
+    if (word.equalsIgnoreCase("T1")) header.protocol = kT1;
+    if (word.equalsIgnoreCase("raw")) header.protocol = kRaw;
     return receive(out, std::min<unsigned int>(maxNumBytes, kMaxResponse), log, [&](Byte* buffer, Dword& length) {
         return call(&Functions::transmit, kExplained, log, m_card, &header, apdu.getData2(), apdu.getSize(), nullptr,
                     buffer, &length);

@@ -98,7 +98,9 @@ bool ClsSCard::GetStatusChange(int maxWaitMs, ClsStringTable& readers, ClsJsonOb
             return call(&Functions::getStatusChange, kExplained, m_log, m_context.load(), ms, records.data(),
                         Dword(records.size()));
         };
-        const Dword waitMs = maxWaitMs < 0 ? kDefaultWaitMs : maxWaitMs == 0 ? kInfinite : Dword(maxWaitMs);
+        Dword waitMs = Dword(maxWaitMs);
+        if (maxWaitMs < 0) waitMs = kDefaultWaitMs;
+        if (maxWaitMs == 0) waitMs = kInfinite;
         if (!wait(std::min(waitMs, kFirstLookMs))) return failWith(m_log, kNoStates);
         for (ReaderState& record : records) record.currentState = record.eventState;
         if (!wait(waitMs)) return false;

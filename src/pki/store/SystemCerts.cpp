@@ -139,7 +139,9 @@ bool SystemCerts::addFromTrustedRootsBySubjectDN_noTags(const char* subjectDN, L
     const auto addAllOf = [&](bool (*getRoot)(const char*, int, DataBuffer&)) {
         DataBuffer der;
         bool any = false;
-        for (int n = 0; getRoot(subjectDN, n, der); ++n) any |= addDer(der, CertRepository::kCopiedRoot, log);
+        for (int n = 0; getRoot(subjectDN, n, der); ++n) {
+            if (addDer(der, CertRepository::kCopiedRoot, log)) any = true;
+        }
         return any;
     };
     if (addAllOf(&TrustedRoots::getRoot)) return true;

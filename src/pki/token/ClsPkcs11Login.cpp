@@ -99,9 +99,9 @@ bool ClsPkcs11::C_Login(int userType, const char* pin, bool force, LogBase& log)
     const bool wasLoggedIn = m_userLoggedIn, hasRoles = loadRoles(pin, *roles);
     // A wrong PIN would cost one of the few tries.
     if (hasRoles && !jsonSettings::areReadable(*roles, {}, log)) return false;
-    if (!(hasRoles ? loginWithRoles(userType, *roles, log)
-                   : loginWithText(userType > kContextSpecific ? kUser : userType, pin, log)))
-        return false;
+    const bool isIn = hasRoles ? loginWithRoles(userType, *roles, log)
+                               : loginWithText(userType > kContextSpecific ? kUser : userType, pin, log);
+    if (!isIn) return false;
     if (m_userLoggedIn && !wasLoggedIn) refreshCertsAfterLogin(log);
     if (hasRoles) return true;
     logSuccessFailure2(true, log);

@@ -26,7 +26,7 @@ CertificateHolder* CertificateHolder::createFromZelvaneX509(ZelvaneX509* x509, L
     return createFromCert(Certificate::createFromZelvaneX509_2(x509), log);
 }
 
-Certificate* CertificateHolder::newCertFromX509_refcount1(ZelvaneX509* x509, LogBase& log) {
+Certificate* CertificateHolder::newCertFromX509_refcount1(ZelvaneX509* x509) {
     Certificate* cert = Certificate::createFromZelvaneX509_2(x509);
     if (cert) cert->incRefCount();
     return cert;

@@ -22,7 +22,7 @@ class CertificateHolder : public NonRefCountedObj {
     // ---- Of what is parsed already, which they share ----
     static CertificateHolder* createFromCert(Certificate* cert, LogBase& log);
     static CertificateHolder* createFromZelvaneX509(ZelvaneX509* x509, LogBase& log);
-    static Certificate* newCertFromX509_refcount1(ZelvaneX509* x509, LogBase& log);  // the caller's, without a holder
+    static Certificate* newCertFromX509_refcount1(ZelvaneX509* x509);  // the caller's, without a holder
 
     // ---- Parsed later: whether the bytes are a certificate shows in getCertPtr. keyInfo is ignored. ----
     static CertificateHolder* createFromDer(const unsigned char* data, unsigned int n);

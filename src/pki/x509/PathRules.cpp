@@ -1,7 +1,5 @@
 #include "pki/x509/PathRules.h"
 
-#include <string>
-
 #include "core/strings/StringBuffer.h"
 #include "pki/x509/CertNames.h"
 
@@ -36,8 +34,8 @@ bool isInNetwork(Name address, Name network) {
 
 // For addresses and URLs, a domain without a dot in front is one host.
 bool isHostOrBelow(Name host, Name domain) {
-    return !domain.empty() && domain.front() == '.' ? host.size() > domain.size() && isInDomain(host, domain)
-                                                    : equalNames(host, domain);
+    if (domain.empty() || domain.front() != '.') return equalNames(host, domain);
+    return host.size() > domain.size() && isInDomain(host, domain);
 }
 
 // One address, all of a host, or all below a domain.
@@ -60,20 +58,16 @@ Fit fitUri(Name uri, Name base) {
     return isAddress || host.front() == '[' ? Fit::kUnknown : fitIf(isHostOrBelow(host, withoutLastDot(base)));
 }
 
-// Case and the number of blanks don't count.
-std::string plainText(const BerSlice& value) {
-    StringBuffer text;
-    if (!value.getText(text)) return std::string(contentOf(value));
-    std::string plain;
-    for (const char* c = text.getString(); *c; ++c) {
-        const bool isBlank = *c == ' ' || (*c >= '\t' && *c <= '\r');
-        if (!isBlank)
-            plain += *c >= 'A' && *c <= 'Z' ? static_cast<char>(*c + ('a' - 'A')) : *c;
-        else if (!plain.empty() && plain.back() != ' ')
-            plain += ' ';
+// As texts, in which case and the number of blanks don't count.
+bool isSameValue(const BerSlice& a, const BerSlice& b) {
+    StringBuffer left, right;
+    if (!a.getText(left) || !b.getText(right)) return a.equals(b);
+    for (StringBuffer* text : {&left, &right}) {
+        text->trim2();
+        text->trimInsideSpaces();
+        text->toLowerCase();
     }
-    if (!plain.empty() && plain.back() == ' ') plain.pop_back();
-    return plain;
+    return left.equals(right);
 }
 
 bool isSamePart(const BerSlice& a, const BerSlice& b) {
@@ -81,8 +75,8 @@ bool isSamePart(const BerSlice& a, const BerSlice& b) {
     for (const BerSlice& attribute : a) {
         bool isThere = false;
         for (const BerSlice& other : b) {
-            isThere = isThere || (attribute.first().equals(other.first()) &&
-                                  plainText(attribute.part(1)) == plainText(other.part(1)));
+            if (attribute.first().equals(other.first()) && isSameValue(attribute.part(1), other.part(1)))
+                isThere = true;
         }
         if (!isThere) return false;
     }
@@ -199,7 +193,7 @@ PathFault findPathFault(const std::vector<const ZelvaneX509*>& path, bool isOfSe
         if (!isSameName(issued.issuerName(), authority.subjectName()))
             return {"names another issuer than the one that has signed it", &issued};
         if (!allowsAuthoritiesBelow(authority, numBelow)) return {"allows fewer authorities below it", &authority};
-        numBelow += counts(above);
+        if (counts(above)) ++numBelow;
         for (size_t i = 0; i < above; ++i) {
             if (counts(i) && !obeysConstraintsOf(authority, *path[i], i == 0 && isOfServer, log))
                 return {"has a name that an authority above it may not certify", path[i]};

@@ -52,10 +52,10 @@ static bool addOtherName(const BerSlice& name, const StringBuffer& oid, ClsXml& 
 static bool addGeneralName(const BerSlice& name, ClsXml& names) {
     StringBuffer text;
     if (name.find(BerSlice::kOid).getOid(text)) return addOtherName(name, text, names);
-    const char* tag = name.isContext(1)   ? "rfc822Name"
-                      : name.isContext(2) ? "dnsName"
-                      : name.isContext(6) ? "uniformResourceIdentifier"
-                                          : nullptr;
+    const char* tag = nullptr;
+    if (name.isContext(1)) tag = "rfc822Name";
+    if (name.isContext(2)) tag = "dnsName";
+    if (name.isContext(6)) tag = "uniformResourceIdentifier";
     return !tag || !name.getText(text) || names.appendNewChild2(tag, text.getString());
 }
 

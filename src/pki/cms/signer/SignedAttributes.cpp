@@ -115,10 +115,10 @@ void SignedAttributes::addRevocationInfo() {
         m_log.LogDataLong("numOcspResponses", m_options.m_ocspResponses.getSize());
     }
     DataBuffer value;
-    m_ok &=
-        appendRevocationList(m_options.m_crls, 0, nullptr, value, m_log) &&
-        appendRevocationList(m_options.m_ocspResponses, 1, "Failed to decode OCSP response to ASN.1", value, m_log) &&
-        DerFrame(value).wrap(BerSlice::kSequence).finish();
+    if (!appendRevocationList(m_options.m_crls, 0, nullptr, value, m_log) ||
+        !appendRevocationList(m_options.m_ocspResponses, 1, "Failed to decode OCSP response to ASN.1", value, m_log) ||
+        !DerFrame(value).wrap(BerSlice::kSequence).finish())
+        m_ok = false;
     addEncoded(kRevocationInfoOid, value);
 }
 
@@ -126,12 +126,13 @@ void SignedAttributes::addRevocationInfo() {
 void SignedAttributes::addAlgorithmProtection() {
     DataBuffer value;
     const DataBuffer& digestAlgorithm = m_subject.digestAlgorithm;
-    m_ok &= BerSlice(m_subject.signatureAlgorithm).appendContent(value) &&
-            DerFrame(value)
-                .wrap(BerSlice::constructedTag(1))
-                .prepend(digestAlgorithm.getData2(), digestAlgorithm.getSize())
-                .wrap(BerSlice::kSequence)
-                .finish();
+    if (!BerSlice(m_subject.signatureAlgorithm).appendContent(value) ||
+        !DerFrame(value)
+             .wrap(BerSlice::constructedTag(1))
+             .prepend(digestAlgorithm.getData2(), digestAlgorithm.getSize())
+             .wrap(BerSlice::kSequence)
+             .finish())
+        m_ok = false;
     addEncoded(kAlgorithmProtectionOid, value);
 }
 

@@ -70,7 +70,8 @@ void SignerInfo::readSignedAttributes(LogBase& log) {
         const BerSlice value = attribute.values.first();
         if (attribute.oid.equals(CmsOid::kMessageDigest)) {
             if (m_numDigests == 0 && isOctetString(value)) value.getOctets(m_messageDigest);
-            m_numDigests += value.next() ? 2 : 1;
+            ++m_numDigests;
+            if (value.next()) ++m_numDigests;  // a second value is a second digest
         } else if (attribute.oid.equals(CmsOid::kContentType) && !m_contentType.getSize()) {
             if (value.getOid(m_contentType)) log.LogDataSb("contentType", m_contentType);
         } else if (attribute.oid.equals(CmsOid::kSigningTime) && !m_signingTime.getSize()) {

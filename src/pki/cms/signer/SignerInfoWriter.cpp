@@ -65,15 +65,14 @@ Asn1* SignerInfoWriter::getSignatureAlgorithm(const _zvPublicKey& key, LogBase& 
         StringBuffer hashOid;
         AlgorithmIdentifier::getHashAlgorithmOid(m_hashAlg, hashOid);
         const auto saltLength = static_cast<int>(Pkcs1::pss_selectSaltLen(m_hashAlg, key.getBitLength()));
-        return AlgorithmIdentifier::generateRsaPssAsn(hashOid.getString(), saltLength);
+        return AlgorithmIdentifier::generateRsaPssAsn(hashOid.getString(), hashOid.getString(), saltLength);
     }
     // With RSA the message's digest algorithm says it, and of SHA-2 alone readers expect it here.
     const bool namesHash =
         m_hashAlg == _zvHash::idSha256 || m_hashAlg == _zvHash::idSha384 || m_hashAlg == _zvHash::idSha512;
-    const char* const oid = key.isEd25519() ? X509Oids::kEd25519
-                            : key.isRsa() && (!namesHash || log.hasOption("CmsForceSha1Oid"))
-                                ? AlgorithmIdentifier::kRsaOid
-                                : SignatureOids::of(key.getKeyType(), m_hashAlg);
+    const char* oid = SignatureOids::of(key.getKeyType(), m_hashAlg);
+    if (key.isRsa() && (!namesHash || log.hasOption("CmsForceSha1Oid"))) oid = AlgorithmIdentifier::kRsaOid;
+    if (key.isEd25519()) oid = X509Oids::kEd25519;
     return oid ? algorithmOf(oid, key.isRsa() && m_nullParams) : nullptr;
 }
 
@@ -107,16 +106,17 @@ bool SignerInfoWriter::addSignerInfo(Certificate& signer, DataBuffer& signerInfo
 
     const SignedAttributes::Subject subject{signer.x509(), m_contentType.getString(), m_contentDigest, digestAlg,
                                             signatureAlg};
-    DataBuffer signedAttrs, attrsDigest, signature, unsignedAttrs;
+    DataBuffer signedAttrs, signedDigest, signature, unsignedAttrs;
     if (!SignedAttributes::createAuthenticatedAttributes(subject, *choice, m_options, signedAttrs, log)) return false;
     if (signedAttrs.empty()) {
         log.LogDataHexDb("signerInfo_messageDigest", m_contentDigest);
+        signedDigest.copy(m_contentDigest);
     } else {
-        _zvHash::doHash(signedAttrs.getData2(), signedAttrs.getSize(), m_hashAlg, attrsDigest);
+        _zvHash::doHash(signedAttrs.getData2(), signedAttrs.getSize(), m_hashAlg, signedDigest);
     }
-    if (!(key.isEd25519() ? signWithEd25519(key, signedAttrs, signature, log)
-                          : sign(signer, key, signedAttrs.empty() ? m_contentDigest : attrsDigest, signature, log)))
-        return false;
+    const bool isSigned = key.isEd25519() ? signWithEd25519(key, signedAttrs, signature, log)
+                                          : sign(signer, key, signedDigest, signature, log);
+    if (!isSigned) return false;
     if (!signedAttrs.empty()) *signedAttrs.getData2() = BerSlice::constructedTag(0);  // signed as a SET
     if (!createUnauthenticatedAttributes(*choice, signature, unsignedAttrs, log))
         return failWith(log, "Some or all of the unauthenticated attributes could not be created.");
