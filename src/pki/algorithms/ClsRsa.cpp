@@ -122,15 +122,15 @@ static const rsa_key* rsaKeyOf(const _zvPublicKey& key, LogBase& log) {
     return key.getRsaKey_careful();
 }
 
-bool ClsRsa::takeKey(const _zvPublicKey& key, bool withPrivatePart, LogBase& log) {
+bool ClsRsa::takeKey(const _zvPublicKey& key, Part part, LogBase& log) {
     const rsa_key* rsa = rsaKeyOf(key, log);
     if (!rsa) return false;
     releaseSigningCert();
     m_key.clearRsaKey();
-    if (withPrivatePart ? m_key.copyFromRsaKey(*rsa) : m_key.n.copyFrom(rsa->n) && m_key.e.copyFrom(rsa->e))
-        return true;
-    m_key.clearRsaKey();
-    return false;
+    const bool isTaken =
+        part == kWholeKey ? m_key.copyFromRsaKey(*rsa) : m_key.n.copyFrom(rsa->n) && m_key.e.copyFrom(rsa->e);
+    if (!isTaken) m_key.clearRsaKey();
+    return isTaken;
 }
 
 bool ClsRsa::GenerateKey(int numBits) {
@@ -147,21 +147,21 @@ bool ClsRsa::GenerateKey(int numBits) {
     return call.ends(
         key.initNewKey(_zvPublicKey::kRsa) &&
         Rsa2::make_key(static_cast<unsigned int>(numBits + 7) / 8, kExponent, *key.getRsaKey_careful(), m_log) &&
-        takeKey(key, true, m_log));
+        takeKey(key, kWholeKey, m_log));
 }
 
 // A private key that comes in this way stays one.
 bool ClsRsa::importPublicKey(const XString& text, LogBase& log) {
     CritSecExitor lock(this);
     _zvPublicKey key;
-    return key.loadAnyString(false, secret(text), log) && takeKey(key, true, log);
+    return key.loadAnyString(false, secret(text), log) && takeKey(key, kWholeKey, log);
 }
 
 bool ClsRsa::importPrivateKey(const XString& text, LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "importPrivateKey");
     _zvPublicKey key;
-    return key.loadAnyString(true, secret(text), log) && takeKey(key, true, log);
+    return key.loadAnyString(true, secret(text), log) && takeKey(key, kWholeKey, log);
 }
 
 bool ClsRsa::ImportPublicKey(const XString& text) {
@@ -177,7 +177,7 @@ bool ClsRsa::ImportPrivateKey(const XString& text) {
 bool ClsRsa::ImportPublicKeyObj(ClsPublicKey& source) {
     MethodCall call(*this, "ImportPublicKeyObj");
     _zvPublicKey key;
-    return call.ends(source.copyTo(key, m_log) && takeKey(key, false, m_log));
+    return call.ends(source.copyTo(key, m_log) && takeKey(key, kPublicPart, m_log));
 }
 
 bool ClsRsa::ImportPrivateKeyObj(ClsPrivateKey& source) {
@@ -185,7 +185,7 @@ bool ClsRsa::ImportPrivateKeyObj(ClsPrivateKey& source) {
     _zvPublicKey key;
     if (!source.toPrivateKey(key)) return call.ends(false);
     if (!key.isPrivateKey()) m_log.LogError("No private key.");
-    return call.ends(key.isPrivateKey() && takeKey(key, true, m_log));
+    return call.ends(key.isPrivateKey() && takeKey(key, kWholeKey, m_log));
 }
 
 // ---- Handing it out ----

@@ -116,7 +116,8 @@ class ClsRsa : public _clsEncode, public ClsBase {
     struct Blocks;
     static constexpr char kNoKey[] = "No RSA key has been imported.";
 
-    bool takeKey(const _zvPublicKey& key, bool withPrivatePart, LogBase& log);
+    enum Part { kWholeKey, kPublicPart };
+    bool takeKey(const _zvPublicKey& key, Part part, LogBase& log);
     bool copyKeyTo(_zvPublicKey& out) const;
     bool takePrivateKeyOfCert(ClsCert& cert, LogBase& log);
     void releaseSigningCert();

@@ -20,12 +20,12 @@ bool ClsRsa::takePrivateKeyOfCert(ClsCert& cert, LogBase& log) {
     if (!hasPrivateKey(cert, log)) return false;
     _zvPublicKey key;
     if (cert.privateKeyExportable(log)) {
-        if (cert.getCertificateDoNotDelete()->getPrivateKey(key)) return takeKey(key, true, log);
+        if (cert.getCertificateDoNotDelete()->getPrivateKey(key)) return takeKey(key, kWholeKey, log);
         log.LogError("Cannot export the cert's private key.");
         return false;
     }
     // The public key first: once the clone has the token's session, releasing it would close that.
-    if (!copyPublicKey(cert, key, log) || !takeKey(key, false, log)) return false;
+    if (!copyPublicKey(cert, key, log) || !takeKey(key, kPublicPart, log)) return false;
     m_signingCert = cert.cloneClsCert(true, log);
     log.LogInfo(
         "The cert's private key is not exportable.  This is not an error (yet).  Will attempt to use CryptoAPI, "
@@ -40,5 +40,5 @@ bool ClsRsa::SetX509Cert(ClsCert& cert, bool usePrivateKey) {
     CritSecExitor lock(&cert);
     if (usePrivateKey) return call.ends(takePrivateKeyOfCert(cert, m_log));
     _zvPublicKey key;
-    return call.ends(copyPublicKey(cert, key, m_log) && takeKey(key, false, m_log));
+    return call.ends(copyPublicKey(cert, key, m_log) && takeKey(key, kPublicPart, m_log));
 }

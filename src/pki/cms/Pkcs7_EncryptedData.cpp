@@ -64,13 +64,11 @@ bool Pkcs7_EncryptedData::passwordDecryptData(const BerSlice& info, Password& pa
 
     // Only a MAC tells beforehand whether a long password was cut, and not every file has one.
     const bool mayBeCut = pkcs12SchemeOf(algorithm.m_oid) && password.text.getSizeUtf16() / 2 >= kShortestCutPassword;
-    int exitPoint = 0;
     for (int attempt = 0; attempt < (mayBeCut ? 2 : 1); ++attempt) {
         if (Pkcs8::pkcs8_decrypt2(*tree, password.text, password.truncateLongPassword != (attempt == 1), out, nullptr,
-                                  protection.prfName, protection.cipherName, exitPoint, log))
+                                  protection.prfName, protection.cipherName, log))
             return true;
     }
-    log.LogDataLong("exitPoint", exitPoint);
     return logFailure("decryption", algorithm.m_oid, log);
 }
 

@@ -34,13 +34,11 @@ class Pkcs8 {
     static bool isEncrypted(const Asn1& top, LogBase& log);
     // Decrypts either of the two, under any scheme of PbeSchemes.h; the password may be kAbsentPassword. True only when
     // the plaintext is one whole SEQUENCE and, if a key is given, loads into it. A key that isn't encrypted just loads.
-    // The names are those of PBES2, and empty for other schemes; exitPoint is the number of the last check, for the
-    // log.
+    // The names are those of PBES2, and empty for other schemes.
     static bool pkcs8_decrypt2(const Asn1& top, const XString& password, bool truncateLongPassword, DataBuffer& out,
-                               _zvPublicKey* key, StringBuffer& prfName, StringBuffer& cipherName, int& exitPoint,
-                               LogBase& log);
+                               _zvPublicKey* key, StringBuffer& prfName, StringBuffer& cipherName, LogBase& log);
     static bool pkcs8_decrypt(const Asn1& top, const XString& password, bool truncateLongPassword, DataBuffer& out,
-                              _zvPublicKey* key, int& exitPoint, LogBase& log);
+                              _zvPublicKey* key, LogBase& log);
     static bool derToKey(const DataBuffer& der, const XString& password, _zvPublicKey& key, LogBase& log);
     // What tells plaintext from the garbage that a wrong password gives.
     static bool isOneSequence(const DataBuffer& plaintext);

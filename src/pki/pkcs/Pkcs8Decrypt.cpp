@@ -26,33 +26,33 @@ static bool appendPieces(const Asn1& node, DataBuffer& out) {
 
 namespace {
 
-// One attempt to open a structure. Each check has a number, by which logs have always told where it ended: the readers
-// take one for a part that is missing and one for a part of the wrong kind, and answer null or false.
+// One attempt to open a structure. The readers log what is wrong, and answer null or false then.
 class Decryption {
   public:
-    Decryption(const XString& password, bool truncate, DataBuffer& out, int& exitPoint, LogBase& log)
+    Decryption(const XString& password, bool truncate, DataBuffer& out, LogBase& log)
         : m_isAbsent(password.equalsUtf8(kAbsentPassword)),
           m_password(m_isAbsent ? m_empty : password),
           m_truncate(truncate),
           m_out(out),
-          m_exitPoint(exitPoint),
           m_log(log) {}
 
     bool run(const Asn1& top);
 
     const Pbes2Prf* prf = nullptr;  // as far as PBES2 has named them
     const Pbes2Cipher* cipher = nullptr;
+    bool gaveGarbage = false;  // as another password does
 
   private:
-    bool fail(int point) {
-        m_exitPoint = point;
+    bool fail(const char* message) const {
+        m_log.LogError(message);
         return false;
     }
-    bool refuse(const char* message, const StringBuffer& oid, int point);
-    const Asn1* part(const Asn1& parent, int index, unsigned int tag, int missing, int wrong);
-    bool readOid(const Asn1& parent, StringBuffer& oid, int missing, int wrong);
-    bool readOctets(const Asn1& parent, int index, DataBuffer& out, int missing, int wrong);
-    bool readNumber(const Asn1& parent, int index, int& out, int missing, int wrong, int unreadable);
+    bool refuse(const char* message, const StringBuffer& oid) const;
+    const Asn1* part(const Asn1& parent, int index, unsigned int tag) const;
+    bool readOid(const Asn1& parent, StringBuffer& oid) const;
+    bool readOctets(const Asn1& parent, int index, DataBuffer& out) const;
+    bool readNumber(const Asn1& parent, int index, int& out) const;
+    bool readContent(const Asn1* content);
 
     bool runPbes2(const Asn1& algorithm, const Asn1* content);
     bool readPbkdf2(const Asn1& derivation);
@@ -66,7 +66,6 @@ class Decryption {
     const XString& m_password;
     const bool m_truncate;
     DataBuffer& m_out;
-    int& m_exitPoint;
     LogBase& m_log;
 
     DataBuffer m_salt, m_iv, m_encrypted;
@@ -75,43 +74,45 @@ class Decryption {
     int m_rc2Bits = 0;
 };
 
-bool Decryption::refuse(const char* message, const StringBuffer& oid, int point) {
+bool Decryption::refuse(const char* message, const StringBuffer& oid) const {
     m_log.LogError(message);
     m_log.LogDataSb("oid", oid);
-    return fail(point);
+    return false;
 }
 
-const Asn1* Decryption::part(const Asn1& parent, int index, unsigned int tag, int missing, int wrong) {
+const Asn1* Decryption::part(const Asn1& parent, int index, unsigned int tag) const {
     const Asn1* node = parent.getAsnPart(index);
     if (node && node->getTag() == tag) return node;
-    fail(node ? wrong : missing);
+    fail("The parameters of the encryption are damaged.");
     return nullptr;
 }
 
-bool Decryption::readOid(const Asn1& parent, StringBuffer& oid, int missing, int wrong) {
-    const Asn1* node = part(parent, 0, Asn1::kOid, missing, wrong);
-    return node && (node->GetOid(oid) || fail(wrong));
+bool Decryption::readOid(const Asn1& parent, StringBuffer& oid) const {
+    const Asn1* node = part(parent, 0, Asn1::kOid);
+    return node && (node->GetOid(oid) || fail("An identifier of the encryption is damaged."));
 }
 
-bool Decryption::readOctets(const Asn1& parent, int index, DataBuffer& out, int missing, int wrong) {
-    const Asn1* node = part(parent, index, Asn1::kOctetString, missing, wrong);
-    return node && (appendPieces(*node, out) || fail(wrong));
+bool Decryption::readOctets(const Asn1& parent, int index, DataBuffer& out) const {
+    const Asn1* node = part(parent, index, Asn1::kOctetString);
+    return node && (appendPieces(*node, out) || fail("A salt or an IV of the encryption is damaged."));
 }
 
-bool Decryption::readNumber(const Asn1& parent, int index, int& out, int missing, int wrong, int unreadable) {
-    const Asn1* node = part(parent, index, Asn1::kInteger, missing, wrong);
+bool Decryption::readNumber(const Asn1& parent, int index, int& out) const {
+    const Asn1* node = part(parent, index, Asn1::kInteger);
     if (!node) return false;
     out = pbeNumberOf(node, -1);
-    return out >= 0 || fail(unreadable);
+    return out >= 0 || fail("A number of the encryption is damaged.");
+}
+
+bool Decryption::readContent(const Asn1* content) {
+    return (content && appendPieces(*content, m_encrypted)) || fail("There are no encrypted data.");
 }
 
 bool Decryption::run(const Asn1& top) {
-    const int first = top.getAsnPart(0)->isOid() ? 1 : 0;
-    const Asn1* algorithm = part(top, first, Asn1::kSequence, first ? 333 : 3, 4);
-    const Asn1* id = algorithm ? part(*algorithm, 0, Asn1::kOid, 5, 6) : nullptr;
-    if (!id) return false;
+    const int first = top.getAsnPart(0)->isOid() ? 1 : 0;  // behind the content type, which CMS has
+    const Asn1* algorithm = part(top, first, Asn1::kSequence);
     StringBuffer oid;
-    if (!id->GetOid(oid)) return fail(id->getContentSize() ? 8 : 7);
+    if (!algorithm || !readOid(*algorithm, oid)) return false;
     const Asn1* content = top.getAsnPart(first + 1);
     return oid.equals(kPbes2Oid) ? runPbes2(*algorithm, content) : runOther(oid, *algorithm, content);
 }
@@ -121,16 +122,16 @@ bool Decryption::run(const Asn1& top) {
 // { PBKDF2, { salt, iterations, key length, PRF } }, of which either of the last two may be missing.
 bool Decryption::readPbkdf2(const Asn1& derivation) {
     StringBuffer oid;
-    if (!readOid(derivation, oid, 18, 19)) return false;
-    if (oid.equals(kScryptOid)) return refuse("The password's key is made with scrypt. Only PBKDF2 is read.", oid, 20);
-    if (!oid.equals(kPbkdf2Oid)) return refuse("Expected PBKDF2 OID (1.2.840.113549.1.5.12)", oid, 20);
-    const Asn1* params = part(derivation, 1, Asn1::kSequence, 21, 23);
-    if (!params || !readOctets(*params, 0, m_salt, 24, 25) || !readNumber(*params, 1, m_iterations, 26, 27, 29))
+    if (!readOid(derivation, oid)) return false;
+    if (oid.equals(kScryptOid)) return refuse("The password's key is made with scrypt. Only PBKDF2 is read.", oid);
+    if (!oid.equals(kPbkdf2Oid)) return refuse("Expected PBKDF2 OID (1.2.840.113549.1.5.12)", oid);
+    const Asn1* params = part(derivation, 1, Asn1::kSequence);
+    if (!params || !readOctets(*params, 0, m_salt) || !readNumber(*params, 1, m_iterations) ||
+        !checkPbeIterations(m_iterations, m_log))
         return false;
-    if (!checkPbeIterations(m_iterations, m_log)) return fail(29);
     const Asn1* third = params->getAsnPart(2);
     const bool hasKeySize = third && !third->isConstructed();
-    if (hasKeySize && !readNumber(*params, 2, m_keySize, 30, 30, 30)) return false;
+    if (hasKeySize && !readNumber(*params, 2, m_keySize)) return false;
     const Asn1* named = asnPartOf(params->getAsnPart(hasKeySize ? 3 : 2), 0);
     oid.setString(named ? "" : kHmacSha1Oid);
     if (named) named->GetOid(oid);
@@ -141,35 +142,35 @@ bool Decryption::readPbkdf2(const Asn1& derivation) {
         m_log.LogDataLong("iterationCount", m_iterations);
     }
     prf = Pbes2Prf::byOid(oid.getString());
-    return prf || refuse("Unsupported HMAC-hash OID", oid, 76);
+    return prf || refuse("Unsupported HMAC-hash OID", oid);
 }
 
 bool Decryption::readCipher(const Asn1& scheme) {
     constexpr int kLongestKey = 128;
     StringBuffer oid;
-    if (!readOid(scheme, oid, 31, 32)) return false;
+    if (!readOid(scheme, oid)) return false;
     if (m_log.m_verboseLogging) m_log.LogDataSb("encOid", oid);
-    if (oid.equals(kRc5Oid)) return refuse("RC5 not yet implemented", oid, 44);
+    if (oid.equals(kRc5Oid)) return refuse("RC5 not yet implemented", oid);
     cipher = Pbes2Cipher::byOid(oid.getString());
-    if (!cipher) return refuse("Unrecognized Encryption OID", oid, 45);
+    if (!cipher) return refuse("Unrecognized Encryption OID", oid);
     if (m_log.m_verboseLogging) m_log.LogData("cryptAlg", cipher->name);
     if (cipher->cipherId == _zvCrypt::kAes) m_keySize = 0;
-    if (m_keySize > kLongestKey) return refuse("The key length is out of range.", oid, 30);
-    if (cipher->cipherId != _zvCrypt::kRc2) return readOctets(scheme, 1, m_iv, 2, 41);
-    const Asn1* params = part(scheme, 1, Asn1::kSequence, 33, 35);
+    if (m_keySize > kLongestKey) return refuse("The key length is out of range.", oid);
+    if (cipher->cipherId != _zvCrypt::kRc2) return readOctets(scheme, 1, m_iv);
+    const Asn1* params = part(scheme, 1, Asn1::kSequence);
     int version;
-    if (!params || !readNumber(*params, 0, version, 36, 37, 38)) return false;
+    if (!params || !readNumber(*params, 0, version)) return false;
     m_rc2Bits = rc2BitsOfVersion(version) ? rc2BitsOfVersion(version) : version;
-    return readOctets(*params, 1, m_iv, 39, 40);
+    return readOctets(*params, 1, m_iv);
 }
 
 bool Decryption::tryPbes2(const PasswordBytes& passwords) {
     const Pbes2 scheme{*prf, *cipher, m_salt, m_iterations, m_iv, m_keySize, m_rc2Bits};
-    m_exitPoint = 46;
     for (int i = 0; const char* password = passwords.forReading(i); ++i) {
-        if (!scheme.decrypt(password, m_encrypted, m_out, m_log)) return fail(46);
+        gaveGarbage = false;
+        if (!scheme.decrypt(password, m_encrypted, m_out, m_log)) return false;
         if (Pkcs8::isOneSequence(m_out)) return true;
-        m_exitPoint = 47;
+        gaveGarbage = true;
     }
     return false;
 }
@@ -177,11 +178,10 @@ bool Decryption::tryPbes2(const PasswordBytes& passwords) {
 bool Decryption::runPbes2(const Asn1& algorithm, const Asn1* content) {
     constexpr unsigned int kUsualSaltSize = 8;
     if (m_log.m_verboseLogging) m_log.LogInfo("pbes2...");
-    const Asn1* params = part(algorithm, 1, Asn1::kSequence, 9, 11);
-    const Asn1* derivation = params ? part(*params, 0, Asn1::kSequence, 12, 14) : nullptr;
-    const Asn1* scheme = derivation ? part(*params, 1, Asn1::kSequence, 15, 17) : nullptr;
-    if (!scheme || !readPbkdf2(*derivation) || !readCipher(*scheme)) return false;
-    if (!content || !appendPieces(*content, m_encrypted)) return fail(42);
+    const Asn1* params = part(algorithm, 1, Asn1::kSequence);
+    const Asn1* derivation = params ? part(*params, 0, Asn1::kSequence) : nullptr;
+    const Asn1* scheme = derivation ? part(*params, 1, Asn1::kSequence) : nullptr;
+    if (!scheme || !readPbkdf2(*derivation) || !readCipher(*scheme) || !readContent(content)) return false;
     if (m_log.m_verboseLogging) m_log.LogDataUint32("toBeDecryptedSize", m_encrypted.getSize());
     const PasswordBytes passwords(m_password);
     if (!tryPbes2(passwords)) {
@@ -192,31 +192,29 @@ bool Decryption::runPbes2(const Asn1& algorithm, const Asn1* content) {
             return false;
     }
     if (m_log.m_verboseLogging) m_log.LogDataUint32("decryptedAsnSize", m_out.getSize());
-    m_exitPoint = 64;
     return true;
 }
 
 // ---- The older schemes ----
 
 bool Decryption::decryptOther(const PbeScheme& scheme) {
-    if (scheme.family == PbeScheme::kJavaKeyStore)
-        return Pkcs8::jksDecrypt(m_password, m_encrypted, m_out, m_log) || fail(80);
+    if (scheme.family == PbeScheme::kJavaKeyStore) return Pkcs8::jksDecrypt(m_password, m_encrypted, m_out, m_log);
     if (scheme.family == PbeScheme::kPkcs12)
         return Pkcs12Pbe::decryptPkcs12(m_isAbsent ? nullptr : m_password.getUtf8(), m_truncate, scheme.hashName,
                                         scheme.cipherId, scheme.keyBits, m_salt, m_iterations, m_encrypted, m_out,
-                                        m_log) ||
-               fail(60);
+                                        m_log);
     const PasswordBytes passwords(m_password);
     bool ok = false;
     for (int i = 0; const char* password = passwords.forReading(i); ++i) {
-        if (!PasswordRounds::take(static_cast<uint64_t>(m_iterations), m_log)) return fail(61);
-        ok = scheme.family == PbeScheme::kPbes1 ? Pkcs5::Pbes1Decrypt(password, scheme.hashName, scheme.cipherId,
-                                                                      m_salt, m_iterations, m_encrypted, m_out, m_log)
-                                                : Pkcs5::PBEWithMD5AndTripleDES_crypt(
-                                                      false, password, m_salt, m_iterations, m_encrypted, m_out, m_log);
+        if (!PasswordRounds::take(static_cast<uint64_t>(m_iterations), m_log)) return false;
+        if (scheme.family == PbeScheme::kPbes1)
+            ok = Pkcs5::Pbes1Decrypt(password, scheme.hashName, scheme.cipherId, m_salt, m_iterations, m_encrypted,
+                                     m_out, m_log);
+        else
+            ok = Pkcs5::PBEWithMD5AndTripleDES_crypt(false, password, m_salt, m_iterations, m_encrypted, m_out, m_log);
         if (ok && Pkcs8::isOneSequence(m_out)) break;
     }
-    return ok || fail(61);
+    return ok;
 }
 
 bool Decryption::runOther(const StringBuffer& oid, const Asn1& algorithm, const Asn1* content) {
@@ -225,21 +223,18 @@ bool Decryption::runOther(const StringBuffer& oid, const Asn1& algorithm, const 
         m_log.LogDataSb("oid", oid);
     }
     const PbeScheme* scheme = PbeScheme::byOid(oid.getString());
-    if (!scheme) return refuse("Unrecognized OID", oid, 48);
+    if (!scheme) return refuse("Unrecognized OID", oid);
     if (scheme->family != PbeScheme::kJavaKeyStore) {
-        const Asn1* params = part(algorithm, 1, Asn1::kSequence, 49, 51);
-        if (!params || !readOctets(*params, 0, m_salt, 52, 53) || !readNumber(*params, 1, m_iterations, 54, 55, 57))
+        const Asn1* params = part(algorithm, 1, Asn1::kSequence);
+        if (!params || !readOctets(*params, 0, m_salt) || !readNumber(*params, 1, m_iterations) ||
+            !checkPbeIterations(m_iterations, m_log))
             return false;
-        if (!checkPbeIterations(m_iterations, m_log)) return fail(57);
     }
-    if (!content) return fail(58);
-    const bool isOctets = content->isOctetString() || content->getClass() == Asn1::kContextSpecific;
-    if (!isOctets || !appendPieces(*content, m_encrypted)) return fail(59);
-    if (!decryptOther(*scheme)) return false;
+    const bool isOctets = content && (content->isOctetString() || content->getClass() == Asn1::kContextSpecific);
+    if (!readContent(isOctets ? content : nullptr) || !decryptOther(*scheme)) return false;
     if (m_log.m_verboseLogging) m_log.LogInfo("Decoding decrypted ASN.1.");
-    if (!Pkcs8::isOneSequence(m_out)) return fail(62);
-    m_exitPoint = 63;
-    return true;
+    gaveGarbage = !Pkcs8::isOneSequence(m_out);
+    return !gaveGarbage;
 }
 
 }  // namespace
@@ -278,26 +273,24 @@ static bool isSequenceWithParts(const Asn1& top, LogBase& log) {
 }
 
 bool Pkcs8::pkcs8_decrypt2(const Asn1& top, const XString& password, bool truncateLongPassword, DataBuffer& out,
-                           _zvPublicKey* key, StringBuffer& prfName, StringBuffer& cipherName, int& exitPoint,
-                           LogBase& log) {
+                           _zvPublicKey* key, StringBuffer& prfName, StringBuffer& cipherName, LogBase& log) {
     LogContextExitor context(log, "pkcs8_decrypt");
     out.m_secure = true;
     out.secureClear();
     prfName.clear();
     cipherName.clear();
-    exitPoint = 0;
     if (key) key->clearPublicKey();
     if (!isSequenceWithParts(top, log)) return false;
     if (!isEncrypted(top, log)) {
         if (log.m_verboseLogging) log.LogInfo("PKCS8 is not encrypted.");
         return key && key->loadAnyAsn(top, log);
     }
-    Decryption decryption(password, truncateLongPassword, out, exitPoint, log);
+    Decryption decryption(password, truncateLongPassword, out, log);
     const bool decrypted = decryption.run(top);
     if (decryption.prf) prfName.append(decryption.prf->name);
     if (decryption.cipher) cipherName.append(decryption.cipher->name);
     if (decrypted && (!key || key->loadAnyDer(out, log))) return true;
-    if (decrypted || exitPoint == 47 || exitPoint == 62) {
+    if (decrypted || decryption.gaveGarbage) {
         if (password.isEmpty()) log.LogData("cause", "The key is encrypted, and no password is given.");
         log.LogError("Password may be incorrect.");
     }
@@ -306,9 +299,9 @@ bool Pkcs8::pkcs8_decrypt2(const Asn1& top, const XString& password, bool trunca
 }
 
 bool Pkcs8::pkcs8_decrypt(const Asn1& top, const XString& password, bool truncateLongPassword, DataBuffer& out,
-                          _zvPublicKey* key, int& exitPoint, LogBase& log) {
+                          _zvPublicKey* key, LogBase& log) {
     StringBuffer prfName, cipherName;
-    return pkcs8_decrypt2(top, password, truncateLongPassword, out, key, prfName, cipherName, exitPoint, log);
+    return pkcs8_decrypt2(top, password, truncateLongPassword, out, key, prfName, cipherName, log);
 }
 
 bool Pkcs8::derToKey(const DataBuffer& der, const XString& password, _zvPublicKey& key, LogBase& log) {
@@ -318,8 +311,5 @@ bool Pkcs8::derToKey(const DataBuffer& der, const XString& password, _zvPublicKe
     const Asn1Owner top(Asn1::DecodeToAsn(der.getData2(), der.getSize(), consumed, log));
     if (!top) return false;
     DataBuffer plaintext;
-    int exitPoint;
-    if (pkcs8_decrypt(*top, password, false, plaintext, &key, exitPoint, log)) return true;
-    log.LogDataLong("failPoint", exitPoint);
-    return false;
+    return pkcs8_decrypt(*top, password, false, plaintext, &key, log);
 }

@@ -159,12 +159,12 @@ static StringBuffer childText(const ClsXml& element, const char* tagPath) {
     return text;
 }
 
-bool CertMgr::link(Index index, const char* text, Entry& entry, bool lastWins) {
+bool CertMgr::link(Index index, const char* text, Entry& entry, Winner winner) {
     StringBuffer key;
     key.appendChar(index);
     key.append(text);
     if (auto* held = static_cast<Link*>(m_links.hashLookupSb(key))) {
-        if (lastWins) held->entry = &entry;
+        if (winner == kLastWins) held->entry = &entry;
         return true;
     }
     auto* added = new (std::nothrow) Link;
@@ -179,14 +179,14 @@ bool CertMgr::linkEntry(Entry& entry) {
     const StringBuffer subject = childText(*entry.element, "subjectDN");
     const StringBuffer keyId = childText(*entry.element, "subjectKeyIdentifier");
     if (!lookUp(kBySubject, subject.getString()) && !m_subjects.appendPtr(&entry)) return false;
-    bool ok = link(kBySubject, subject.getString(), entry, false);
-    if (keyId.getSize()) ok = ok && link(kByKeyId, keyId.getString(), entry, false);
-    if (keyId.getSize() && entry.hasPrivateKey()) ok = ok && link(kKeyByKeyId, keyId.getString(), entry, true);
+    bool ok = link(kBySubject, subject.getString(), entry, kFirstWins);
+    if (keyId.getSize()) ok = ok && link(kByKeyId, keyId.getString(), entry, kFirstWins);
+    if (keyId.getSize() && entry.hasPrivateKey()) ok = ok && link(kKeyByKeyId, keyId.getString(), entry, kLastWins);
 
     ExtPtrArraySb addresses;
     addresses.m_ownsObjects = true;
     childText(*entry.element, "email").split(addresses, ',', true, false);
-    for (int i = 0; i < addresses.getSize(); ++i) ok = ok && link(kByEmail, addresses.strAt(i), entry, true);
+    for (int i = 0; i < addresses.getSize(); ++i) ok = ok && link(kByEmail, addresses.strAt(i), entry, kLastWins);
     return ok;
 }
 
@@ -225,7 +225,7 @@ bool CertMgr::hashCert(ClsXml* element, LogBase& log) {
     if (!m_entries.appendPtr(entry)) return false;
     owner.release();
     if (first) entry->nextWithVaultKey = std::exchange(first->nextWithVaultKey, entry);
-    return link(kByVaultKey, vaultKey.getString(), *entry, false) && linkEntry(*entry);
+    return link(kByVaultKey, vaultKey.getString(), *entry, kFirstWins) && linkEntry(*entry);
 }
 
 bool CertMgr::hashChildren(const ClsXml& parent, LogBase& log) {

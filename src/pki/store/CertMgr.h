@@ -108,7 +108,8 @@ class CertMgr : public RefCountedObject {
     bool hashChildren(const ClsXml& parent, LogBase& log);
     bool hashCert(ClsXml* element, LogBase& log);
     bool linkEntry(Entry& entry);
-    bool link(Index index, const char* text, Entry& entry, bool lastWins);
+    enum Winner { kFirstWins, kLastWins };  // of the entries that have the same text
+    bool link(Index index, const char* text, Entry& entry, Winner winner);
     ClsXml* newSource(const char* password, LogBase& log);
     bool importZelvaneX509(ClsXml& parent, const ZelvaneX509& x509, const _zvPublicKey* key, LogBase& log);
     bool storePrivateKey(const _zvPublicKey& key, ClsXml& element, LogBase& log);

@@ -218,7 +218,7 @@ CertificateHolder* CertMgr::search(const char* what, const char* value, LogBase&
         Entry& entry = *entryAt(next);
         XString text;
         if (getSearchedText(entry.x509(log), what, text) &&
-            !link(kBySearch, keyOf(text.getUtf8()).getString(), entry, false))
+            !link(kBySearch, keyOf(text.getUtf8()).getString(), entry, kFirstWins))
             return nullptr;
     }
     count.clear();

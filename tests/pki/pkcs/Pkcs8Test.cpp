@@ -15,17 +15,26 @@
 
 namespace {
 
+struct Errors : LogBase {
+    bool LogError(const char* text) override {
+        texts += text;
+        return true;
+    }
+    std::string texts;
+};
+
 struct Opened {
+    bool says(const char* part) const { return !ok && has(log.texts, part); }
+
     Opened(const std::string& der, const std::string& password) {
-        LogNull log;
         unsigned int consumed;
         const Asn1Owner top(Asn1::DecodeToAsn(bytesOf(der), static_cast<unsigned int>(der.size()), consumed, log));
-        ok = top && Pkcs8::pkcs8_decrypt2(*top, Text(password), false, plaintext, nullptr, prf, cipher, exitPoint, log);
+        ok = top && Pkcs8::pkcs8_decrypt2(*top, Text(password), false, plaintext, nullptr, prf, cipher, log);
     }
     bool ok;
     Bytes plaintext;
     StringBuffer prf, cipher;
-    int exitPoint = -1;
+    Errors log;
 };
 
 std::string encoded(Asn1* node) {
@@ -117,7 +126,7 @@ TEST(Pkcs8, OpensOldFiles) {
 
 TEST(Pkcs8, WrongPasswordsNeverGivePlaintext) {
     const std::string der = underAes128("right", "saltsalt");
-    for (int i = 0; i < 5000; ++i) ASSERT_EQ(Opened(der, std::to_string(i)).exitPoint, 47) << i;
+    for (int i = 0; i < 5000; ++i) ASSERT_TRUE(Opened(der, std::to_string(i)).says("Password may be incorrect")) << i;
 }
 
 TEST(Pkcs8, RefusesWhatWouldTakeTooLong) {
@@ -129,14 +138,16 @@ TEST(Pkcs8, RefusesWhatWouldTakeTooLong) {
         return encoded(
             sequenceOf({sequenceOf({Asn1::newOid(kPbes2Oid), sequenceOf({derivation, scheme})}), octetsOf(bytes)}));
     };
-    EXPECT_EQ(Opened(pbes2(Asn1::newInteger(1), 24), "x").exitPoint, 47);
-    EXPECT_EQ(Opened(pbes2(Asn1::newInteger(InputLimits::kPasswordRounds + 1), 24), "x").exitPoint, 29);
-    EXPECT_EQ(Opened(pbes2(Asn1::newSignedInteger3(bytesOf(fromHex("0100000001")), 5), 24), "x").exitPoint, 29);
-    EXPECT_EQ(Opened(pbes2(Asn1::newInteger(1), 129), "x").exitPoint, 30);
+    EXPECT_TRUE(Opened(pbes2(Asn1::newInteger(1), 24), "x").says("Password may be incorrect"));
+    EXPECT_TRUE(Opened(pbes2(Asn1::newInteger(InputLimits::kPasswordRounds + 1), 24), "x")
+                    .says("The iteration count is higher"));
+    EXPECT_TRUE(Opened(pbes2(Asn1::newSignedInteger3(bytesOf(fromHex("0100000001")), 5), 24), "x")
+                    .says("The iteration count is higher"));
+    EXPECT_TRUE(Opened(pbes2(Asn1::newInteger(1), 129), "x").says("The key length is out of range"));
     for (int keySize = 0; keySize <= 128; ++keySize) EXPECT_FALSE(Opened(pbes2(Asn1::newInteger(1), keySize), "x").ok);
     Asn1* older =
         sequenceOf({Asn1::newOid("1.2.840.113549.1.5.3"), sequenceOf({octetsOf(bytes), Asn1::newInteger(INT32_MAX)})});
-    EXPECT_EQ(Opened(encoded(sequenceOf({older, octetsOf(bytes)})), "x").exitPoint, 57);
+    EXPECT_TRUE(Opened(encoded(sequenceOf({older, octetsOf(bytes)})), "x").says("The iteration count is higher"));
 
     // Many keys in one call, each with an honest number of rounds.
     LogNull log;
@@ -184,9 +195,9 @@ TEST(Pkcs8, JavaProtector) {
     Bytes der;
     ASSERT_TRUE(Pkcs8::encapsulateJks(Bytes(kEdPkcs8), Text("пароль"), der, log));
     EXPECT_EQ(Opened(der.str(), "пароль").plaintext.str(), kEdPkcs8);
-    EXPECT_EQ(Opened(der.str(), "").exitPoint, 80);
+    EXPECT_TRUE(Opened(der.str(), "").says("Password is incorrect"));
     der.getData2()[der.getSize() - 25] ^= 1;
-    EXPECT_EQ(Opened(der.str(), "пароль").exitPoint, 80);
+    EXPECT_TRUE(Opened(der.str(), "пароль").says("Password is incorrect"));
 }
 
 TEST(Pkcs12Pbe, DerivesAsPeer) {
