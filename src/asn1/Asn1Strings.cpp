@@ -73,6 +73,6 @@ bool Asn1::utf8_to_t61(const char* utf8, DataBuffer& out) {
     converter.m_copyPdf = false;
     LogNull log;
     StringBuffer charset("x-cp20261");
-    converter.ChConvert3(65001, charset, bytesOf(utf8), zvStrLen(utf8), out, log);
+    converter.ChConvert3(kUtf8, charset, bytesOf(utf8), zvStrLen(utf8), out, log);
     return !converter.m_hadErrors;
 }

@@ -123,7 +123,7 @@ bool Pkcs7_EnvelopedData::unEnvelope_encrypted(SystemCerts& repository, DataBuff
     DataBuffer keyDer;
     keyDer.m_secure = true;
     const RecipientInfo* recipient = findMatchingPrivateKeyFromSysCerts(repository, keyDer, certDer, keyOnToken, log);
-    return recipient ? open(*recipient, keyDer, 1, out, log) : noKeyFound(log);
+    return recipient ? open(*recipient, keyDer, out, log) : noKeyFound(log);
 }
 
 static const char* withoutSignOctet(const StringBuffer& serialHex) {
@@ -151,21 +151,18 @@ bool Pkcs7_EnvelopedData::unEnvelope2(const StringBuffer& serialHex, const Strin
     LogContextExitor context(log, "unEnvelope2");
     const RecipientInfo* recipient = findMatchingRecipientInfo(serialHex, issuerCN, log);
     if (!recipient) log.LogInfo("Using the last RecipientInfo by default...");
-    return open(recipient ? *recipient : recipientAt(getNumRecipients() - 1), privateKeyDer, 3, out, log);
+    return open(recipient ? *recipient : recipientAt(getNumRecipients() - 1), privateKeyDer, out, log);
 }
 
 // ---- Opening ----
 
-bool Pkcs7_EnvelopedData::open(const RecipientInfo& recipient, const DataBuffer& privateKeyDer, int way,
-                               DataBuffer& out, LogBase& log) const {
+bool Pkcs7_EnvelopedData::open(const RecipientInfo& recipient, const DataBuffer& privateKeyDer, DataBuffer& out,
+                               LogBase& log) const {
     const AlgorithmIdentifier& algorithm = recipient.m_keyAlgorithm;
     algorithm.logAlgorithm(log);
     const bool isOaep = algorithm.m_oid.equals(AlgorithmIdentifier::kRsaOaepOid);
-    if (!isOaep && !algorithm.m_oid.equals(AlgorithmIdentifier::kRsaOid)) {
-        StringBuffer message;
-        message.append_d("Unsupported public key algorithm (%d)", way);
-        return failWith(log, message.getString());
-    }
+    if (!isOaep && !algorithm.m_oid.equals(AlgorithmIdentifier::kRsaOid))
+        return failWith(log, "Unsupported public key algorithm");
     _zvPublicKey key;
     if (!key.loadAnyDer(privateKeyDer, log) || !key.isRsa() || !key.isPrivateKey())
         return failWith(log, "Failed to decrypt symmetric key: an RSA key is needed.");
@@ -205,7 +202,8 @@ bool Pkcs7_EnvelopedData::symmetricDecrypt(const DataBuffer& contentKey, DataBuf
     const std::unique_ptr<_zvCrypt> cipher(algorithm.getByAlgorithmIdentifier(settings, true, log));
     if (!cipher) return false;
     // As long as a real key would be, so that the work takes as long.
-    const int standInSize = settings.m_keyLength == 168 ? 24 : settings.m_keyLength / 8;
+    constexpr int kTripleDesBits = 168;  // without those for parity, which its 24 bytes have
+    const int standInSize = settings.m_keyLength == kTripleDesBits ? 24 : settings.m_keyLength / 8;
     DataBuffer standIn;
     if (!ZelvaneRand::randomBytes2(static_cast<unsigned int>(standInSize), standIn, log)) return false;
 

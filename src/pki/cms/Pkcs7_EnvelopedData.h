@@ -60,9 +60,7 @@ class Pkcs7_EnvelopedData {
     const RecipientInfo* findMatchingRecipientInfo(const StringBuffer& serialHex, const StringBuffer& issuerCN,
                                                    LogBase& log) const;
     bool noKeyFound(LogBase& log) const;
-    // `way` numbers the three callers in messages.
-    bool open(const RecipientInfo& recipient, const DataBuffer& privateKeyDer, int way, DataBuffer& out,
-              LogBase& log) const;
+    bool open(const RecipientInfo& recipient, const DataBuffer& privateKeyDer, DataBuffer& out, LogBase& log) const;
     bool decryptContent(_zvCrypt& cipher, _zvSymSettings& settings, bool isKey, DataBuffer& out, LogBase& log) const;
 
     _zvOutput* const m_sink;

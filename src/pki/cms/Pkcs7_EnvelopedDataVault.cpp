@@ -29,7 +29,7 @@ bool Pkcs7_EnvelopedData::unEnvelope1(CertMgr& vault, DataBuffer& out, DataBuffe
     keyDer.m_secure = true;
     certDer.clear();
     if (const RecipientInfo* recipient = findMatchingPrivateKey(vault, keyDer, certDer, log))
-        return open(*recipient, keyDer, 2, out, log);
+        return open(*recipient, keyDer, out, log);
     if (log.m_verboseLogging) vault.logCertsWithPrivateKeys(log);
     return noKeyFound(log);
 }
