@@ -177,7 +177,8 @@ bool AttributeSet::hasMatchingAttribute(const char* name, bool caseSensitive, co
             const char* local = static_cast<const char*>(colon) + 1;
             found = {local, found.length - static_cast<unsigned int>(local - found.text)};
         }
-        if (!(caseSensitive ? found.equals(wanted) : found.equalsIgnoreCase(wanted))) continue;
+        const bool isWanted = caseSensitive ? found.equals(wanted) : found.equalsIgnoreCase(wanted);
+        if (!isWanted) continue;
         getAttributeValue(i, terminated);
         if (wildcardMatch(terminated.getString(), valuePattern ? valuePattern : "", true)) return true;
     }

@@ -72,7 +72,12 @@ bool _zvStringTable::appendStFromFile(unsigned int maxLineLen, const char* chars
         const auto left = static_cast<size_t>(end - p);
         const size_t most = std::min<size_t>(left, maxLineLen - 1);
         const auto* newLine = static_cast<const char*>(memchr(p, '\n', most));
-        const size_t n = newLine ? static_cast<size_t>(newLine + 1 - p) : most < left ? pieceLength(p, most) : left;
+        size_t n = left;
+        if (newLine) {
+            n = static_cast<size_t>(newLine + 1 - p);
+        } else if (most < left) {
+            n = pieceLength(p, most);
+        }
         // A line end alone in the last piece of a long line makes a string, too: an empty one.
         size_t kept = n;
         while (kept > 0 && (p[kept - 1] == '\n' || p[kept - 1] == '\r')) --kept;

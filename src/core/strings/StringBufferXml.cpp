@@ -239,7 +239,8 @@ void StringBuffer::encodeAllXmlSpecial() {
     out.m_secure = m_secure;
     for (unsigned int i = 0; i < m_length; ++i) {
         const char* name = htmlEntityName(static_cast<unsigned char>(m_text[i]));
-        if (!(name ? out.append3("&", name, ";") : out.appendChar(m_text[i]))) return;
+        const bool ok = name ? out.append3("&", name, ";") : out.appendChar(m_text[i]);
+        if (!ok) return;
     }
     takeSb(out);
 }

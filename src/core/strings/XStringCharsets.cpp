@@ -62,6 +62,13 @@ bool hasZeros(int codePage, const unsigned char* data, unsigned int n) {
     return false;
 }
 
+// Of bytes that are called UTF-8: what they show themselves to be.
+int codePageShownBy(const DataBuffer& bytes, bool withZeros) {
+    if (const _zvUtf::Mark* const mark = _zvUtf::markAt(bytes.getData2(), bytes.getSize())) return mark->codePage;
+    const int detected = withZeros ? bytes.detectObviousCodePage() : 0;
+    return detected > 0 ? detected : kUtf8;
+}
+
 void warnOfZeros(int codePage, const unsigned char* data, unsigned int n, LogBase* log) {
     if (log && !log->isDiscarding() && hasZeros(codePage, data, n))
         log->LogData("warning", "Zero bytes were left out of the text.");
@@ -74,16 +81,14 @@ void warnOfZeros(int codePage, const unsigned char* data, unsigned int n, LogBas
 bool XString::setFromDb_cp(int codePage, const DataBuffer& bytes, LogBase* log) {
     if (codePage == kUtf8) {
         const bool withZeros = hasZeros(kUtf8, bytes.getData2(), bytes.getSize());
-        const _zvUtf::Mark* const mark = _zvUtf::markAt(bytes.getData2(), bytes.getSize());
-        const int detected = mark ? mark->codePage : withZeros ? bytes.detectObviousCodePage() : kUtf8;
-        if (detected <= 0 || detected == kUtf8) {
+        codePage = codePageShownBy(bytes, withZeros);
+        if (codePage == kUtf8) {
             if (!setUtf8(reinterpret_cast<const char*>(bytes.getData2()), bytes.getSize())) return false;
             if (!withZeros) return true;
             m_utf8.removeCharOccurances(0);  // as in every other charset
             warnOfZeros(kUtf8, bytes.getData2(), bytes.getSize(), log);
             return true;
         }
-        codePage = detected;
     }
     DataBuffer utf8;
     utf8.m_secure = m_secure;

@@ -232,7 +232,8 @@ bool XString::getDelimited(const char* after1, const char* after2, const char* b
         p = strstr(p, marker);
         if (p) p += strlen(marker);
     }
-    const char* end = !p ? nullptr : before && *before ? strstr(p, before) : p + strlen(p);
+    const char* end = nullptr;
+    if (p) end = before && *before ? strstr(p, before) : p + strlen(p);
     if (end) return out.setUtf8(p, static_cast<unsigned int>(end - p));
     out.weakClear();
     return false;

@@ -17,10 +17,15 @@ static bool skipPrefix(const char*& name, const char* prefix) {
 
 bool _zvCharset::setByName(const char* name) {
     if (!name || !*name) name = "ansi";
-    const bool isAnsi = !strcmp(name, "ansi"), isUtf8 = !strcmp(name, "utf-8");  // one of them nearly always
-    if (const int known = isUtf8 ? kUtf8 : isAnsi ? 0 : CharsetNaming::codePageOfRegistered(name)) {
+    int registered = 0;
+    if (!strcmp(name, "utf-8")) {  // as nearly always, but for "ansi"
+        registered = kUtf8;
+    } else if (strcmp(name, "ansi")) {
+        registered = CharsetNaming::codePageOfRegistered(name);
+    }
+    if (registered) {
         m_isKnown = true;
-        m_codePage = known;
+        m_codePage = registered;
         return true;
     }
     if (skipPrefix(name, "bom")) {
@@ -29,16 +34,16 @@ bool _zvCharset::setByName(const char* name) {
         m_bomMode = kBomForbidden;
     }
 
-    // Code pages without a name are kept only when a name led to them.
-    int codePage = 0;
-    if (!zvStrICmp(name, "ansi") || !zvStrICmp(name, "oem")) {
-        setByCodePage(zvStrICmp(name, "oem") ? ZvSettings::getAnsiCodePage() : ZvSettings::getOemCodePage());
-        return true;
+    if (!zvStrICmp(name, "ansi")) {
+        setByCodePage(ZvSettings::getAnsiCodePage());
+    } else if (!zvStrICmp(name, "oem")) {
+        setByCodePage(ZvSettings::getOemCodePage());
+    } else if (!strcmp(name, "default") || !strcmp(name, "x-user-defined")) {
+        clear();
+    } else {
+        m_codePage = CharsetNaming::GetCodePage_p(name);
+        m_isKnown = m_codePage != 0;
     }
-    const bool none = !strcmp(name, "default") || !strcmp(name, "x-user-defined");
-    if (!none) codePage = CharsetNaming::GetCodePage_p(name);
-    m_codePage = codePage;
-    m_isKnown = none || codePage;
     return m_isKnown;
 }
 
@@ -61,6 +66,7 @@ void _zvCharset::standIn(int codePage) { m_codePage = codePage; }
 
 const char* _zvCharset::getName() const { return CharsetNaming::nameOf(m_codePage); }
 
+// Code pages without a name are kept only when a name led to them.
 void _zvCharset::setByCodePage(int codePage) {
     m_isKnown = true;
     m_codePage = *CharsetNaming::nameOf(codePage) ? codePage : 0;

@@ -209,7 +209,10 @@ class Evaluation {
 
 bool _zvExpression::evaluate(ExpressionTermSource& source) const {
     int64_t open = 0;  // parentheses that lack their partner, quoted ones included
-    for (const char* p = m_text.getString(); *p; p++) open += *p == '(' ? 1 : *p == ')' ? -1 : 0;
+    for (const char* p = m_text.getString(); *p; p++) {
+        if (*p == '(') ++open;
+        if (*p == ')') --open;
+    }
 
     Evaluation evaluation(source);
     for (int64_t i = open; i < 0; i++) evaluation.push({kOpen, {}});
