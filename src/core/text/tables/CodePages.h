@@ -6,8 +6,8 @@
 struct CodePageText {
     int codePage;
     bool isLowerAscii;  // 00 to 7F stand for themselves and aren't in the text
+    int rest;           // the code page that has the rest of the mapping, or 0
     const char16_t* runs;
-    int rest;  // the code page that has the rest of the mapping, or 0
 };
 
 // In ascending order of their numbers.

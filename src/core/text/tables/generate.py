@@ -20,9 +20,6 @@ class Mapping:
             for code in sorted(to):
                 self.back.setdefault(to[code], code)
 
-    def __eq__(self, other):
-        return (self.to, self.back) == (other.to, other.back)
-
     def change(self, to=None, back=None):
         """Changes codes both ways, and adds what is only written."""
         for code, unit in (to or {}).items():
@@ -227,8 +224,7 @@ PAGES = {
     51949: ("iconv EUC-KR, without control characters", euc_kr),
     54936: ("iconv GB18030, the codes of up to two bytes", gb18030),
 }
-RESTS = {54936: 936}  # the page that has the rest of another one's mapping
-FILES = {"Japanese": (932, 10001, 51932, 990212), "Chinese": (936, 950, 51936, 54936), "Korean": (949, 1361, 51949)}
+RESTS = {10017: 10007, 38598: 28598, 54936: 936}  # the page that has the rest of another one's mapping
 
 
 def gb18030_quads():
@@ -313,13 +309,13 @@ def literal(units):
 def page_text(number, source, page, rest):
     mapping, written = mapping_runs(page, rest)
     check(page, mapping, written, rest)
-    lines = [f"// {source}", f"const char16_t codePage{number}[] ="]
+    lines = [f"    // {source}", f"    {{{number}, {str(is_lower_ascii(page)).lower()}, {RESTS.get(number, 0)},"]
     for part in mapping, written:
         for code, units in part:
-            lines.append(f'    u"\\x{code:X}\\x{len(units):X}" u"{literal(units[:64])}"')
-            lines += [f'    u"{literal(units[i:i + 64])}"' for i in range(64, len(units), 64)]
-        lines.append('    u"\\0"')
-    return "\n".join(lines) + ";\n"
+            lines.append(f'     u"\\x{code:X}\\x{len(units):X}" u"{literal(units[:64])}"')
+            lines += [f'     u"{literal(units[i:i + 64])}"' for i in range(64, len(units), 64)]
+        lines.append('     u"\\0"')
+    return "\n".join(lines) + "},\n"
 
 
 def accented_letters():
@@ -346,30 +342,18 @@ def main():
     folder = Path(__file__).parent
     (folder / "AccentedLetters.cpp").write_text(accented_letters())
     pages = {number: (source, make()) for number, (source, make) in sorted(PAGES.items())}
-    grouped = {number for numbers in FILES.values() for number in numbers}
-    files = {**FILES, "SingleByte": [number for number in pages if number not in grouped]}
-    # Some pages have two numbers.
-    texts = {number: next(other for other in pages if pages[other][1] == page) for number, (_, page) in pages.items()}
-    for name, numbers in files.items():
-        written = "\n".join(page_text(number, *pages[number], pages[RESTS[number]][1] if number in RESTS else Mapping({}))
-                            for number in numbers if texts[number] == number)
-        (folder / f"{name}CodePages.cpp").write_text(
-            '// Written by generate.py.\n#include "core/text/tables/CodePageRuns.h"\n\n' + written)
+    texts = "".join(page_text(number, source, page, pages[RESTS[number]][1] if number in RESTS else Mapping({}))
+                    for number, (source, page) in pages.items())
+    (folder / "CodePages.cpp").write_text(
+        '// Written by generate.py.\n#include "core/text/tables/CodePages.h"\n\n'
+        f"const CodePageText codePageTexts[] = {{\n{texts}}};\n"
+        "const int numCodePageTexts = sizeof codePageTexts / sizeof codePageTexts[0];\n"
+        'static_assert(sizeof codePageTexts / sizeof codePageTexts[0] <= kMaxCodePageTexts, "too many");\n')
     rows = [f"{{0x{code:X}, 0x{unit:X}, {n}}}" for code, unit, n in gb18030_quads()]
     lines = ",\n".join("    " + ", ".join(rows[i:i + 5]) for i in range(0, len(rows), 5))
     text = (f"// Written by generate.py.\n\n#include \"core/text/LongCodes.h\"\n\nconst Gb18030Run gb18030Quads[] = {{\n"
             f"{lines}}};\nconst int numGb18030Quads = {len(rows)};\n")
     (folder / "Gb18030Codes.cpp").write_text(text)
-    (folder / "CodePageRuns.h").write_text("// Written by generate.py.\n#pragma once\n\n" + "".join(
-        f"extern const char16_t codePage{number}[];\n" for number in pages if texts[number] == number))
-    rows = "".join(f"    {{{number}, {str(is_lower_ascii(page)).lower()}, codePage{texts[number]}, {RESTS.get(number, 0)}}},\n"
-                   for number, (_, page) in pages.items())
-    (folder / "CodePages.cpp").write_text(
-        '// Written by generate.py.\n#include "core/text/tables/CodePages.h"\n\n'
-        '#include "core/text/tables/CodePageRuns.h"\n\n'
-        f"const CodePageText codePageTexts[] = {{\n{rows}}};\n"
-        "const int numCodePageTexts = sizeof codePageTexts / sizeof codePageTexts[0];\n"
-        'static_assert(sizeof codePageTexts / sizeof codePageTexts[0] <= kMaxCodePageTexts, "too many");\n')
 
 
 if __name__ == "__main__":
