@@ -208,11 +208,7 @@ bool ClsJsonArray::AddNumberAt(int index, const XString& number) {
     return addElement("AddNumberAt", index, number.getUtf8(), false);
 }
 
-bool ClsJsonArray::AddIntAt(int index, int value) {
-    char text[12];
-    zv_int_to_str(value, text);
-    return addElement("AddIntAt", index, text, false);
-}
+bool ClsJsonArray::AddIntAt(int index, int value) { return addElement("AddIntAt", index, Digits(value), false); }
 
 bool ClsJsonArray::AddBoolAt(int index, bool value) {
     return addElement("AddBoolAt", index, value ? "true" : "false", false);
@@ -261,38 +257,6 @@ bool ClsJsonArray::AppendArrayItems(ClsJsonArray& source) {
     _zvJsonLock json(*this);
     return json.m_node && json.m_doc->adopt(pool, copy) && json.m_doc->appendEntries(json.m_node, copy);
 }
-
-bool ClsJsonArray::setElement(const char* method, int index, const char* text, bool isString) {
-    MethodCall call(*this, method);
-    if (!needDoc()) return false;
-    _zvJsonLock json(*this);
-    _zvJsonValue* place = json.valueAt(index);
-    _zvJsonValue value;
-    if (!place || place->kind() == _zvJsonValue::kObject) return notFoundAt(m_log, "value", index);
-    if (!json.m_doc->makeText(text, isString, value, m_log)) return false;
-    json.m_doc->replace(*place, value);
-    return true;
-}
-
-bool ClsJsonArray::SetStringAt(int index, const XString& value) {
-    return setElement("SetStringAt", index, value.getUtf8(), true);
-}
-
-bool ClsJsonArray::SetNumberAt(int index, const XString& number) {
-    return setElement("SetNumberAt", index, number.getUtf8(), false);
-}
-
-bool ClsJsonArray::SetIntAt(int index, int value) {
-    char text[12];
-    zv_int_to_str(value, text);
-    return setElement("SetIntAt", index, text, false);
-}
-
-bool ClsJsonArray::SetBoolAt(int index, bool value) {
-    return setElement("SetBoolAt", index, value ? "true" : "false", false);
-}
-
-bool ClsJsonArray::SetNullAt(int index) { return setElement("SetNullAt", index, "null", false); }
 
 bool ClsJsonArray::DeleteAt(int index) {
     MethodCall call(*this, "DeleteAt");

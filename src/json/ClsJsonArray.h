@@ -47,12 +47,6 @@ class ClsJsonArray : public JsonHandle {
     bool AddArrayAt(int index);
     bool AddObjectCopyAt(int index, ClsJsonObject& source);
     bool AppendArrayItems(ClsJsonArray& source);
-    // These replace an element, unless it is an object.
-    bool SetStringAt(int index, const XString& value);
-    bool SetNumberAt(int index, const XString& number);
-    bool SetIntAt(int index, int value);
-    bool SetBoolAt(int index, bool value);
-    bool SetNullAt(int index);
     bool DeleteAt(int index);
     bool Swap(int index1, int index2);  // true whenever there is an array
     void Clear();
@@ -66,7 +60,6 @@ class ClsJsonArray : public JsonHandle {
     // The frame of a public method and the body that several share.
     bool addElement(const char* method, int index, const char* text, bool isString);
     bool addContainer(const char* method, int index, bool object);
-    bool setElement(const char* method, int index, const char* text, bool isString);
     bool needDoc() const;
     bool emitTo(StringBuffer& out, LogBase& log) const;
 };

@@ -70,17 +70,12 @@ class ClsJsonObject : public JsonHandle {
     bool Predefine(const XString& name);  // for LoadPredefined, in the whole process
     bool _toString(XString& out) const override;
 
-    // ---- Members by index. JsonHandle reads their values. ----
+    // ---- Members by index. JsonHandle reads and replaces their values. ----
     int TypeAt(int index);
     bool NameAt(int index, XString& out);
     ClsJsonObject* ObjectAt(int index);  // a negative index means the last member
     ClsJsonArray* ArrayAt(int index);
     int IndexOf(const XString& name);
-    bool SetStringAt(int index, const XString& value);
-    bool SetNumberAt(int index, const XString& number);
-    bool SetIntAt(int index, int value);
-    bool SetBoolAt(int index, bool value);
-    bool SetNullAt(int index);
     // An index outside the members appends. Members of the same name are no obstacle.
     bool AddStringAt(int index, const XString& name, const XString& value);
     bool AddNumberAt(int index, const XString& name, const XString& number);
@@ -205,7 +200,6 @@ class ClsJsonObject : public JsonHandle {
 
     // The frame of a public method and the body that several share.
     bool addMember(const char* method, int index, const char* name, const char* text, bool isString);
-    bool setMember(const char* method, int index, const char* text, bool isString);
     bool updateMember(const char* method, const XString& path, const char* text, bool isString);
     bool updateContainer(const char* method, const XString& path, bool object);
 

@@ -87,38 +87,6 @@ int ClsJsonObject::IndexOf(const XString& name) {
     return indexOfName(_zvJsonLock(*this), name.getUtf8());
 }
 
-// ---- Replacing values ----
-
-bool ClsJsonObject::setMember(const char* method, int index, const char* text, bool isString) {
-    MethodCall call(*this, method);
-    _zvJsonLock json(*this);
-    _zvJsonValue value;
-    if (!json.valueAt(index)) return notFoundAt(m_log, "member", index);
-    if (!json.m_doc->makeText(text, isString, value, m_log)) return false;
-    json.m_doc->setValue(json.m_node, static_cast<unsigned int>(index), value);
-    return true;
-}
-
-bool ClsJsonObject::SetStringAt(int index, const XString& value) {
-    return setMember("SetStringAt", index, value.getUtf8(), true);
-}
-
-bool ClsJsonObject::SetNumberAt(int index, const XString& number) {
-    return setMember("SetNumberAt", index, number.getUtf8(), false);
-}
-
-bool ClsJsonObject::SetIntAt(int index, int value) {
-    char text[12];
-    zv_int_to_str(value, text);
-    return setMember("SetIntAt", index, text, false);
-}
-
-bool ClsJsonObject::SetBoolAt(int index, bool value) {
-    return setMember("SetBoolAt", index, value ? "true" : "false", false);
-}
-
-bool ClsJsonObject::SetNullAt(int index) { return setMember("SetNullAt", index, "null", false); }
-
 // ---- Adding members ----
 
 bool ClsJsonObject::insertAt(int index, const char* name, const char* text, bool isString) {
@@ -147,9 +115,7 @@ bool ClsJsonObject::AddNumberAt(int index, const XString& name, const XString& n
 }
 
 bool ClsJsonObject::AddIntAt(int index, const XString& name, int value) {
-    char text[12];
-    zv_int_to_str(value, text);
-    return addMember("AddIntAt", index, name.getUtf8(), text, false);
+    return addMember("AddIntAt", index, name.getUtf8(), Digits(value), false);
 }
 
 bool ClsJsonObject::AddBoolAt(int index, const XString& name, bool value) {
@@ -173,9 +139,7 @@ bool ClsJsonObject::appendString(const char* name, const char* value) {
 }
 
 bool ClsJsonObject::appendInt(const char* name, int value) {
-    char text[12];
-    zv_int_to_str(value, text);
-    return addMember("AppendInt", -1, name, text, false);
+    return addMember("AppendInt", -1, name, Digits(value), false);
 }
 
 bool ClsJsonObject::appendBool(const char* name, bool value) {

@@ -236,10 +236,8 @@ bool ClsJsonObject::updateString(const char* path, const char* value, LogBase& l
 }
 
 bool ClsJsonObject::updateInt(const char* path, int value, LogBase& log) {
-    char text[12];
-    zv_int_to_str(value, text);
     CritSecExitor lock(this);
-    return setOf(FullPath(*this, path), text, false, log);
+    return setOf(FullPath(*this, path), Digits(value), false, log);
 }
 
 bool ClsJsonObject::updateBool(const char* path, bool value, LogBase& log) {
@@ -269,15 +267,11 @@ bool ClsJsonObject::SetNumberOf(const XString& path, const XString& number) {
 }
 
 bool ClsJsonObject::UpdateInt(const XString& path, int value) {
-    char text[12];
-    zv_int_to_str(value, text);
-    return updateMember("UpdateInt", path, text, false);
+    return updateMember("UpdateInt", path, Digits(value), false);
 }
 
 bool ClsJsonObject::SetIntOf(const XString& path, int value) {
-    char text[12];
-    zv_int_to_str(value, text);
-    return updateMember("SetIntOf", path, text, false);
+    return updateMember("SetIntOf", path, Digits(value), false);
 }
 
 bool ClsJsonObject::UpdateBool(const XString& path, bool value) {

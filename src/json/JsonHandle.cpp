@@ -55,6 +55,34 @@ bool JsonHandle::IsNullAt(int index) {
     return sbAt(index, text) && text.equalsIgnoreCase("null");
 }
 
+// ---- Replacing ----
+
+bool JsonHandle::setAt(const char* method, int index, const char* text, bool isString) {
+    MethodCall call(*this, method);
+    const _zvJsonLock json(*this);
+    const _zvJsonValue* const old = json.valueAt(index);
+    const bool mayGo = old && (json.m_node->isObject() || old->kind() != _zvJsonValue::kObject);
+    _zvJsonValue value;
+    if (!mayGo) return notFoundAt(m_log, "value", index);
+    if (!json.m_doc->makeText(text, isString, value, m_log)) return false;
+    json.m_doc->setValue(json.m_node, static_cast<unsigned int>(index), value);
+    return true;
+}
+
+bool JsonHandle::SetStringAt(int index, const XString& value) {
+    return setAt("SetStringAt", index, value.getUtf8(), true);
+}
+
+bool JsonHandle::SetNumberAt(int index, const XString& number) {
+    return setAt("SetNumberAt", index, number.getUtf8(), false);
+}
+
+bool JsonHandle::SetIntAt(int index, int value) { return setAt("SetIntAt", index, Digits(value), false); }
+
+bool JsonHandle::SetBoolAt(int index, bool value) { return setAt("SetBoolAt", index, value ? "true" : "false", false); }
+
+bool JsonHandle::SetNullAt(int index) { return setAt("SetNullAt", index, "null", false); }
+
 // ---- Dates ----
 
 // The reader of dates takes an empty text for 0, and any number for seconds since 1970: in milliseconds, as JavaScript
