@@ -58,14 +58,15 @@ bool endsAlikeForAll(const XmlSlice& instruction) {
     return true;
 }
 
-// The canonicaliser would take the first declaration, and the tree the last.
-bool bindsAPrefixTwice(const _zvXmlTag& tag) {
-    if (tag.m_declarations.size() < 2) return false;
-    std::vector<_zvXmlTag::Attribute> all(tag.m_declarations.begin(), tag.m_declarations.end());
-    std::sort(all.begin(), all.end(), [](const auto& a, const auto& b) { return a.name.compare(b.name) < 0; });
-    return std::adjacent_find(all.begin(), all.end(), [](const auto& a, const auto& b) {
-               return a.name.equals(b.name) && !a.value.equals(b.value);
-           }) != all.end();
+// Whether two have the same name. The vector is for the function's work; to keep it saves allocations.
+enum class Twins { kAny, kWithOtherValue };
+bool hasTwins(const _zvXmlTag::List& list, Twins which, std::vector<_zvXmlTag::Attribute>& sorted) {
+    if (list.size() < 2) return false;
+    sorted.assign(list.begin(), list.end());
+    std::sort(sorted.begin(), sorted.end(), [](const auto& a, const auto& b) { return a.name.compare(b.name) < 0; });
+    return std::adjacent_find(sorted.begin(), sorted.end(), [which](const auto& a, const auto& b) {
+               return a.name.equals(b.name) && (which == Twins::kAny || !a.value.equals(b.value));
+           }) != sorted.end();
 }
 
 // Outside of CDATA sections.
@@ -90,27 +91,20 @@ class StrictReader : public _zvXmlSax {
 
   private:
     bool startElement(unsigned int, const _zvXmlTag& tag, LogBase& log) override {
-        return !(isTwice(tag.m_attributes) || isTwice(tag.m_declarations)) ||
+        return !(hasTwins(tag.m_attributes, Twins::kAny, m_sorted) ||
+                 hasTwins(tag.m_declarations, Twins::kAny, m_sorted)) ||
                refuse("The XML has an attribute twice in one tag.", log);
     }
     bool characters(unsigned int, const char* text, unsigned int size, LogBase& log) override {
         return !(m_mayHaveEnds && hasBareCdataEnd(text, text + size)) ||
                refuse("The XML has \"]]>\" in a text. There it has to be \"]]&gt;\".", log);
     }
-    bool isTwice(const _zvXmlTag::List& list) {
-        if (list.size() < 2) return false;
-        m_names.clear();
-        for (const _zvXmlTag::Attribute& attribute : list) m_names.push_back(attribute.name);
-        std::sort(m_names.begin(), m_names.end(), [](const auto& a, const auto& b) { return a.compare(b) < 0; });
-        return std::adjacent_find(m_names.begin(), m_names.end(),
-                                  [](const auto& a, const auto& b) { return a.equals(b); }) != m_names.end();
-    }
     bool refuse(const char* why, LogBase& log) {
         m_refused = true;
         return failWith(log, why);
     }
 
-    std::vector<XmlSlice> m_names;
+    std::vector<_zvXmlTag::Attribute> m_sorted;
     bool m_mayHaveEnds = false;
     bool m_refused = false;
 };
@@ -143,7 +137,9 @@ class XmlSigMap::Scanner : public _zvXmlSax {
     }
 
     bool startElement(unsigned int offset, const _zvXmlTag& tag, LogBase& log) override {
-        if (bindsAPrefixTwice(tag)) return refuse("A namespace prefix is declared twice in one tag.", log);
+        // The canonicaliser would take the first declaration, and the tree the last.
+        if (hasTwins(tag.m_declarations, Twins::kWithOtherValue, m_sorted))
+            return refuse("A namespace prefix is declared twice in one tag.", log);
         if (!growArray(m_map.m_elements, m_map.m_size, m_map.m_capacity)) return refuse("Out of memory.", log);
         m_map.m_elements[m_map.m_size] = {offset, 0, 0, 0, static_cast<unsigned int>(tag.m_name.size()), m_open, 0};
         m_open = static_cast<int>(m_map.m_size++);
@@ -246,6 +242,7 @@ class XmlSigMap::Scanner : public _zvXmlSax {
     int m_depth = 0;
     bool m_refused = false;
     std::vector<Candidate> m_candidates;
+    std::vector<_zvXmlTag::Attribute> m_sorted;
 };
 
 XmlSigMap::~XmlSigMap() { free(m_elements); }

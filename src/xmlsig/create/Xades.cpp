@@ -173,7 +173,11 @@ StringBuffer Xades::serialNumber(const Certificate& cert) {
     if (!(m_profile.serialForm == XmlSigProfile::kDecimal ? cert.getSerialDecimal(serial)
                                                           : cert.getSerialNumber(serial, m_log)))
         m_log.LogError("Failed to get cert serial number");
-    m_profile.serialForm == XmlSigProfile::kHexLower ? serial.toLowerCase() : serial.toUpperCase();
+    if (m_profile.serialForm == XmlSigProfile::kHexLower) {
+        serial.toLowerCase();
+    } else {
+        serial.toUpperCase();
+    }
     return serial.getUtf8Sb();
 }
 
