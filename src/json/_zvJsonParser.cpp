@@ -460,8 +460,9 @@ inline const char* _zvJsonParser::readBareText(const char* p, const char* end, u
     // The text is cut off: 1 stays, and "tru" goes.
     if (behind == end && !_zvJsonDoc::isBareValue(p, static_cast<unsigned int>(end - p))) return nullptr;
     m_isOutOfMemory = !store(p, behind, false, out);
+    if (m_isOutOfMemory) return nullptr;
     if (!isUsual({out}) && !isNumber({out})) note(p);
-    return m_isOutOfMemory ? nullptr : behind;
+    return behind;
 }
 
 __attribute__((always_inline)) inline _zvJsonDoc::ParseResult _zvJsonParser::walk(_zvJsonNode* target) {
