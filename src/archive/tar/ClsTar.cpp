@@ -5,23 +5,13 @@
 #include "archive/tar/DebPackage.h"
 #include "core/base/MethodCall.h"
 
-ClsTar::ClsTar() : _zvOutput(kTar) { m_clsType = 34; }
+ClsTar::ClsTar() : _zvOutput(kTar), LockedSettings(this) { m_clsType = 34; }
 
 ClsTar::~ClsTar() { delete m_stream; }
 
 ClsTar* ClsTar::createNewCls() { return new (std::nothrow) ClsTar; }
 
 // ---- Properties ----
-
-void ClsTar::read(const XString& property, XString& out) const {
-    CritSecExitor lock(this);
-    out.copyFromX(property);
-}
-
-void ClsTar::write(XString& property, const XString& text) {
-    CritSecExitor lock(this);
-    property.copyFromX(text);
-}
 
 static const char* const kFormats[] = {"gnu", "pax", "ustar"};  // as in TarWriter::Settings::Format
 

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "archive/LockedSettings.h"
 #include "archive/PathFilter.h"
 #include "archive/tar/TarExtractor.h"
 #include "archive/tar/TarWriter.h"
@@ -23,7 +24,7 @@ struct GzipHeader;
 //
 // The object is also an output, into which others write an archive that they decompress: between BeginStreamingUntar
 // and FinishStreamingUntar it is unpacked as it arrives. Events may be null.
-class ClsTar : public ClsBase, public _zvOutput {
+class ClsTar : public ClsBase, public _zvOutput, private LockedSettings {
   public:
     static ClsTar* createNewCls();
     ~ClsTar() override;
@@ -118,20 +119,6 @@ class ClsTar : public ClsBase, public _zvOutput {
 
   private:
     ClsTar();
-
-    // Properties may be used while another thread runs a method.
-    template <class Value>
-    Value read(const Value& property) const {
-        CritSecExitor lock(this);
-        return property;
-    }
-    template <class Value>
-    void write(Value& property, Value value) {
-        CritSecExitor lock(this);
-        property = value;
-    }
-    void read(const XString& property, XString& out) const;
-    void write(XString& property, const XString& text);
 
     // A file, or a directory with all that is in it.
     struct Source {

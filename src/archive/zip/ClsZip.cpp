@@ -16,7 +16,7 @@ ClsZip* ClsZip::createNewCls() {
     return zip;
 }
 
-ClsZip::ClsZip(ZipSystem* system) : m_system(system) {
+ClsZip::ClsZip(ZipSystem* system) : LockedSettings(system), m_system(system) {
     m_clsType = 28;
     m_system->incRefCount();
 }
@@ -35,16 +35,6 @@ ClsZipEntry* ClsZip::Call::entryAt(unsigned int index) {
 }
 
 // ---- Properties ----
-
-void ClsZip::read(const XString& field, XString& out) const {
-    CritSecExitor lock(m_system);
-    out.copyFromX(field);
-}
-
-void ClsZip::write(XString& field, const XString& text) {
-    CritSecExitor lock(m_system);
-    field.copyFromX(text);
-}
 
 void ClsZip::put_PathPrefix(const XString& text) {
     write(m_system->pathPrefix, XString(text.getUtf8() + strspn(text.getUtf8(), "/\\")));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "archive/LockedSettings.h"
 #include "archive/zip/ZipSystem.h"
 #include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArrayXs.h"
@@ -15,7 +16,7 @@ class ZipExtractor;
 
 // A ZIP archive for applications: opened, changed, written and extracted. Nothing changes on the disk before a write.
 // Entry objects that it returns are the caller's, and null after a failure. Events may be null.
-class ClsZip : public ClsBase {
+class ClsZip : public ClsBase, private LockedSettings {
   public:
     static ClsZip* createNewCls();
     ~ClsZip() override;
@@ -226,18 +227,6 @@ class ClsZip : public ClsBase {
     enum Extraction { kAll, kFlat, kNewer };
 
     explicit ClsZip(ZipSystem* system);
-    template <class T>
-    T read(const T& field) const {
-        CritSecExitor lock(m_system);
-        return field;
-    }
-    template <class T>
-    void write(T& field, T value) {
-        CritSecExitor lock(m_system);
-        field = value;
-    }
-    void read(const XString& field, XString& out) const;
-    void write(XString& field, const XString& text);
 
     bool openBytes(const char* method, const DataBuffer& data);
     bool openFromMemData(std::unique_ptr<ZipArchive> archive, LogBase& log);
