@@ -261,7 +261,8 @@ TEST_F(Deflate, InPieces) {
 TEST_F(Deflate, PacketsDecodeAtOnce) {
     ZelvaneDeflate sender, receiver;
     DataBuffer packet, wire, whole, out;
-    EXPECT_FALSE(sender.zlibMoreCompress(whole, false, wire, log, nullptr) && sender.EndCompress(wire, log, nullptr));
+    EXPECT_TRUE(sender.zlibMoreCompress(whole, false, wire, log, nullptr)) << "there is nothing to do";
+    EXPECT_FALSE(sender.EndCompress(wire, log, nullptr)) << "nothing has begun";
     EXPECT_TRUE(sender.zlibStartCompress(wire));
     EXPECT_TRUE(receiver.BeginDecompress(true, wire, out, log, nullptr));
     whole.append(wire);
