@@ -80,9 +80,10 @@ TEST(Bounce, TypesAndAddresses) {
             << c.mime;
     }
     TempDir dir;
-    EXPECT_TRUE(bounce.ExamineEml(X(dir.write("a.eml", report("Action: failed")))) &&
-                !bounce.ExamineEml(X(dir.path("none"))));
-    EXPECT_TRUE(bounce.get_BounceType() == 1 && get(bounce, &ClsBounce::get_BounceData).rfind("Reporting-MTA", 0) == 0);
+    EXPECT_TRUE(bounce.ExamineEml(X(dir.write("a.eml", report("Action: failed")))));
+    EXPECT_FALSE(bounce.ExamineEml(X(dir.path("none"))));
+    EXPECT_TRUE(bounce.get_BounceType() == 1);
+    EXPECT_TRUE(get(bounce, &ClsBounce::get_BounceData).rfind("Reporting-MTA", 0) == 0);
 }
 
 TEST(SlowBounce, MutatedInput) {

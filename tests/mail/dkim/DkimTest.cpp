@@ -45,7 +45,8 @@ struct Dkim : ClsDkim {
         put_DkimSelector(selector);
         put_DomainKeyDomain(domain);
         put_DomainKeySelector(selector);
-        EXPECT_TRUE(LoadDkimPk(key.privatePem, XString()) && LoadDomainKeyPk(key.privatePem, XString()));
+        EXPECT_TRUE(LoadDkimPk(key.privatePem, XString()));
+        EXPECT_TRUE(LoadDomainKeyPk(key.privatePem, XString()));
         EXPECT_TRUE(LoadPublicKey(XString(" s "), domain, key.publicPem));
     }
     std::string signedCopy(const std::string& text, bool domainKeys = false) {
@@ -149,7 +150,8 @@ TEST(Dkim, SignsAndReports) {
         dkim.put_DomainKeySelector(XString(name));
         for (const auto sign : {&ClsDkim::AddDkimSignature, &ClsDkim::AddDomainKeySignature}) {
             out.appendStr("old");
-            EXPECT_TRUE(!(dkim.*sign)(message.m_data, out) && out.empty()) << name;
+            EXPECT_FALSE((dkim.*sign)(message.m_data, out)) << name;
+            EXPECT_TRUE(out.empty()) << name;
         }
     }
 }

@@ -196,7 +196,8 @@ TEST_F(SlowSmimePeer, OpensslVerifiesAndDecryptsOurs) {
         for (const std::string& mime : {mimeOf(Ref<E>(signedEmail->Clone())), openssl("-decrypt", mimeOf(both))})
             EXPECT_EQ(got(loaded(openssl("-verify", mime)), &E::GetAttachmentData, 0), "\0\n"s);
         const Ref<E> again = received(mimeOf(both));
-        EXPECT_TRUE(again->get_SignaturesValid() && again->get_Decrypted());
+        EXPECT_TRUE(again->get_SignaturesValid());
+        EXPECT_TRUE(again->get_Decrypted());
         EXPECT_EQ(shapeOf(again), "mixed[alternative[plain,html],octet-stream,rfc822]");
         EXPECT_EQ(got(again, &E::get_From), "user@example.test");
     }
@@ -231,7 +232,8 @@ TEST_F(SlowSmimePeer, OnlyASignatureOverTheWholeIsValid) {
     outer->put_SendEncrypted(true);
     outer->AttachMessage(Bytes(detached));
     EXPECT_TRUE(Ref<E>(outer->GetAttachedMessage(0))->get_SignaturesValid());
-    EXPECT_TRUE(outer->get_SendEncrypted() && !outer->get_ReceivedSigned());
+    EXPECT_TRUE(outer->get_SendEncrypted());
+    EXPECT_FALSE(outer->get_ReceivedSigned());
 }
 
 // Only that keeps a signature whole, and a secret one.
@@ -262,7 +264,8 @@ TEST_F(SlowSmimePeer, WhatHasNotChangedIsStoredAsItCame) {
         EXPECT_TRUE(appended.equals(expected));
         copy->put_Subject(Text("inner"));
         const std::string renamed = saved(copy);
-        EXPECT_TRUE(has(renamed, "Subject: inner\r\n") && has(renamed, mime.substr(mime.size() / 2))) << renamed;
+        EXPECT_TRUE(has(renamed, "Subject: inner\r\n")) << renamed;
+        EXPECT_TRUE(has(renamed, mime.substr(mime.size() / 2))) << renamed;
         copy->put_Body(Text("other"));
         EXPECT_TRUE(has(saved(copy), "other"));
     }

@@ -163,7 +163,8 @@ TEST(Email, AttachmentsKeepTheirBytesAndLabelsThroughEveryForm) {
     const Ref<E> fromXml = newEmail(), fromFile = newEmail();
     ASSERT_TRUE(fromXml->LoadXmlString(Text(got(email, &E::GetXml))));
     const TempDir dir;
-    ASSERT_TRUE(email->SaveEml(Text(dir.path("a.eml"))) && fromFile->LoadEml(Text(dir.path("a.eml"))));
+    ASSERT_TRUE(email->SaveEml(Text(dir.path("a.eml"))));
+    ASSERT_TRUE(fromFile->LoadEml(Text(dir.path("a.eml"))));
     for (const std::string& mime : {mimeOf(Ref<E>(email->Clone())), mimeOf(fromXml), mimeOf(fromFile)}) {
         const Ref<E> again = loaded(mime);
         EXPECT_EQ(attachmentNames(again), "i.txt t.txt ü \"x\".bin u.txt ");
@@ -231,7 +232,8 @@ TEST(Email, SignedPartsLeaveAsTheyCame) {
     }
     const Ref<E> changed = mail(sign(text));
     changed->put_Body(Text("new"));
-    EXPECT_TRUE(has(mimeOf(changed), "new") && !has(mimeOf(changed), "Gr=FC")) << mimeOf(changed);
+    EXPECT_TRUE(has(mimeOf(changed), "new")) << mimeOf(changed);
+    EXPECT_FALSE(has(mimeOf(changed), "Gr=FC")) << mimeOf(changed);
 }
 
 TEST(Email, NoValueAddsAFieldOrARecipient) {
@@ -276,12 +278,12 @@ TEST(Email, ALineEndStillPartsWords) {
 TEST(Email, AnAddressMayComeWithItsName) {
     const Ref<E> email = newEmail();
     email->put_FromAddress(Text("Me <me@x.test>"));
-    EXPECT_TRUE(email->AddTo(Text("Root"), Text("root")) && email->AddTo(Text(""), Text("Jo L <jo@x.test>")) &&
-                email->AddTo(Text("Al"), Text("\"B, C\" <al@x.test>")));
+    EXPECT_TRUE(email->AddTo(Text("Root"), Text("root")));
+    EXPECT_TRUE(email->AddTo(Text(""), Text("Jo L <jo@x.test>")));
+    EXPECT_TRUE(email->AddTo(Text("Al"), Text("\"B, C\" <al@x.test>")));
     const std::string mime = mimeOf(email);
-    EXPECT_TRUE(has(mime, "From: me@x.test\r\n") &&
-                has(mime, "To: Root <root>, \"Jo L\" <jo@x.test>, Al <al@x.test>\r\n"))
-        << mime;
+    EXPECT_TRUE(has(mime, "From: me@x.test\r\n")) << mime;
+    EXPECT_TRUE(has(mime, "To: Root <root>, \"Jo L\" <jo@x.test>, Al <al@x.test>\r\n")) << mime;
     EXPECT_EQ(got(email, &E::GetToAddr, 1), "jo@x.test");
 }
 
@@ -290,9 +292,8 @@ TEST(Email, DomainsOfAddressesAreSentInAscii) {
     email->put_From(Text("Jörg <me@münchen.test>"));
     EXPECT_TRUE(email->AddTo(Text(""), Text("info@Bücher.münchen.test")));
     const std::string mime = mimeOf(email);
-    EXPECT_TRUE(has(mime, " <me@xn--mnchen-3ya.test>\r\n") &&
-                has(mime, "To: info@xn--bcher-kva.xn--mnchen-3ya.test\r\n"))
-        << mime;
+    EXPECT_TRUE(has(mime, " <me@xn--mnchen-3ya.test>\r\n")) << mime;
+    EXPECT_TRUE(has(mime, "To: info@xn--bcher-kva.xn--mnchen-3ya.test\r\n")) << mime;
     EXPECT_EQ(got(email, &E::GetToAddr, 0), "info@Bücher.münchen.test");
     email->put_ReplyTo(Text("info@Bücher.münchen.test"));
     EXPECT_EQ(got(email, &E::get_ReplyTo), "info@Bücher.münchen.test");
@@ -316,7 +317,8 @@ TEST(Email, ATextIsAppendedToTheLetterAndNotToWhatFollowsIt) {
         "Content-Type: multipart/mixed; boundary=B||--B||Hi <ann@x.test>|--B|Content-Type: application/pdf||x|--B|"
         "Content-Type: text/html||<p>Disclaimer</p>|--B--|");
     email->AppendToBody(Text("Bye"));
-    EXPECT_TRUE(has(got(email, &E::get_Body), "Hi <ann@x.test>") && has(mimeOf(email), "Hi <ann@x.test>"));
+    EXPECT_TRUE(has(got(email, &E::get_Body), "Hi <ann@x.test>"));
+    EXPECT_TRUE(has(mimeOf(email), "Hi <ann@x.test>"));
     EXPECT_TRUE(has(mimeOf(email), "<p>Disclaimer</p>"));
 }
 
@@ -475,9 +477,8 @@ TEST(Email, TheLetterIsTheFirstText) {
 TEST(Email, WhatLacksSomethingIsLoadedWithAWarning) {
     const std::string cut = multi("mixed", {kPlain, attached("a")}),
                       secret = "Content-Type: application/pkcs7-mime; smime-type=enveloped-data||data";
-    const std::pair<std::string, const char*> cases[] = {{cut, ""},
-                                                         {cut.substr(0, cut.size() - 10), "has no end"},
-                                                         {secret, "stays encrypted"}};
+    const std::pair<std::string, const char*> cases[] = {
+        {cut, ""}, {cut.substr(0, cut.size() - 10), "has no end"}, {secret, "stays encrypted"}};
     for (const auto& [text, warning] : cases) {
         const std::string log = lastErrorText(*mail(text));
         EXPECT_EQ(has(log, "warning:"), *warning != 0) << log;
@@ -647,7 +648,8 @@ TEST(Email, AnswersQuoteTheLetterAndLeaveFilesAlone) {
     for (const auto& [text, letter] : cases) {
         const Ref<E> forward(mail("Subject: s|" + text)->CreateForward());
         const std::string quoted = got(forward, has(letter, "</b>") ? &E::GetHtmlBody : &E::GetPlainTextBody);
-        EXPECT_TRUE(has(quoted, "Subject: s") && has(quoted, letter)) << quoted;
+        EXPECT_TRUE(has(quoted, "Subject: s")) << quoted;
+        EXPECT_TRUE(has(quoted, letter)) << quoted;
         EXPECT_TRUE(has(mimeOf(forward), "\r\n\r\nfile\r\n--")) << mimeOf(forward);
     }
 }
@@ -807,7 +809,8 @@ TEST(Email, NoSavedAttachmentTakesThePlaceOfAnother) {
 
     email->put_OverwriteExisting(false);
     email->SetAttachmentFilename(1, Text("a.txt"));
-    ASSERT_TRUE(email->SaveAttachedFile(1, Text(dir.dir())) && email->SaveAttachedFile(0, Text(dir.dir())));
+    ASSERT_TRUE(email->SaveAttachedFile(1, Text(dir.dir())));
+    ASSERT_TRUE(email->SaveAttachedFile(0, Text(dir.dir())));
     EXPECT_EQ(got(email, &E::GetAttachmentFilename, 0) + content(0) + content(1), "a.txtonetwo");
 }
 
@@ -937,7 +940,8 @@ TEST(SlowEmail, ManyFieldsAndEmailsAreFoundSoon) {
     for (int i = kMany; i-- > 0;) {
         ASSERT_EQ(got(email, &E::GetHeaderField, Text("x-" + std::to_string(i))), "v");
         const Ref<E> found(bundle->FindByHeader(Text("X-UIDL"), Text(std::to_string(i))));
-        ASSERT_TRUE(found && bundle->RemoveEmail(*found));
+        ASSERT_TRUE(found);
+        ASSERT_TRUE(bundle->RemoveEmail(*found));
     }
 }
 

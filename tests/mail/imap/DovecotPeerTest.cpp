@@ -54,7 +54,8 @@ TEST(SlowImapPeer, EveryLoginOverEveryConnection) {
     server.deliver(kHostile);
     const ImapClient strict(server.imapPort());
     strict->put_StartTls(true);
-    EXPECT_FALSE(strict.connect() || strict.login());  // nobody has told it of our authority
+    EXPECT_FALSE(strict.connect());
+    EXPECT_FALSE(strict.login());  // nobody has told it of our authority
     const ActiveRoot trusted;
     for (const std::string tls : {"none", "STARTTLS", "implicit"}) {
         for (const std::string method : {"LOGIN", "PLAIN", "CRAM-MD5", "DIGEST-MD5", "XOAUTH2"}) {
@@ -67,15 +68,19 @@ TEST(SlowImapPeer, EveryLoginOverEveryConnection) {
             ASSERT_TRUE(client.connect());
             EXPECT_EQ(Ref<ClsCert>(client->GetSslServerCert()) != nullptr, tls != "none");
             if (tls == "none") {
-                EXPECT_FALSE(client.login("wr\"ong") || client->IsLoggedIn());
+                EXPECT_FALSE(client.login("wr\"ong"));
+                EXPECT_FALSE(client->IsLoggedIn());
                 EXPECT_EQ(has(client.log(), "\"status\":\"401\""), method == "XOAUTH2");
             }
             ASSERT_TRUE(client.login());
             for (const char* secret : {Dovecot::kPassword, "dXNlc", "AHVzZX"})
                 EXPECT_FALSE(client.said(secret) || has(client.log(), secret)) << secret;
             EXPECT_TRUE(client->HasCapability(Text("idle"), Text(client.ask(&ClsImap::Capability))));
-            EXPECT_TRUE(client.select() && exactly(client, 1) == kHostile);
-            EXPECT_TRUE(client->Logout(nullptr) && client->Disconnect(nullptr) && !client->IsConnected());
+            EXPECT_TRUE(client.select());
+            EXPECT_TRUE(exactly(client, 1) == kHostile);
+            EXPECT_TRUE(client->Logout(nullptr));
+            EXPECT_TRUE(client->Disconnect(nullptr));
+            EXPECT_FALSE(client->IsConnected());
         }
     }
 }
@@ -104,7 +109,8 @@ TEST(SlowImapPeer, WhatIsAppendedComesBackToUsAndToPython) {
 
     // A fetched e-mail takes its date and its flags along, and none of our fields.
     const Ref<ClsEmail> email(client->FetchSingle(1, true, nullptr));
-    ASSERT_TRUE(email && client->AppendMail(Text("INBOX"), *email, nullptr));
+    ASSERT_TRUE(email);
+    ASSERT_TRUE(client->AppendMail(Text("INBOX"), *email, nullptr));
     EXPECT_FALSE(has(exactly(client, 2), "zvx-"));
     const TempDir dir;
     dir.write("expected", large);
@@ -130,8 +136,10 @@ c.append('INBOX', '$Own', None, b'Subject: x\r\n\r\n\xff\xfe\r\n')
 
     const Ref<ClsEmail> draft = newEmail();
     draft->AddBcc(Text("Jörg, jr"), Text("b@x.test"));
-    ASSERT_TRUE(client.open() && client->CreateMailbox(Text("Drafts"), nullptr));
-    ASSERT_TRUE(client->AppendMail(Text("Drafts"), *draft, nullptr) && client.select("Drafts"));
+    ASSERT_TRUE(client.open());
+    ASSERT_TRUE(client->CreateMailbox(Text("Drafts"), nullptr));
+    ASSERT_TRUE(client->AppendMail(Text("Drafts"), *draft, nullptr));
+    ASSERT_TRUE(client.select("Drafts"));
     EXPECT_EQ(got(Ref<ClsEmail>(client->FetchSingle(1, true, nullptr)), &ClsEmail::GetBcc, 0),
               "\"Jörg, jr\" <b@x.test>");
     EXPECT_FALSE(has(mimeOf(draft), "Bcc"));
@@ -145,7 +153,10 @@ TEST(SlowImapPeer, AMessageThatBecomesTextIsTheSameWhenItIsAppended) {
     const int count = static_cast<int>(letters().size());
     const Ref<ClsStringArray> sequence(client->FetchSequenceAsMime(1, count, nullptr)),
         bundle(client->FetchBundleAsMime(*setOf(("1:" + std::to_string(count)).c_str()), nullptr));
-    ASSERT_TRUE(sequence && sequence->get_Count() == count && bundle && bundle->get_Count() == count);
+    ASSERT_TRUE(sequence);
+    ASSERT_TRUE(sequence->get_Count() == count);
+    ASSERT_TRUE(bundle);
+    ASSERT_TRUE(bundle->get_Count() == count);
     for (int i = 0; i < count; ++i) {
         const std::string text = client.ask(&ClsImap::FetchSingleAsMime, i + 1, true);
         EXPECT_EQ(sequence->getStringUtf8(i), text);
@@ -195,7 +206,8 @@ TEST(SlowImapPeer, AMessageIsOnlyAMessageHoweverItIsFetched) {
         ASSERT_TRUE(client->SetMailFlag(*email, Text("Deleted"), 1, nullptr));
         EXPECT_EQ(client->GetMailFlag(*email, Text("deleted")), 1);
         EXPECT_EQ(idsOf(client->Search(Text("DELETED"), true, nullptr)), "2");
-        ASSERT_TRUE(client->SetFlag(2, true, Text("Deleted"), 0, nullptr) && client->RefetchMailFlags(*email, nullptr));
+        ASSERT_TRUE(client->SetFlag(2, true, Text("Deleted"), 0, nullptr));
+        ASSERT_TRUE(client->RefetchMailFlags(*email, nullptr));
         EXPECT_EQ(client->GetMailFlag(*email, Text("Deleted")), 0);
     }
 }
@@ -209,7 +221,9 @@ TEST(SlowImapPeer, MailboxesAreManagedAndSearched) {
     server.deliver(mail("b", "References: <1@x>|"));
     const ImapClient client(server.imapPort());
     ASSERT_TRUE(client.open());
-    EXPECT_TRUE(client->get_NumMessages() == 3 && client->get_UidNext() == 4 && client->get_UidValidity() != 0);
+    EXPECT_TRUE(client->get_NumMessages() == 3);
+    EXPECT_TRUE(client->get_UidNext() == 4);
+    EXPECT_TRUE(client->get_UidValidity() != 0);
 
     for (const char* charset : {"UTF-8", "AUTO"}) {
         client->put_SearchCharset(Text(charset));
@@ -235,7 +249,9 @@ for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8'
 
     const Ref<ClsMessageSet> failed = setOf(""), fetched = setOf("");
     EXPECT_EQ(fieldsOf(client->FetchChunk(2, 3, *failed, *fetched, nullptr)), "a grün,b");
-    EXPECT_TRUE(failed->get_Count() == 1 && failed->GetId(0) == 4 && fetched->get_Count() == 2);
+    EXPECT_TRUE(failed->get_Count() == 1);
+    EXPECT_TRUE(failed->GetId(0) == 4);
+    EXPECT_TRUE(fetched->get_Count() == 2);
     EXPECT_EQ(fieldsOf(client->FetchBundle(*setOf("3,9,1"), nullptr)), "b,c");
     EXPECT_EQ(fieldsOf(client->FetchSequenceHeaders(1, 3, nullptr), "zvx-imap-uid"), "1,2,3");
     EXPECT_EQ(fieldsOf(client->FetchSequenceHeaders(7, 1, nullptr)), "(null)");
@@ -243,24 +259,32 @@ for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8'
     for (const bool whole : {true, false}) {
         client->put_AutoDownloadAttachments(whole);
         EXPECT_EQ(fieldsOf(client->FetchChunk(2, 300, *failed, *fetched, nullptr)), "a grün,b");
-        EXPECT_TRUE(failed->get_Count() == 1 && failed->GetId(0) == 4 && client->IsConnected());
+        EXPECT_TRUE(failed->get_Count() == 1);
+        EXPECT_TRUE(failed->GetId(0) == 4);
+        EXPECT_TRUE(client->IsConnected());
         EXPECT_EQ(fieldsOf(client->FetchChunk(4, 300, *failed, *fetched, nullptr)), "(null)");
-        EXPECT_TRUE(failed->get_Count() == 1 && failed->GetId(0) == 4 && client->IsConnected());
+        EXPECT_TRUE(failed->get_Count() == 1);
+        EXPECT_TRUE(failed->GetId(0) == 4);
+        EXPECT_TRUE(client->IsConnected());
     }
     client->put_AutoDownloadAttachments(true);
     EXPECT_EQ(fieldsOf(client->FetchSequenceHeaders(2, 300, nullptr), "zvx-imap-uid"), "2,3");
     const Ref<ClsStringArray> texts(client->FetchSequenceAsMime(1, 3, nullptr));
-    EXPECT_TRUE(texts && texts->get_Count() == 3);
+    ASSERT_TRUE(texts);
+    EXPECT_TRUE(texts->get_Count() == 3);
 
     const Text odd("Entwürfe & \"so\" (x)");
-    ASSERT_TRUE(client->CreateMailbox(odd, nullptr) && client->Subscribe(odd, nullptr) &&
-                client->CreateMailbox(Text("a.b"), nullptr));
-    ASSERT_TRUE(client->RenameMailbox(Text("a/b"), Text("b"), nullptr) &&
-                client->RenameMailbox(Text("b"), Text("a/c"), nullptr));
+    ASSERT_TRUE(client->CreateMailbox(odd, nullptr));
+    ASSERT_TRUE(client->Subscribe(odd, nullptr));
+    ASSERT_TRUE(client->CreateMailbox(Text("a.b"), nullptr));
+    ASSERT_TRUE(client->RenameMailbox(Text("a/b"), Text("b"), nullptr));
+    ASSERT_TRUE(client->RenameMailbox(Text("b"), Text("a/c"), nullptr));
     EXPECT_EQ(namesOf(client->ListMailboxes(Text(""), Text("*"), nullptr)), odd.getUtf8() + ";INBOX;a;a.c;"s);
     EXPECT_EQ(namesOf(client->ListSubscribed(Text(""), Text("*"), nullptr)), odd.getUtf8() + ";"s);
-    EXPECT_TRUE(client->Copy(1, true, odd, nullptr) && client->CopySequence(1, 2, odd, nullptr) &&
-                client->CopyMultiple(*setOf("1,3"), odd, nullptr) && client->MoveMessages(*setOf("1"), odd, nullptr));
+    EXPECT_TRUE(client->Copy(1, true, odd, nullptr));
+    EXPECT_TRUE(client->CopySequence(1, 2, odd, nullptr));
+    EXPECT_TRUE(client->CopyMultiple(*setOf("1,3"), odd, nullptr));
+    EXPECT_TRUE(client->MoveMessages(*setOf("1"), odd, nullptr));
     EXPECT_TRUE(has(client.ask(&ClsImap::GetMailboxStatus, odd), "<status messages=\"6\" "));
     EXPECT_TRUE(client->DeleteMailbox(odd, nullptr));
 
@@ -275,14 +299,17 @@ for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8'
     EXPECT_EQ(client.ask(&ClsImap::IdleCheck, 0), "<idle></idle>");
     EXPECT_FALSE(client->Noop(nullptr));
     const ImapClient other(server.imapPort());
-    ASSERT_TRUE(other.open() && other->AppendMime(Text("INBOX"), Text(mail("new")), nullptr));
+    ASSERT_TRUE(other.open());
+    ASSERT_TRUE(other->AppendMime(Text("INBOX"), Text(mail("new")), nullptr));
     EXPECT_TRUE(has(client.ask(&ClsImap::IdleCheck, 60000), "<exists>2</exists>"));
     ASSERT_TRUE(client->IdleDone(nullptr));
     EXPECT_EQ(idsOf(client->CheckForNewEmail(nullptr)), "4");
     // To these the server says OK, and does nothing.
     ASSERT_TRUE(client->ExamineMailbox(Text("INBOX"), nullptr));
-    EXPECT_FALSE(client->SetFlag(4, true, Text("Flagged"), 1, nullptr) || client->Expunge(nullptr));
-    EXPECT_FALSE(client.select("missing") || client->Expunge(nullptr));
+    EXPECT_FALSE(client->SetFlag(4, true, Text("Flagged"), 1, nullptr));
+    EXPECT_FALSE(client->Expunge(nullptr));
+    EXPECT_FALSE(client.select("missing"));
+    EXPECT_FALSE(client->Expunge(nullptr));
     EXPECT_EQ(client.text(&ClsImap::get_SelectedMailbox), "");
 }
 
@@ -326,7 +353,8 @@ TEST(SlowImapPeer, AMailThatIsNothingButAnAttachmentHasOne) {
             EXPECT_EQ(client->GetMailNumAttach(*email), 1);
             EXPECT_EQ(client->GetMailSize(*email), static_cast<int>(mail.size()));
             DataBuffer bytes;
-            EXPECT_TRUE(client->FetchAttachmentBytes(*email, 0, bytes, nullptr) && stringOf(bytes) == "\0\1\2\xFF"s);
+            EXPECT_TRUE(client->FetchAttachmentBytes(*email, 0, bytes, nullptr));
+            EXPECT_TRUE(stringOf(bytes) == "\0\1\2\xFF"s);
         }
         EXPECT_EQ(client->GetMailSize(*Ref<ClsEmail>(bundle->GetEmail(1))), static_cast<int>(kHostile.size()));
     }
@@ -475,7 +503,8 @@ TEST(SlowImapPeer, SecuredMailIsUnwrappedAndPlantsNoRoot) {
         ASSERT_TRUE(uid == 1 || client->SetDecryptCert(*certObject(own)));
         const Ref<ClsEmail> email(client->FetchSingle(uid, true, nullptr));
         ASSERT_EQ(fieldOf(email, "zvx-imap-uid"), std::to_string(uid));
-        EXPECT_TRUE(email->get_ReceivedSigned() && email->get_SignaturesValid());
+        EXPECT_TRUE(email->get_ReceivedSigned());
+        EXPECT_TRUE(email->get_SignaturesValid());
         EXPECT_TRUE(has(got(email, &ClsEmail::get_Body), "Secret."));
         ASSERT_TRUE(client->AppendMail(Text("INBOX"), *email, nullptr));
         EXPECT_EQ(exactly(client, uid + 2), exactly(client, uid));
@@ -528,12 +557,14 @@ TEST(SlowImapPeer, ThroughSshTunnels) {
         const Ref<ClsSsh> ssh(ClsSsh::createNewCls());
         client->put_StartTls(true);
         if (way == "ssh") {
-            ASSERT_TRUE(ssh->Connect(host, gateway.port(), nullptr) && ssh->AuthenticatePw(user, password, nullptr) &&
-                        client->UseSsh(*ssh));
+            ASSERT_TRUE(ssh->Connect(host, gateway.port(), nullptr));
+            ASSERT_TRUE(ssh->AuthenticatePw(user, password, nullptr));
+            ASSERT_TRUE(client->UseSsh(*ssh));
         } else if (way == "socket") {
             const Ref<ClsSocket> socket(ClsSocket::createNewCls());
-            ASSERT_TRUE(socket->SshOpenTunnel(host, gateway.port(), nullptr) &&
-                        socket->SshAuthenticatePw(user, password, nullptr) && client->UseSshTunnel(*socket));
+            ASSERT_TRUE(socket->SshOpenTunnel(host, gateway.port(), nullptr));
+            ASSERT_TRUE(socket->SshAuthenticatePw(user, password, nullptr));
+            ASSERT_TRUE(client->UseSshTunnel(*socket));
         } else {
             ASSERT_TRUE(client->SshOpenTunnel(host, gateway.port(), nullptr));
             ASSERT_TRUE(way == "key" ? client->SshAuthenticatePk(user, *key, nullptr)
@@ -542,8 +573,10 @@ TEST(SlowImapPeer, ThroughSshTunnels) {
         for (int connection = 0; connection < 2; ++connection) {
             client->ClearSessionLog();
             ASSERT_TRUE(client.connect());
-            EXPECT_TRUE(has(client.log(), "SSH") && client.said(" STARTTLS\r\n"));
-            EXPECT_TRUE(client.login() && client.select());
+            EXPECT_TRUE(has(client.log(), "SSH"));
+            EXPECT_TRUE(client.said(" STARTTLS\r\n"));
+            EXPECT_TRUE(client.login());
+            EXPECT_TRUE(client.select());
             EXPECT_EQ(exactly(client, 1), mail("x"));
             EXPECT_TRUE(client->Disconnect(nullptr));
         }
@@ -553,7 +586,8 @@ TEST(SlowImapPeer, ThroughSshTunnels) {
             ssh->QuickCommand(Text("kill -9 $PPID"), Text("utf-8"), output, nullptr);
             for (int attempt = 0; attempt < 3; ++attempt) EXPECT_FALSE(client.connect());
         }
-        EXPECT_TRUE(client->SshCloseTunnel(nullptr) && client.connect());
+        EXPECT_TRUE(client->SshCloseTunnel(nullptr));
+        EXPECT_TRUE(client.connect());
     }
 }
 

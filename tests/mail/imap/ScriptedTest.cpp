@@ -24,7 +24,9 @@ TEST(ImapScriptedPeer, NoPasswordGoesWithoutTheTlsThatWasAskedFor) {
         const ScriptedServer server(imapScript(script));
         const ImapClient client(server.port());
         client->put_StartTls(true);
-        EXPECT_FALSE(client.connect() || client.login() || client->IsConnected()) << script.back();
+        EXPECT_FALSE(client.connect()) << script.back();
+        EXPECT_FALSE(client.login()) << script.back();
+        EXPECT_FALSE(client->IsConnected()) << script.back();
         EXPECT_FALSE(has(server.receivedInAll(), "LOGIN"));
     }
     const ImapClient client(143);
@@ -97,8 +99,9 @@ TEST(ImapScriptedPeer, NoCommandLineIsTooLong) {
     std::string ids;
     for (int id = 1; id < 3000; id += 2) ids += (id > 1 ? "," : "") + std::to_string(id);
     const auto set = setOf(ids.c_str(), false);
-    EXPECT_TRUE(client->SetFlags(*set, Text("x"), 1, nullptr) && client->CopyMultiple(*set, Text("a"), nullptr) &&
-                client->MoveMessages(*set, Text("a"), nullptr));
+    EXPECT_TRUE(client->SetFlags(*set, Text("x"), 1, nullptr));
+    EXPECT_TRUE(client->CopyMultiple(*set, Text("a"), nullptr));
+    EXPECT_TRUE(client->MoveMessages(*set, Text("a"), nullptr));
     EXPECT_TRUE(client->AppendMimeWithDateStr(Text("a"), Text(""), Text("Mon, 28 Dec 2026 10:00:00 XYZ"), nullptr));
     client->Disconnect(nullptr);
     const std::string sent = server.receivedInAll();
@@ -117,21 +120,28 @@ TEST(ImapScriptedPeer, NoArgumentBecomesACommand) {
     const Text evil("a\r\nx DELETE victim"), fine("a");
     ZelvaneSysTime noSuchDay;
     noSuchDay.m_year = 2020, noSuchDay.m_month = 2, noSuchDay.m_day = 31;
-    EXPECT_FALSE(client->SetFlag(1, true, evil, 1, nullptr) || client->StoreFlags(1, true, Text("a) (b"), 1, nullptr) ||
-                 client->SetFlags(*setOf("1"), evil, 1, nullptr) || client->SetQuota(evil, fine, 1, nullptr) ||
-                 client->ListMailboxes(evil, fine, nullptr) || client->Search(evil, true, nullptr) ||
-                 client->Sort(evil, fine, fine, true, nullptr) || client->ThreadCmd(fine, evil, fine, true, nullptr) ||
-                 client->AppendMimeWithDate(fine, fine, noSuchDay, nullptr));
+    EXPECT_FALSE(client->SetFlag(1, true, evil, 1, nullptr));
+    EXPECT_FALSE(client->StoreFlags(1, true, Text("a) (b"), 1, nullptr));
+    EXPECT_FALSE(client->SetFlags(*setOf("1"), evil, 1, nullptr));
+    EXPECT_FALSE(client->SetQuota(evil, fine, 1, nullptr));
+    EXPECT_FALSE(client->ListMailboxes(evil, fine, nullptr));
+    EXPECT_FALSE(client->Search(evil, true, nullptr));
+    EXPECT_FALSE(client->Sort(evil, fine, fine, true, nullptr));
+    EXPECT_FALSE(client->ThreadCmd(fine, evil, fine, true, nullptr));
+    EXPECT_FALSE(client->AppendMimeWithDate(fine, fine, noSuchDay, nullptr));
     EXPECT_EQ(client.ask(&ClsImap::GetQuota, evil), "(false)");
     const Ref<ClsEmail> fromFile = loaded(lines("zvx-imap-uid: 1:*|zvx-imap-isUid: YES||"));
     EXPECT_FALSE(client->SetMailFlag(*fromFile, Text("Deleted"), 1, nullptr));
 
     // Only these four are sent, and no literal behind its refusal.
-    EXPECT_FALSE(client->CreateMailbox(evil, nullptr) || client->AppendMime(fine, evil, nullptr) ||
-                 client->Search(Text("TEXT {18}\r\n"s + evil.getUtf8()), true, nullptr));
+    EXPECT_FALSE(client->CreateMailbox(evil, nullptr));
+    EXPECT_FALSE(client->AppendMime(fine, evil, nullptr));
+    EXPECT_FALSE(client->Search(Text("TEXT {18}\r\n"s + evil.getUtf8()), true, nullptr));
     EXPECT_TRUE(has(client.ask(&ClsImap::SendRawCommand, Text("login user raw-pw")), "NO no"));
-    EXPECT_TRUE(has(client.log(), "Search:") && has(client.log(), "SendRawCommand:"));
-    EXPECT_FALSE(client.said("raw-pw") || has(client.log(), "raw-pw"));
+    EXPECT_TRUE(has(client.log(), "Search:"));
+    EXPECT_TRUE(has(client.log(), "SendRawCommand:"));
+    EXPECT_FALSE(client.said("raw-pw"));
+    EXPECT_FALSE(has(client.log(), "raw-pw"));
     EXPECT_FALSE(client.login(evil.getUtf8()));
     client->Disconnect(nullptr);
     const std::string sent = server.receivedInAll();
@@ -220,10 +230,15 @@ TEST(ImapScriptedPeer, ARefusalIsNoEmptyMailboxAndDeletesNoOther) {
     const ScriptedServer server(afterSelect({no, no, no, no, no, no, no, "* LIST () \".\" a/b|@ OK|", "@ OK|"}));
     const ImapClient client(server.port());
     ASSERT_TRUE(client.open());
-    EXPECT_FALSE(client->GetAllUids(nullptr) || client->FetchHeaders(*setOf("1"), nullptr) ||
-                 client->FetchBundle(*setOf("1"), nullptr) || client->FetchBundleAsMime(*setOf("1"), nullptr) ||
-                 client->IdleStart(nullptr) || client->DeleteMailbox(Text("a/b"), nullptr));
-    EXPECT_TRUE(client.said("LIST") && !client.said("a.b") && client->Noop(nullptr));
+    EXPECT_FALSE(client->GetAllUids(nullptr));
+    EXPECT_FALSE(client->FetchHeaders(*setOf("1"), nullptr));
+    EXPECT_FALSE(client->FetchBundle(*setOf("1"), nullptr));
+    EXPECT_FALSE(client->FetchBundleAsMime(*setOf("1"), nullptr));
+    EXPECT_FALSE(client->IdleStart(nullptr));
+    EXPECT_FALSE(client->DeleteMailbox(Text("a/b"), nullptr));
+    EXPECT_TRUE(client.said("LIST"));
+    EXPECT_FALSE(client.said("a.b"));
+    EXPECT_TRUE(client->Noop(nullptr));
 }
 
 TEST(ImapScriptedPeer, AnOkIsNotTakenForAChangeThatTheServerNeverPromised) {
@@ -282,7 +297,8 @@ TEST(ImapScriptedPeer, ANoticeInPiecesIsNotLost) {
         c.readToEnd();
     });
     const ImapClient client(server.port());
-    EXPECT_TRUE(client.open() && client->IdleStart(nullptr));
+    EXPECT_TRUE(client.open());
+    EXPECT_TRUE(client->IdleStart(nullptr));
     EXPECT_EQ(client.ask(&ClsImap::IdleCheck, 0), "<idle><exists>3</exists></idle>");
     hasLooked = true;
     EXPECT_EQ(client.ask(&ClsImap::IdleCheck, 60000), "<idle><flags seqnum=\"2\"><flag>\\Seen</flag></flags></idle>");

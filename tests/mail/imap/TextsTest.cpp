@@ -69,7 +69,8 @@ TEST(ImapStructure, TellsAttachmentsFromText) {
                                 " UID 4000000000)\r\nt OK\r\n");
         const std::vector<ImapMsgSummary> found = parseMultipleSummaries(response, log);
         ASSERT_EQ(found.size(), 1u);
-        EXPECT_TRUE(found[0].isAbout({4000000000u, true}) && !found[0].hasFlags) << expected;
+        EXPECT_TRUE(found[0].isAbout({4000000000u, true})) << expected;
+        EXPECT_FALSE(found[0].hasFlags) << expected;
         std::string seen = found[0].structureIsBroken ? "broken" : found[0].choosePartToFetch();
         for (const ImapMsgPart& part : found[0].attachments) seen += " " + part.part + "=" + part.filename;
         EXPECT_EQ(seen, expected);

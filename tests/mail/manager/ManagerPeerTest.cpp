@@ -48,7 +48,8 @@ TEST(SlowSmtpPeer, EveryWayInAndTheBytesAsGiven) {
             EXPECT_EQ(server.envelope(number), c.expected + " a@x.test b@x.test");
             EXPECT_TRUE(server.message(number++) == mime);
         }
-        EXPECT_FALSE(has(allLogsOf(manager), "secret-pw") || has(allLogsOf(manager), "c2VjcmV0"));
+        EXPECT_FALSE(has(allLogsOf(manager), "secret-pw"));
+        EXPECT_FALSE(has(allLogsOf(manager), "c2VjcmV0"));
     }
 
     const Ref<Manager> manager = managerFor(server.port(), "user", "secret-pw");
@@ -58,10 +59,12 @@ TEST(SlowSmtpPeer, EveryWayInAndTheBytesAsGiven) {
     const Ref<ClsEmail> email = letter();
     email->AddCC(Text(""), Text("bad@x.test"));
     const Ref<ClsStringArray> refused = arrayOf({});
-    EXPECT_TRUE(manager->VerifyRecips(*email, *refused, nullptr) && refused->get_Count() == 1);
+    EXPECT_TRUE(manager->VerifyRecips(*email, *refused, nullptr));
+    EXPECT_TRUE(refused->get_Count() == 1);
     EXPECT_TRUE(manager->VerifySmtpLogin(nullptr));
     manager->put_SmtpPassword(Text("wrong"));
-    EXPECT_FALSE(manager->VerifySmtpLogin(nullptr) || sendMime(manager));
+    EXPECT_FALSE(manager->VerifySmtpLogin(nullptr));
+    EXPECT_FALSE(sendMime(manager));
     EXPECT_EQ(failReason(manager), "AuthFailure");
 
     // TLS that somebody has asked for is for the right server only.
@@ -79,7 +82,8 @@ TEST(SlowSmtpPeer, SignedAndEncryptedForOpenSsl) {
     const TestCert& cert = TestCa::shared().rsaLeaf();
     const Ref<Manager> manager = managerFor(server.port());
     const Ref<ClsEmail> email = letter();
-    ASSERT_TRUE(email->SetSigningCert(*certObject(cert)) && email->SetEncryptCert(*certObject(cert)));
+    ASSERT_TRUE(email->SetSigningCert(*certObject(cert)));
+    ASSERT_TRUE(email->SetEncryptCert(*certObject(cert)));
     email->put_SendSigned(true);
     for (int number : {0, 1}) {
         email->put_SendEncrypted(number == 1);
@@ -93,11 +97,13 @@ TEST(SlowSmtpPeer, SignedAndEncryptedForOpenSsl) {
                   0)
             << output;
         output += server.message(number);
-        EXPECT_FALSE(has(output, "hidden") || has(output, "ZVX-")) << output;
+        EXPECT_FALSE(has(output, "hidden")) << output;
+        EXPECT_FALSE(has(output, "ZVX-")) << output;
     }
     ASSERT_TRUE(manager->SetDecryptCert(*certObject(cert)));
     const Ref<ClsEmail> back(manager->LoadEml(Text(server.path("1.eml"))));
-    EXPECT_TRUE(back->get_SignaturesValid() && has(got(back, &ClsEmail::get_Body), ".Grüße"));
+    EXPECT_TRUE(back->get_SignaturesValid());
+    EXPECT_TRUE(has(got(back, &ClsEmail::get_Body), ".Grüße"));
 }
 
 TEST(SlowSmtpPeer, ListsInBatchesOrOneByOne) {
@@ -136,9 +142,11 @@ TEST(SlowSmtpPeer, AQueueFileBringsItsSettings) {
     EXPECT_EQ(server.message(0), message + "\r\n");  // that line has no end
     EXPECT_EQ(Ref<ClsStringArray>(sender->GetSentToEmailAddrs())->get_Count(), 990);
     const Ref<ClsEmail> email(loader->LoadQueuedEmail(Text(server.folder().write("queued", file))));
-    ASSERT_TRUE(email && loader->SendEmail(*email, nullptr)) << lastErrorText(*loader);
+    ASSERT_TRUE(email) << lastErrorText(*loader);
+    ASSERT_TRUE(loader->SendEmail(*email, nullptr)) << lastErrorText(*loader);
     EXPECT_EQ(server.envelope(1), server.envelope(0));
-    EXPECT_FALSE(has(server.message(1), "x-smtp") || has(server.message(1), "r1@"));
+    EXPECT_FALSE(has(server.message(1), "x-smtp"));
+    EXPECT_FALSE(has(server.message(1), "r1@"));
     EXPECT_FALSE(sender->SendMimeBytes(Text(""), Text(""), Bytes(replaced(file, "Host: ", "Host: AAAA")), nullptr));
 }
 
@@ -162,10 +170,12 @@ TEST(SlowPop3Peer, EveryWayInAndTheBytesAsStored) {
         if (way == "TLS") manager->put_MailPort(server.pop3TlsPort());
         if (way == "XOAUTH2") manager->put_OAuth2AccessToken(Text(server.kPassword));
         ASSERT_TRUE(manager->Pop3BeginSession(nullptr)) << lastErrorText(*manager);
-        EXPECT_TRUE(has(allLogsOf(manager), way) && !has(allLogsOf(manager), server.kPassword)) << way;
+        EXPECT_TRUE(has(allLogsOf(manager), way)) << way;
+        EXPECT_FALSE(has(allLogsOf(manager), server.kPassword)) << way;
         EXPECT_EQ(bool(Ref<ClsCert>(manager->GetPop3SslServerCert())), has(way, "TLS"));
         DataBuffer bytes;
-        EXPECT_TRUE(manager->FetchMimeByMsgnum(1, bytes, nullptr) && stringOf(bytes) == message) << way;
+        EXPECT_TRUE(manager->FetchMimeByMsgnum(1, bytes, nullptr)) << way;
+        EXPECT_TRUE(stringOf(bytes) == message) << way;
         EXPECT_EQ(manager->GetMailboxSize(nullptr), message.size());
     }
     EXPECT_FALSE(::managerFor(server.pop3Port(), server.kUser, "wrong")->VerifyPopLogin(nullptr));
@@ -182,10 +192,13 @@ TEST(SlowPop3Peer, ChoosingFetchingAndDeleting) {
     const Ref<ClsEmail> header(manager->FetchSingleHeader(1, 1, nullptr));
     const Ref<ClsEmail> whole(manager->GetFullEmail(*header, nullptr));
     EXPECT_EQ(got(header, &ClsEmail::get_Body) + got(whole, &ClsEmail::get_Body), lines("one|one|two|x|"));
-    EXPECT_FALSE(has(mimeOf(whole), "forged") || has(mimeOf(whole), "passwd"));
+    EXPECT_FALSE(has(mimeOf(whole), "forged"));
+    EXPECT_FALSE(has(mimeOf(whole), "passwd"));
     XString text;
-    EXPECT_TRUE(manager->GetMailboxInfoXml(text, nullptr) && has(text.getUtf8(), got(whole, &ClsEmail::get_Uidl)));
-    EXPECT_TRUE(manager->Pop3SendRawCommand(Text("LIST"), Text(""), text, nullptr) && has(text.getUtf8(), "\r\n5 "));
+    EXPECT_TRUE(manager->GetMailboxInfoXml(text, nullptr));
+    EXPECT_TRUE(has(text.getUtf8(), got(whole, &ClsEmail::get_Uidl)));
+    EXPECT_TRUE(manager->Pop3SendRawCommand(Text("LIST"), Text(""), text, nullptr));
+    EXPECT_TRUE(has(text.getUtf8(), "\r\n5 "));
 
     manager->put_ImmediateDelete(false);
     ASSERT_TRUE(manager->DeleteEmail(*whole, nullptr));
@@ -199,7 +212,8 @@ TEST(SlowPop3Peer, ChoosingFetchingAndDeleting) {
     EXPECT_EQ(server.messages().size(), 3u);
     const Ref<ClsStringArray> uidls(manager->GetUidls(nullptr));
     EXPECT_EQ(subjectsOf(manager->FetchMultiple(*uidls, nullptr)), "a,c,d,");
-    EXPECT_TRUE(manager->DeleteMultiple(*uidls, nullptr) && server.messages().empty());
+    EXPECT_TRUE(manager->DeleteMultiple(*uidls, nullptr));
+    EXPECT_TRUE(server.messages().empty());
     EXPECT_EQ(subjectsOf(manager->CopyMail(nullptr)), "");
 }
 
@@ -217,8 +231,9 @@ TEST(SlowMailPeer, WhatIsFetchedIsSentOnAsItWas) {
         const Text text(texts->getStringUtf8(number / 3));
         DataBuffer bytes;
         EXPECT_TRUE(manager->FetchMimeByMsgnum(number / 3 + 1, bytes, nullptr));
-        EXPECT_TRUE(manager->SendMime(from, to, text, nullptr) && manager->SendMimeToList(from, list, text, nullptr) &&
-                    manager->SendMimeBytes(from, to, bytes, nullptr));
+        EXPECT_TRUE(manager->SendMime(from, to, text, nullptr));
+        EXPECT_TRUE(manager->SendMimeToList(from, list, text, nullptr));
+        EXPECT_TRUE(manager->SendMimeBytes(from, to, bytes, nullptr));
         for (int i = 0; i < 3; i++) EXPECT_EQ(smtp.message(number++), letter);
     }
 }
@@ -231,8 +246,9 @@ TEST(SlowMailPeer, BothProtocolsThroughProxiesAndTunnels) {
     PeerServer socks, http;
     http.write("conf", "Port {port}\nListen 127.0.0.1\nBasicAuth joe sesame\n");
     SshServer gateway;
-    ASSERT_TRUE(socks.start("{unpacked}/usr/bin/microsocks -i 127.0.0.1 -p {port} -u joe -P sesame") &&
-                http.start("{unpacked}/usr/bin/tinyproxy -d -c conf") && gateway.start());
+    ASSERT_TRUE(socks.start("{unpacked}/usr/bin/microsocks -i 127.0.0.1 -p {port} -u joe -P sesame"));
+    ASSERT_TRUE(http.start("{unpacked}/usr/bin/tinyproxy -d -c conf"));
+    ASSERT_TRUE(gateway.start());
     int number = 0;
     const Ref<ClsSsh> ssh(ClsSsh::createNewCls());
     const Text host("127.0.0.1"), user(SshServer::kUser), password(SshServer::kPassword);
@@ -256,17 +272,20 @@ TEST(SlowMailPeer, BothProtocolsThroughProxiesAndTunnels) {
             manager->put_HttpProxyPassword(Text(proxyPassword));
         };
         if (way == "ssh") {
-            ASSERT_TRUE(manager->SshOpenTunnel(host, gateway.port(), nullptr) &&
-                        manager->SshAuthenticatePw(user, password, nullptr));
+            ASSERT_TRUE(manager->SshOpenTunnel(host, gateway.port(), nullptr));
+            ASSERT_TRUE(manager->SshAuthenticatePw(user, password, nullptr));
         } else if (way == "lent ssh") {
-            ASSERT_TRUE(ssh->Connect(host, gateway.port(), nullptr) && ssh->AuthenticatePw(user, password, nullptr) &&
-                        manager->UseSsh(*ssh));
+            ASSERT_TRUE(ssh->Connect(host, gateway.port(), nullptr));
+            ASSERT_TRUE(ssh->AuthenticatePw(user, password, nullptr));
+            ASSERT_TRUE(manager->UseSsh(*ssh));
         } else {
             useProxy("wrong");
-            EXPECT_FALSE(sendMime(manager) || manager->Pop3BeginSession(nullptr));
+            EXPECT_FALSE(sendMime(manager));
+            EXPECT_FALSE(manager->Pop3BeginSession(nullptr));
             useProxy("sesame");
         }
-        EXPECT_TRUE(work() && work()) << lastErrorText(*manager);
+        EXPECT_TRUE(work()) << lastErrorText(*manager);
+        EXPECT_TRUE(work()) << lastErrorText(*manager);
         EXPECT_EQ(smtp.message(++number), "hi\r\n");
         ++number;
         if (way == "lent ssh") {

@@ -67,7 +67,8 @@ TEST(Pop3, OnlyWhatHasComeIsDeleted) {
 TEST(Pop3, ADeletionIsNotForgottenWithItsConnection) {
     ScriptedServer server({mailbox("ab", {{"NOOP", "+OK|…"}}), mailbox("ab")});
     const Ref<Manager> manager = managerFor(server.port(), "u", "p");
-    ASSERT_TRUE(manager->Pop3BeginSession(nullptr) && manager->DeleteByMsgnum(1, nullptr));
+    ASSERT_TRUE(manager->Pop3BeginSession(nullptr));
+    ASSERT_TRUE(manager->DeleteByMsgnum(1, nullptr));
     manager->Pop3Noop(nullptr);
     EXPECT_EQ(manager->GetMailboxCount(nullptr), 2);
     EXPECT_FALSE(manager->Pop3EndSession(nullptr));
@@ -81,7 +82,8 @@ TEST(SlowPop3, AStallEndsTheSessionWithoutDeleting) {
     ASSERT_EQ(manager->GetSizeByUidl(Text("x"), nullptr), 0);
     manager->put_ReadTimeout(1);
     EXPECT_EQ(joined(manager->TransferMultipleMime(*arrayOf({"a"}), nullptr)), "(null)");
-    EXPECT_FALSE(has(server.receivedInAll(), "DELE") || has(server.receivedInAll(), "QUIT"));
+    EXPECT_FALSE(has(server.receivedInAll(), "DELE"));
+    EXPECT_FALSE(has(server.receivedInAll(), "QUIT"));
 }
 
 TEST(Pop3, NoPasswordWithoutTheTlsThatWasAskedFor) {
@@ -90,7 +92,8 @@ TEST(Pop3, NoPasswordWithoutTheTlsThatWasAskedFor) {
         const Ref<Manager> manager = managerFor(server.port(), "u", "p");
         manager->put_Pop3Stls(true);
         EXPECT_FALSE(manager->Pop3BeginSession(nullptr));
-        EXPECT_TRUE(has(server.receivedInAll(), "STLS") && !has(server.receivedInAll(), "USER"));
+        EXPECT_TRUE(has(server.receivedInAll(), "STLS"));
+        EXPECT_FALSE(has(server.receivedInAll(), "USER"));
     }
 }
 
@@ -159,7 +162,8 @@ TEST(MailManager, LoadsAnMboxWithAnyLineEnds) {
         EXPECT_EQ(subjectsOf(manager->LoadMbx(Text(path))), "a,c,");
         const Ref<ClsEmailBundle> bundle(manager->LoadMbx(Text(path)));
         const std::string first = mimeOf(Ref<ClsEmail>(bundle->GetEmail(0)));
-        EXPECT_TRUE(has(first, "\r\n>From me\r\n") && !has(first, "y@x.test")) << first;
+        EXPECT_TRUE(has(first, "\r\n>From me\r\n")) << first;
+        EXPECT_FALSE(has(first, "y@x.test")) << first;
     }
 }
 

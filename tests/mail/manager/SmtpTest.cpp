@@ -104,7 +104,8 @@ TEST(Smtp, ARefusalInTheMiddleOfAMessageIsHeard) {
     });
     const Ref<Manager> manager = managerFor(server.port());
     EXPECT_FALSE(sendMime(manager, "b@x.test", std::string(50000000, 'x')));
-    EXPECT_TRUE(failReason(manager) == "DataFailure" && manager->get_LastSmtpStatus() == 552);
+    EXPECT_TRUE(failReason(manager) == "DataFailure");
+    EXPECT_TRUE(manager->get_LastSmtpStatus() == 552);
 }
 
 TEST(Smtp, AnAbortedMessageGetsNoEnd) {
@@ -133,7 +134,8 @@ TEST(Smtp, NoPasswordWithoutTheTlsThatWasAskedFor) {
         manager->put_StartTLS(true);
         EXPECT_FALSE(sendMime(manager)) << answer;
         const bool isRefusal = *answer == '4' || *answer == '5';
-        EXPECT_FALSE(has(server.receivedInAll(), "AUTH") || has(server.receivedInAll(), "MAIL")) << answer;
+        EXPECT_FALSE(has(server.receivedInAll(), "AUTH")) << answer;
+        EXPECT_FALSE(has(server.receivedInAll(), "MAIL")) << answer;
         EXPECT_EQ(has(lastErrorText(*manager), "cause: This server doesn't offer STARTTLS"), isRefusal) << answer;
     }
 }
@@ -185,7 +187,8 @@ TEST(Smtp, WithoutAutoFixBothKindsOfTlsStayOn) {
     manager->put_SmtpSsl(true);
     manager->put_StartTLS(true);
     EXPECT_FALSE(manager->SmtpConnect(nullptr));
-    EXPECT_TRUE(manager->get_SmtpSsl() && manager->get_StartTLS());
+    EXPECT_TRUE(manager->get_SmtpSsl());
+    EXPECT_TRUE(manager->get_StartTLS());
     EXPECT_EQ(server.receivedInAll().substr(0, 1), "\x16");  // a TLS handshake
 }
 
@@ -243,7 +246,8 @@ TEST(Smtp, NoFieldOfAReceivedMailSteersSending) {
         ScriptedServer server(replies("220 hi/250 hi/" + kAccepts));
         const Ref<Manager> manager = managerFor(server.port());
         const Ref<ClsEmail> email(load(*manager));
-        ASSERT_TRUE(email && manager->SendEmail(*email, nullptr)) << lastErrorText(*manager);
+        ASSERT_TRUE(email) << lastErrorText(*manager);
+        ASSERT_TRUE(manager->SendEmail(*email, nullptr)) << lastErrorText(*manager);
         const bool isOwn = &load == std::end(loaders) - 1;
         EXPECT_TRUE(has(server.received(), lines(isOwn ? "FROM:<d@x.test>|RCPT TO:<c@x.test>|DATA|"
                                                        : "FROM:<a@x.test>|RCPT TO:<b@x.test>|DATA|")))

@@ -41,8 +41,10 @@ TEST(MhtPack, APageWithAllKindsOfResources) {
           "a{background:red url(" + d + "a.png),url('#f')}", "<a href=\"" + server.url("/up") + "\">",
           string("\"tel:1\""), string("<img src=data:,x>")})
         EXPECT_TRUE(has(packed.html, piece)) << piece << "\n" << packed.html;
-    EXPECT_FALSE(has(packed.html, "@import") || has(packed.html, "p.css") || has(server.received(), "no.png") ||
-                 has(packed.mime, "Date:"));
+    EXPECT_FALSE(has(packed.html, "@import"));
+    EXPECT_FALSE(has(packed.html, "p.css"));
+    EXPECT_FALSE(has(server.received(), "no.png"));
+    EXPECT_FALSE(has(packed.mime, "Date:"));
     EXPECT_EQ(server.connectionCount(), 2);
 
     mht.put_UseCids(true);
@@ -50,8 +52,9 @@ TEST(MhtPack, APageWithAllKindsOfResources) {
     packed = fetchMht(mht, server.url("/start"));
     const string cid = between(packed.html, "background=\"", "\"");
     EXPECT_EQ(packed.parts[cid], "image/png " + kPng + "a");
-    EXPECT_TRUE(has(packed.parts[d + "f/frame"], cid) && has(packed.html, d + "gone.png") &&
-                has(packed.html, d + "v\""));
+    EXPECT_TRUE(has(packed.parts[d + "f/frame"], cid));
+    EXPECT_TRUE(has(packed.html, d + "gone.png"));
+    EXPECT_TRUE(has(packed.html, d + "v\""));
 }
 
 // One address each is enough: further sizes of a picture stay in the web, as do posters and style attributes.
@@ -137,14 +140,18 @@ TEST(MhtPack, LocalFilesWithIncludesAndFrames) {
     for (const char c : string("<head></head>\xe9")) wide += {c, 0};
     mht.RestoreDefaults();
     const Packed single = fetchMht(mht, dir.write("wide.htm", wide));
-    EXPECT_TRUE(has(single.html, "utf-8") && has(single.html, ">é<") && !has(single.mime, "multipart")) << single.mime;
+    EXPECT_TRUE(has(single.html, "utf-8")) << single.mime;
+    EXPECT_TRUE(has(single.html, ">é<")) << single.mime;
+    EXPECT_FALSE(has(single.mime, "multipart")) << single.mime;
 
     const X zipPath(dir.path("a.zip")), damaged(dir.write("damaged.zip", "precious"));
-    EXPECT_TRUE(mht.GetAndZipMHT(X(page), X("1.mht"), zipPath, nullptr) &&
-                mht.GetAndZipEML(X(page), X("2.eml"), zipPath, nullptr));
+    EXPECT_TRUE(mht.GetAndZipMHT(X(page), X("1.mht"), zipPath, nullptr));
+    EXPECT_TRUE(mht.GetAndZipEML(X(page), X("2.eml"), zipPath, nullptr));
     const std::unique_ptr<BasicZip> zip(BasicZip::createNewObject());
-    EXPECT_TRUE(zip->openZip(zipPath, log) && zip->get_NumEntries() == 2);
-    EXPECT_TRUE(!mht.GetAndZipMHT(X(page), X("1.mht"), damaged, nullptr) && TempDir::read(damaged.str()) == "precious");
+    EXPECT_TRUE(zip->openZip(zipPath, log));
+    EXPECT_TRUE(zip->get_NumEntries() == 2);
+    EXPECT_FALSE(mht.GetAndZipMHT(X(page), X("1.mht"), damaged, nullptr));
+    EXPECT_TRUE(TempDir::read(damaged.str()) == "precious");
 }
 
 TEST(MhtPack, AWebPageGetsNoLocalFile) {
@@ -187,8 +194,10 @@ TEST(MhtPack, TheLoginStaysAtHome) {
     EXPECT_EQ(fetchMht(mht, home.url()).parts.size(), 2u);
     string seen;
     for (int i = 0; i < foreign.connectionCount(); ++i) seen += foreign.received(i);
-    EXPECT_TRUE(has(seen, "username=\"guest\"") && !has(seen, "owner")) << seen;
-    EXPECT_TRUE(get(mht, &ClsMht::get_WebSiteLogin) == "owner" && get(mht, &ClsMht::get_WebSitePassword) == "sesame");
+    EXPECT_TRUE(has(seen, "username=\"guest\"")) << seen;
+    EXPECT_FALSE(has(seen, "owner")) << seen;
+    EXPECT_TRUE(get(mht, &ClsMht::get_WebSiteLogin) == "owner");
+    EXPECT_TRUE(get(mht, &ClsMht::get_WebSitePassword) == "sesame");
 }
 
 TEST(MhtPack, EndlessSitesAndAborts) {
@@ -210,7 +219,8 @@ TEST(MhtPack, EndlessSitesAndAborts) {
         int numFetches = 0;
     } stopper;
     X text;
-    EXPECT_TRUE(!mht.GetMHT(X(server.url()), text, &stopper) && stopper.numFetches == 3);
+    EXPECT_FALSE(mht.GetMHT(X(server.url()), text, &stopper));
+    EXPECT_TRUE(stopper.numFetches == 3);
 }
 
 TEST(MhtPack, EmailHasNoActiveContent) {
@@ -235,14 +245,16 @@ TEST(MhtPack, EmailHasNoActiveContent) {
         EXPECT_TRUE(mht.HtmlToEML(X(string("<meta charset=utf-8>|") + c.given), text, nullptr));
         const Packed packed(text);
         EXPECT_EQ(between(packed.html + "\r\n", "|", "\r\n"), c.left);
-        EXPECT_TRUE(has(packed.mime, "X-Unsent: 1") && has(packed.mime, "Date: "));
+        EXPECT_TRUE(has(packed.mime, "X-Unsent: 1"));
+        EXPECT_TRUE(has(packed.mime, "Date: "));
     }
     TempDir dir;
     X text;
     mht.AddExternalStyleSheet(X(dir.write("s.css", "a{}</style x='><q>")));
     EXPECT_TRUE(mht.HtmlToMHT(X("<head></head><q onx=y>→"), text, nullptr));
-    EXPECT_TRUE(has(Packed(text).html, "<q onx=y>→") && !has(Packed(text).html, "</style x") &&
-                !has(text.str(), "X-Unsent"));
+    EXPECT_TRUE(has(Packed(text).html, "<q onx=y>→"));
+    EXPECT_FALSE(has(Packed(text).html, "</style x"));
+    EXPECT_FALSE(has(text.str(), "X-Unsent"));
 }
 
 }  // namespace

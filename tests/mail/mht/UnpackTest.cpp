@@ -127,7 +127,8 @@ TEST(SlowMht, MutatedInput) {
         if (i % 4 == 1) packer.HtmlToMHT(X(text), out, nullptr);
         if (i % 4 != 3) continue;
         EXPECT_TRUE(packer.HtmlToEML(X(text), out, nullptr));
-        EXPECT_FALSE(has(Packed(out).html, "<script ") || has(Packed(out).html, "<script>")) << text;
+        EXPECT_FALSE(has(Packed(out).html, "<script ")) << text;
+        EXPECT_FALSE(has(Packed(out).html, "<script>")) << text;
     }
 }
 

@@ -47,7 +47,8 @@ TEST(MimeEntity, FieldsAndWhatIsKnownOfThemStayInStep) {
     entity.setContentType(MimeMessage2::TypeSettings{"a/c", ""}, log);
     entity.setDisposition("", log);
     entity.removeHeaderField("content-transfer-encoding", true, log);
-    EXPECT_FALSE(entity.setCharset("no-such", log) || entity.setCharset("base64", log));
+    EXPECT_FALSE(entity.setCharset("no-such", log));
+    EXPECT_FALSE(entity.setCharset("base64", log));
     EXPECT_EQ(mimeOf(entity), lines("Content-Type: a/c||a"));
     entity.addReplaceHeaderFieldUtf8(" Content-Type ", "text/html; charset=koi8-r", log);
     EXPECT_EQ(entity.getCharsetCodePage(), 20866);
@@ -136,7 +137,9 @@ TEST(MimeWrite, AsUnicodeTextNothingIsLost) {
     Entity entity = mixedBag();
     StringBuffer text;
     ASSERT_TRUE(entity.getMimeTextUtf8(text, false, entity.log));
-    EXPECT_TRUE(text.isValidUtf8() && text.containsSubstring("я") && text.containsSubstring("<ä/>"));
+    EXPECT_TRUE(text.isValidUtf8());
+    EXPECT_TRUE(text.containsSubstring("я"));
+    EXPECT_TRUE(text.containsSubstring("<ä/>"));
     EXPECT_EQ(outlineOf(Entity(text.getString(), Entity::kUnicode)), outlineOf(entity));
 
     const std::string before = outlineOf(entity);
@@ -190,7 +193,8 @@ TEST(MimeFiles, StayInTheirDirectoryAndApart) {
     TempDir temp;
     LogNull log;
     EnclosedDir dir;
-    ASSERT_TRUE(dir.open(temp.path("out").c_str(), log) && dir.createDir("taken/full", log));
+    ASSERT_TRUE(dir.open(temp.path("out").c_str(), log));
+    ASSERT_TRUE(dir.createDir("taken/full", log));
     ExtPtrArraySb paths;
     paths.m_ownsObjects = true;
     EXPECT_FALSE(Entity(multipart("mixed", parts)).extractPartsToFiles(paths, XString(temp.path("out").c_str()), log));

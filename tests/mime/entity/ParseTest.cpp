@@ -238,7 +238,8 @@ TEST(SlowMimeParse, MutatedInput) {
         const Entity again(mimeOf(entity));
         EXPECT_EQ(again.getNumHeaderFields(), entity.getNumHeaderFields()) << text;
         StringBuffer out;
-        EXPECT_TRUE(entity.getMimeXml(out, entity.log) && entity.getMimeTextUtf8(out, false, entity.log));
+        EXPECT_TRUE(entity.getMimeXml(out, entity.log));
+        EXPECT_TRUE(entity.getMimeTextUtf8(out, false, entity.log));
     });
     LogNull log;
     Entity(mime).getMimeXml(xml, log);

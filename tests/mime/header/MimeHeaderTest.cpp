@@ -377,8 +377,10 @@ TEST(MimeTypes, BothTablesAnswer) {
     EXPECT_STREQ(zvExtensionToContentType("PDF"), "application/pdf");
     EXPECT_STREQ(zvExtensionToContentType(""), "application/octet-stream");
     EXPECT_STREQ(zvContentTypeToExtension("application/octet-stream"), "dat");
-    EXPECT_TRUE(zvMimeMapping(2 * 132 - 1) && !zvMimeMapping(2 * 132));
-    EXPECT_TRUE(*zvMimeContentType(2 * 198 - 1) && !*zvMimeContentType(2 * 198));
+    EXPECT_TRUE(zvMimeMapping(2 * 132 - 1));
+    EXPECT_FALSE(zvMimeMapping(2 * 132));
+    EXPECT_TRUE(*zvMimeContentType(2 * 198 - 1));
+    EXPECT_FALSE(*zvMimeContentType(2 * 198));
     const char* const cases[][2] = {{"jS", "application/x-javascript"}, {"JS", "text/javascript"}, {"EXE", ""}};
     for (const auto& c : cases) {
         StringBuffer type("old");

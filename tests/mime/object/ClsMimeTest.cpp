@@ -25,7 +25,8 @@ TEST(ClsMime, Settings) {
 
 TEST(ClsMime, PartsShareTheTreeUntilTheyAreGone) {
     Mime root(kTwoParts);
-    EXPECT_FALSE(root.GetPart(-1) || root.GetPart(2));
+    EXPECT_FALSE(root.GetPart(-1));
+    EXPECT_FALSE(root.GetPart(2));
     const auto first = owned(root.GetPart(0)), second = owned(root.GetPart(1));
     first->SetBody(x("changed"));
     EXPECT_NE(bytesOf(root).find("changed"), std::string::npos);
@@ -63,7 +64,9 @@ TEST(ClsMime, CopiesKeepBinaryBodies) {
     }
 
     Mime original(kTwoParts), reply, message;
-    EXPECT_TRUE(reply.NewMultipartMixed() && reply.AppendPart(original) && message.NewMessageRfc822(original));
+    EXPECT_TRUE(reply.NewMultipartMixed());
+    EXPECT_TRUE(reply.AppendPart(original));
+    EXPECT_TRUE(message.NewMessageRfc822(original));
     for (Mime* part : {&reply, &message}) {
         Mime thread(kTwoParts);
         EXPECT_TRUE(thread.AppendPart(*part));
@@ -115,7 +118,8 @@ TEST(ClsMime, Bodies) {
     EXPECT_EQ(got(attachment, &ClsMime::GetBodyDecoded), "я");
     Mime upload(lines("Content-Type: text/plain|Content-Disposition: form-data; name=f; filename=f.txt||K\xE4se"));
     DataBuffer bytes;
-    EXPECT_TRUE(upload.GetBodyBinary(bytes) && bytes.equals2("K\xE4se", 4));
+    EXPECT_TRUE(upload.GetBodyBinary(bytes));
+    EXPECT_TRUE(bytes.equals2("K\xE4se", 4));
     EXPECT_EQ(got(upload, &ClsMime::GetBodyDecoded), "Käse");
 }
 
@@ -137,7 +141,8 @@ TEST(ClsMime, BodiesFromFilesComeBackAsTheyWere) {
         EXPECT_TRUE(mime.SaveBody(x(dir.path("saved"))));
         EXPECT_EQ(TempDir::read(dir.path("saved")), c[1]);
 
-        EXPECT_FALSE(mime.AppendPartFromFile(x(dir.path("missing"))) || mime.IsMultipart());
+        EXPECT_FALSE(mime.AppendPartFromFile(x(dir.path("missing"))));
+        EXPECT_FALSE(mime.IsMultipart());
         mime.put_Disposition(x(""));
         EXPECT_TRUE(mime.AppendPartFromFile(x(dir.path(c[0]))));
         const auto written = owned(Mime(bytesOf(mime)).ExtractPartsToFiles(x(dir.path("out"))));
@@ -156,7 +161,9 @@ TEST(ClsMime, TwoThreadsCopyIntoEachOther) {
     const auto work = [](Mime& to, Mime& from) {
         for (int i = 0; i < 200; i++) {
             const auto part = owned(from.GetPart(0));
-            EXPECT_TRUE(to.AppendPart(from) && to.NewMessageRfc822(part ? *part : from) && to.NewMultipartMixed());
+            EXPECT_TRUE(to.AppendPart(from));
+            EXPECT_TRUE(to.NewMessageRfc822(part ? *part : from));
+            EXPECT_TRUE(to.NewMultipartMixed());
         }
     };
     std::thread other(work, std::ref(b), std::ref(a));

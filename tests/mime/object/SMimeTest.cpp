@@ -18,7 +18,8 @@ const TestCert& leaf() { return TestCa::shared().rsaLeaf(); }
 
 struct Cert : ClsCert {
     explicit Cert(const TestCert& source = leaf(), bool withKey = true) {
-        EXPECT_TRUE(LoadFromFile(x(source.certFile)) && key.LoadPem(x(source.keyPem())));
+        EXPECT_TRUE(LoadFromFile(x(source.certFile)));
+        EXPECT_TRUE(key.LoadPem(x(source.keyPem())));
         if (withKey) SetPrivateKey(key);
     }
     ClsPrivateKey key;
@@ -70,10 +71,15 @@ TEST(SlowSMimePeer, OpenSslOpensOurs) {
 
         ASSERT_TRUE(opaque.ConvertToSigned(modern ? cert : ec)) << opaque.log();
         EXPECT_EQ(cms("-verify -noverify", bytesOf(opaque)), content);
-        EXPECT_TRUE(opaque.IsSigned() && opaque.get_NumSignerCerts() == 1 && !opaque.HasSignatureSigningTime(0));
+        EXPECT_TRUE(opaque.IsSigned());
+        EXPECT_TRUE(opaque.get_NumSignerCerts() == 1);
+        EXPECT_FALSE(opaque.HasSignatureSigningTime(0));
 
-        EXPECT_FALSE(envelope.EncryptN() || envelope.Encrypt(ec));
-        ASSERT_TRUE(envelope.AddEncryptCert(cert) && envelope.EncryptN() && envelope.EncryptN()) << envelope.log();
+        EXPECT_FALSE(envelope.EncryptN());
+        EXPECT_FALSE(envelope.Encrypt(ec));
+        ASSERT_TRUE(envelope.AddEncryptCert(cert)) << envelope.log();
+        ASSERT_TRUE(envelope.EncryptN()) << envelope.log();
+        ASSERT_TRUE(envelope.EncryptN()) << envelope.log();
         EXPECT_EQ(envelope.get_NumEncryptCerts(), 2);
         EXPECT_EQ(got(envelope, &ClsMime::get_ContentType),
                   modern ? "application/pkcs7-mime" : "application/x-pkcs7-mime");
@@ -92,7 +98,9 @@ TEST(SlowSMimePeer, WeOpenOpenSsls) {
             EXPECT_EQ(mime->field("subject") + mime->structure() + bodyOf(*mime), "stext/plain|Hello\r\n");
             EXPECT_EQ(got(*owned(mime->GetSignerCert(0)), &ClsCert::get_SubjectCN), "localhost");
             ZelvaneSysTime time;
-            EXPECT_TRUE(mime->GetSignatureSigningTime(0, time) && time.m_year > 2020 && !mime->GetSignerCert(1));
+            EXPECT_TRUE(mime->GetSignatureSigningTime(0, time));
+            EXPECT_TRUE(time.m_year > 2020);
+            EXPECT_FALSE(mime->GetSignerCert(1));
         }
     }
 
@@ -103,21 +111,26 @@ TEST(SlowSMimePeer, WeOpenOpenSsls) {
     for (const char* options : {"-aes128", "-des3 -stream", "-aes256 -keyopt rsa_padding_mode:oaep"}) {
         const std::string message = encryptedByPeer(signedByPeer(kContent), options);
         Mime stepwise(message), atOnce(message);
-        EXPECT_FALSE(stepwise.Verify() || stepwise.Decrypt() || stepwise.UnwrapSecurity());
+        EXPECT_FALSE(stepwise.Verify());
+        EXPECT_FALSE(stepwise.Decrypt());
+        EXPECT_FALSE(stepwise.UnwrapSecurity());
         EXPECT_TRUE(stepwise.IsEncrypted());
-        EXPECT_TRUE(stepwise.Decrypt2(keyless, keyless.key) && stepwise.get_NumEncryptCerts() == 1 &&
-                    stepwise.Verify());
+        EXPECT_TRUE(stepwise.Decrypt2(keyless, keyless.key));
+        EXPECT_TRUE(stepwise.get_NumEncryptCerts() == 1);
+        EXPECT_TRUE(stepwise.Verify());
         ASSERT_TRUE(atOnce.AddPfxSourceData(pfxBytes, x("pw")));
         Cert another(TestCa::shared().ecLeaf());
         Mime knowsKey(message);
         EXPECT_FALSE(knowsKey.DecryptUsingCert(another));
-        EXPECT_TRUE(knowsKey.AddPfxSourceData(pfxBytes, x("pw")) && knowsKey.DecryptUsingCert(another));
+        EXPECT_TRUE(knowsKey.AddPfxSourceData(pfxBytes, x("pw")));
+        EXPECT_TRUE(knowsKey.DecryptUsingCert(another));
         ASSERT_TRUE(atOnce.UnwrapSecurity()) << atOnce.log();
         EXPECT_EQ(bytesOf(atOnce),
                   lines("MIME-Version: 1.0|Content-Type: text/plain|X-NumPartsSigned: 1|X-SignaturesValid: yes|"
                         "X-NumPartsEncrypted: 1|X-Decrypted: yes||Hello|"));
         const auto chain = owned(atOnce.GetSignerCertChain(0));
-        EXPECT_TRUE(chain && chain->get_ReachesRoot()) << atOnce.log();
+        ASSERT_TRUE(chain) << atOnce.log();
+        EXPECT_TRUE(chain->get_ReachesRoot()) << atOnce.log();
     }
     const std::string forEcKey = "-encrypt -binary -aes256 -recip " + TestCa::shared().ecLeaf().certFile;
     for (const auto& [message, cause] :
@@ -195,7 +208,8 @@ TEST(SlowSMimePeer, LayersInsideLayers) {
     for (const std::string& content :
          {encryptedByPeer(kContent), lines("Content-Type: application/pkcs7-mime; smime-type=compressed-data||x")}) {
         Mime mime(signedByPeer(content));
-        EXPECT_TRUE(mime.Verify() && mime.IsEncrypted());
+        EXPECT_TRUE(mime.Verify());
+        EXPECT_TRUE(mime.IsEncrypted());
     }
 
     Mime document(replacedAll(signedByPeer("%PDF\n\n\0"s, "-nodetach -binary"), "smime.p7m", "a.pdf.p7m"));
@@ -216,7 +230,8 @@ TEST(SlowSMimePeer, OurSignaturesSurviveAndFailuresChangeNothing) {
     mime.SetHeaderField(x("Subject"), x("s"));
     mime.SetBodyFromPlainText(x("bare\n\nü"));
     const std::string before = bytesOf(mime);
-    EXPECT_FALSE(mime.AddDetachedSignature2(keyless, true) || mime.ConvertToSigned(keyless));
+    EXPECT_FALSE(mime.AddDetachedSignature2(keyless, true));
+    EXPECT_FALSE(mime.ConvertToSigned(keyless));
     EXPECT_EQ(bytesOf(mime), before);
 
     ASSERT_TRUE(mime.AddDetachedSignature(cert));
@@ -225,8 +240,9 @@ TEST(SlowSMimePeer, OurSignaturesSurviveAndFailuresChangeNothing) {
     EXPECT_TRUE(asText.Verify());
     EXPECT_TRUE(attached.AppendPart(mime));
     Mime copy(bytesOf(attached));
-    EXPECT_TRUE(copy.ContainsSignedParts() && owned(copy.GetPart(copy.get_NumParts() - 1))->Verify() &&
-                !copy.ContainsSignedParts());
+    EXPECT_TRUE(copy.ContainsSignedParts());
+    EXPECT_TRUE(owned(copy.GetPart(copy.get_NumParts() - 1))->Verify());
+    EXPECT_FALSE(copy.ContainsSignedParts());
 }
 
 TEST(SMime, ASignatureIsNotOverWhatWasChangedSince) {
@@ -238,13 +254,17 @@ TEST(SMime, ASignatureIsNotOverWhatWasChangedSince) {
 
     Mime read(before), changed(before), signedAgain(before);
     EXPECT_EQ(bodyOf(*owned(read.GetPart(0))), "Hello\r\n");
-    EXPECT_TRUE(bytesOf(read) == before && read.Verify());
+    EXPECT_TRUE(bytesOf(read) == before);
+    EXPECT_TRUE(read.Verify());
 
-    ASSERT_TRUE(change(changed) && change(signedAgain));
+    ASSERT_TRUE(change(changed));
+    ASSERT_TRUE(change(signedAgain));
     EXPECT_NE(bytesOf(changed).find("\r\n\r\nBye"), std::string::npos) << bytesOf(changed);
-    EXPECT_FALSE(Mime(bytesOf(changed)).Verify() || changed.Verify());
+    EXPECT_FALSE(Mime(bytesOf(changed)).Verify());
+    EXPECT_FALSE(changed.Verify());
     const auto content = owned(signedAgain.GetPart(0));
-    EXPECT_TRUE(content->AddDetachedSignature(cert) && content->Verify());
+    EXPECT_TRUE(content->AddDetachedSignature(cert));
+    EXPECT_TRUE(content->Verify());
     EXPECT_EQ(bodyOf(*content), "Bye");
 }
 
@@ -257,9 +277,11 @@ TEST(SlowSMimePeer, AVaultBringsKeysAndIssuers) {
     // One mailer labels the signed data inside its envelopes as an envelope, too.
     const std::string inner = replaced(signedByPeer(kContent, "-nodetach"), "signed-data", "enveloped-data");
     Mime mime("X-Mailer: GroupWise 7\n" + encryptedByPeer(inner));
-    EXPECT_FALSE(mime.UnwrapSecurity() || owned(mime.FindIssuer(keyless)));
+    EXPECT_FALSE(mime.UnwrapSecurity());
+    EXPECT_FALSE(owned(mime.FindIssuer(keyless)));
 
-    ASSERT_TRUE(mime.UseCertVault(vault) && mime.UnwrapSecurity()) << mime.log();
+    ASSERT_TRUE(mime.UseCertVault(vault)) << mime.log();
+    ASSERT_TRUE(mime.UnwrapSecurity()) << mime.log();
     EXPECT_EQ(mime.field("X-SignaturesValid") + bodyOf(mime), "yesHello\r\n");
     const auto issuer = owned(mime.FindIssuer(keyless));
     ASSERT_TRUE(issuer) << mime.log();
