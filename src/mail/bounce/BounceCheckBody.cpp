@@ -78,7 +78,8 @@ StringBuffer readCandidate(const char* p) {
     if (!candidate.containsChar('@') && candidate.charAt(0) == '<') p = appendUntil(">\r\n\t", p, candidate);
     candidate.replaceAllOccurances("[AT]", "@");
     candidate.replaceAllOccurances("[DOT]", ".");
-    if (p += strcspn(p, "<\r\n"); !candidate.containsChar('@') && *p == '<') {
+    p += strcspn(p, "<\r\n");
+    if (!candidate.containsChar('@') && *p == '<') {
         candidate.clear();
         appendUntil(kWhiteSpace, p + 1, candidate);
     }

@@ -2,12 +2,11 @@
 
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
-#include "core/strings/StringBuffer.h"
+#include "mail/common/SecretText.h"
 
 bool appendXOAuth2Response(const char* username, const char* accessToken, StringBuffer& out) {
     constexpr char kScheme[] = "Bearer ";
-    StringBuffer message;
-    message.setSecureBuf(true);
+    SecretText message;
     out.setSecureBuf(true);
     const bool hasScheme = strncmp(accessToken, kScheme, strlen(kScheme)) == 0;
     return message.append3("user=", username, "\001auth=") &&

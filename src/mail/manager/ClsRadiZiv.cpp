@@ -139,13 +139,16 @@ void ClsRadiZiv::get_SmtpAuthMethod(XString& out) { getText(m_smtp.m_smtpAuthMet
 
 void ClsRadiZiv::put_SmtpAuthMethod(const XString& text) {
     CritSecExitor lock(this);
-    StringBuffer& method = m_smtp.m_smtpAuthMethod = trimmedText(text);
-    method.toUpperCase();
-    if (!method.containsChar(' ')) return;
-    for (const char* choice : {"LOGIN", "PLAIN", "NTLM"}) {  // of a list, as servers announce it
-        if (method.containsSubstring(choice)) return static_cast<void>(method.setString(choice));
+    StringBuffer given = trimmedText(text);
+    given.toUpperCase();
+    if (!given.containsChar(' ')) {
+        m_smtp.m_smtpAuthMethod = given;
+        return;
     }
-    method.clear();
+    m_smtp.m_smtpAuthMethod.clear();
+    for (const char* choice : {"NTLM", "PLAIN", "LOGIN"}) {  // of a list, as servers announce it; the last one counts
+        if (given.containsSubstring(choice)) m_smtp.m_smtpAuthMethod.setString(choice);
+    }
 }
 
 int ClsRadiZiv::get_SendBufferSize() { return static_cast<int>(m_smtp.m_sendBufferSize); }

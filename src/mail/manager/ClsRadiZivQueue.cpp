@@ -7,6 +7,7 @@
 #include "crypto/cipher/_zvCryptAes2.h"
 #include "crypto/cipher/_zvSymSettings.h"
 #include "crypto/hash/_zvMd5.h"
+#include "mail/common/SecretText.h"
 #include "mail/manager/ClsRadiZivCall.h"
 #include "mime/entity/MimeMessage2.h"
 
@@ -46,8 +47,7 @@ constexpr const char* kOtherFields[] = {"x-sendMime",
 // The queue's service and existing files have the built-in key text, which is no secret.
 struct FieldCipher {
     FieldCipher() {
-        StringBuffer keyText;
-        keyText.setSecureBuf(true);
+        SecretText keyText;
         if (!zvGetEnv("ZELVANE_SENDQUAY_KEY", keyText) || keyText.getSize() == 0) keyText.setString("k7rdmue");
         unsigned char key[16], zeros[16] = {};
         _zvMd5::digestString(keyText, key);
@@ -132,9 +132,7 @@ class ClsRadiZiv::QueueFields {
 void ClsRadiZiv::addSendquayHeadersM(MimeMessage2& header, LogBase& log) {
     LogContextExitor context(log, "addSendquayHeadersM");
     const auto add = [&](const char* name, const char* text) {
-        StringBuffer value;
-        value.setSecureBuf(true);
-        value.append(text);
+        SecretText value(text);
         if (std::find(std::begin(kEncipheredFields), std::end(kEncipheredFields), Text(name)) !=
             std::end(kEncipheredFields))
             sendquayEncryptString(value, log);

@@ -169,9 +169,12 @@ void MhtmlConversion::takeGivenHtml(StringBuffer& utf8, MhtmlContext& page) {
     page.html.takeSb(utf8);
     for (const char* tag : {"<META", "<meta"}) page.html.replaceAllOccurancesBetween(tag, ">", "utf-16", "utf-8");
     getDeclaredCharset(page.html, page.charset);
-    if (page.charset.getCodePage() != 0) return static_cast<void>(m_log.LogData("HtmlCharset", page.charset.getName()));
-    m_log.LogInfo("No charset specified in HTML.");
-    declareUtf8(page, m_log);
+    if (page.charset.getCodePage() != 0) {
+        m_log.LogData("HtmlCharset", page.charset.getName());
+    } else {
+        m_log.LogInfo("No charset specified in HTML.");
+        declareUtf8(page, m_log);
+    }
 }
 
 // ---- One document ----

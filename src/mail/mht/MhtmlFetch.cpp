@@ -235,7 +235,7 @@ bool MhtmlConversion::getFile(const char* reference, const StringBuffer& localDi
 bool MhtmlConversion::getImage(const StringBuffer& url, const MhtmlTrust& trust, const StringBuffer& localDir,
                                Fetched& out) {
     LogContextExitor context(m_log, "getImage");
-    m_aborted |= m_call.params.spAbortCheck(m_log);
+    if (m_call.params.spAbortCheck(m_log)) m_aborted = true;
     if (m_aborted || !trust.allows(url)) return false;
     if (isHttpUrl(url)) return getWebImage1(url, trust, out);
     StringBuffer path(url);

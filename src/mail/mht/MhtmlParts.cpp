@@ -210,7 +210,8 @@ void MhtmlConversion::putBackUrls(MhtmlContext& document) const {
     StringBuffer out;
     const char* written = document.html.getString();
     for (const char* p = written; (p = strstr(p, "cid:CID-"));) {
-        const char* const id = p += strlen("cid:");
+        p += strlen("cid:");
+        const char* const id = p;
         const auto found = leftOut.find({id, strnlen(id, idLength)});
         if (found == leftOut.end()) continue;
         StringBuffer url(found->second->url);

@@ -332,8 +332,11 @@ class MhtmlUnpack::Run {
         if (!m_references.rewrite(m_html)) return false;
         bool hasFiles = false;
         for (const ReferenceMap::Part& part : m_references.parts()) {
-            hasFiles |= part.isReferenced;
-            if (!part.isReferenced) m_log.LogData("nothingReplacedFor", part.path.c_str());
+            if (part.isReferenced) {
+                hasFiles = true;
+            } else {
+                m_log.LogData("nothingReplacedFor", part.path.c_str());
+            }
         }
         // It would lead away from the files.
         StringBuffer base;

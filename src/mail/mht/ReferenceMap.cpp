@@ -96,7 +96,8 @@ ReferenceMap::Part* ReferenceMap::findReference(const std::string& reference, bo
     return nullptr;
 }
 
-// These two answer where the search goes on.
+// These three answer where the search goes on. What they replace is written into `out`, with all since `written`, which
+// moves behind it.
 
 const char* ReferenceMap::replaceCid(const char* colon, const char* text, const char*& written, StringBuffer& out) {
     const char* const start = colon - 3;
@@ -107,7 +108,8 @@ const char* ReferenceMap::replaceCid(const char* colon, const char* text, const 
     appendRange(written, start, out);
     appendPath(part->path, before, out);
     part->isReferenced = true;
-    return written = end;
+    written = end;
+    return end;
 }
 
 const char* ReferenceMap::replaceValue(const char* value, const char* stops, bool mayBeName, const char*& written,
@@ -133,7 +135,8 @@ const char* ReferenceMap::replaceValue(const char* value, const char* stops, boo
     appendRange(written, start, out);
     appendPath(part->path, before, out);
     part->isReferenced = true;
-    return written = start + reference.size();
+    written = start + reference.size();
+    return written;
 }
 
 const char* ReferenceMap::replaceSrcset(const char* value, const char*& written, StringBuffer& out) {
@@ -158,7 +161,8 @@ const char* ReferenceMap::replaceSrcset(const char* value, const char*& written,
     if (rewritten.getSize() == 0) return start + set.size();
     appendRange(written, start, out);
     out.append2(rewritten.getString(), copied);
-    return written = start + set.size();
+    written = start + set.size();
+    return written;
 }
 
 bool ReferenceMap::rewrite(StringBuffer& html) {

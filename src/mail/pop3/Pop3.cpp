@@ -8,18 +8,12 @@
 #include "http/drivers/HttpNtlm.h"
 #include "mail/common/_zvCramMD5.h"
 #include "mail/common/MailProviders.h"
+#include "mail/common/SecretText.h"
 #include "mail/common/XOAuth2.h"
 #include "mime/header/MimeText.h"
 #include "net/options/_clsTls.h"
 
 using namespace mimetext;
-
-static StringBuffer secretText(const char* start) {
-    StringBuffer text;
-    text.setSecureBuf(true);
-    text.append(start);
-    return text;
-}
 
 void Pop3::setAccount(StringBuffer& setting, const char* value) {
     if (equalsNoCase(textOf(setting), trimmed(value))) return;
@@ -122,7 +116,7 @@ bool Pop3::readStatusLine(StringBuffer& line, SocketParams& params, LogBase& log
 // True when a line came back, whatever it says. The command has no line end yet.
 bool Pop3::ask(const StringBuffer& command, const char* shown, StringBuffer& line, SocketParams& params, LogBase& log) {
     line.clear();
-    StringBuffer whole = secretText("");
+    SecretText whole;
     if (!whole.append(command) || !whole.append("\r\n") || !MailConnection::isOneLine(whole))
         return failWith(log, "A command must not have a line end in it.");
     return sendLine(whole, shown, params, log) && readStatusLine(line, params, log) && countStep(params, log);
@@ -208,7 +202,8 @@ bool Pop3::sendRawCommand(const XString& command, const char* charset, XString& 
     const bool isSecret = m_awaitsCredentials || (hasArguments && isOneOf(verb, {"PASS", "APOP", "AUTH"})) ||
                           containsNoCase(text, "\nPASS ") || containsNoCase(text, "\nAPOP ") ||
                           containsNoCase(text, "\nAUTH ");
-    StringBuffer line = secretText(""), shown;
+    SecretText line;
+    StringBuffer shown;
     append(line, text);
     line.append("\r\n");
     if (isSecret) {
@@ -293,7 +288,8 @@ bool Pop3::ensureTransactionState(_clsTls& options, SocketParams& params, LogBas
     if (params.m_aborted || m_useStls || !response.containsSubstringNoCase("requires SSL")) return false;
     log.LogInfo("Will retry with POP3 STLS...");
     m_useStls = true;
-    return m_useStls = connectAndLogIn(options, response, params, log);
+    m_useStls = connectAndLogIn(options, response, params, log);
+    return m_useStls;
 }
 
 // ---- Logging in ----
@@ -308,7 +304,7 @@ bool Pop3::pop_login(StringBuffer& response, SocketParams& params, LogBase& log)
     if (offersApop) log.LogInfo("APOP is supported.");
     if (offersApop && m_useApop) {
         log.LogInfo("Using APOP authentication.");
-        StringBuffer both = secretText(timestamp.getString()), command = secretText("APOP ");
+        SecretText both(timestamp.getString()), command("APOP ");
         both.append(password.getUtf8Sb());
         unsigned char digest[16];
         _zvMd5::digestString(both, digest);
@@ -320,13 +316,13 @@ bool Pop3::pop_login(StringBuffer& response, SocketParams& params, LogBase& log)
     if (!m_connection.isEncrypted() && ask("AUTH CRAM-MD5", nullptr, response, params, log) && m_awaitsCredentials) {
         DataBuffer challenge;
         challenge.appendEncoded(response.getString() + 1, "base64");
-        StringBuffer answer = secretText(""), command = secretText("");
+        SecretText answer, command;
         _zvCramMD5::generateData(m_username, password.getUtf8Sb(), challenge, answer);
         const bool ok = ContentCoding::encodeBase64_noCrLf(answer.getString(), answer.getSize(), command) &&
                         cmdOneLineResponse(command, response, params, log, "****");
         if (ok || !m_connection.isConnected()) return ok;  // a server that has only hashes can't check it
     }
-    StringBuffer pass = secretText("PASS ");
+    SecretText pass("PASS ");
     return user.append(m_username) && pass.append(password.getUtf8Sb()) &&
            cmdOneLineResponse(user, response, params, log) &&
            cmdOneLineResponse(pass, response, params, log, "PASS ****");
@@ -338,7 +334,8 @@ bool Pop3::pop_xoauth2(StringBuffer& response, SocketParams& params, LogBase& lo
         m_greeting.containsSubstring("Microsoft Exchange") || m_greeting.containsSubstring("Exchange POP");
     LogContextExitor context(log, inTwoSteps ? "pop_office365_xoauth2" : "pop_xoauth2");
     if (inTwoSteps && !(ask("AUTH XOAUTH2", nullptr, response, params, log) && m_awaitsCredentials)) return false;
-    StringBuffer command = secretText(inTwoSteps ? "" : "AUTH XOAUTH2 "), shown(command.getString());
+    SecretText command(inTwoSteps ? "" : "AUTH XOAUTH2 ");
+    StringBuffer shown(command.getString());
     shown.append("<base64 string in XOAUTH2 format>");
     const bool ok = appendXOAuth2Response(m_username.getString(), m_oauth2AccessToken.getUtf8(), command) &&
                     cmdOneLineResponse(command, response, params, log, shown.getString());
@@ -350,7 +347,8 @@ bool Pop3::spaLoginUsingZelvane(StringBuffer& response, SocketParams& params, Lo
     const XString user(m_username.getString()), noDomain;
     XString password;
     m_password.get(password);
-    StringBuffer type1, challenge, type3 = secretText("");
+    StringBuffer type1, challenge;
+    SecretText type3;
     if (!appendNtlmMessage(user, password, noDomain, nullptr, type1, log)) return false;
     if (!ask("AUTH NTLM", nullptr, response, params, log) || !(m_awaitsCredentials || isSuccess(response, log)))
         return failWith(log, "Failed to get AUTH NTLM response");

@@ -8,6 +8,7 @@
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
 #include "mail/common/MailProviders.h"
+#include "mail/common/SecretText.h"
 #include "mime/header/MimeText.h"
 #include "net/options/_clsTls.h"
 #include "zelvane/ZvSettings.h"
@@ -199,8 +200,7 @@ bool SmtpConnImpl::smtpRawCommand(const XString& command, const char* charset, b
     if (!command.getConverted(charset, bytes)) return failWith(log, "The charset lacks a character of the command.");
     if (bytes.endsWithStr("\r\n")) bytes.shorten(2);
     if (bytes.empty()) return failWith(log, "Zero-length command!");
-    StringBuffer line;
-    line.setSecureBuf(true);
+    SecretText line;
     if (!(base64 ? ContentCoding::encodeBase64_noCrLf(bytes.getData2(), bytes.getSize(), line) : line.append(bytes)) ||
         !line.append("\r\n"))
         return false;

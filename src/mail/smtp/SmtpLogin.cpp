@@ -7,6 +7,7 @@
 #include "http/drivers/HttpNtlm.h"
 #include "mail/common/_zvCramMD5.h"
 #include "mail/common/MailProviders.h"
+#include "mail/common/SecretText.h"
 #include "mail/common/XOAuth2.h"
 #include "mail/smtp/SmtpConnImpl.h"
 #include "mime/header/MimeText.h"
@@ -14,17 +15,6 @@
 #include "zelvane/ZvSettings.h"
 
 using namespace mimetext;
-
-namespace {
-
-struct SecretText : StringBuffer {
-    explicit SecretText(const char* start = "") {
-        setSecureBuf(true);
-        append(start);
-    }
-};
-
-}  // namespace
 
 class SmtpConnImpl::Login : private PackageExchange3 {
   public:
@@ -250,7 +240,8 @@ bool SmtpConnImpl::Login::attempt(const char* name, Exchange exchange) {
     if (wantsTls && m_engine.autoStartTls(m_options, m_params, m_log)) ok = (this->*exchange)();
     text.clear();
     if (!ok && text.append3("Failed to login using ", name, " method")) m_log.LogInfo(text.getString());
-    return m_engine.m_loginAccepted = ok;
+    m_engine.m_loginAccepted = ok;
+    return ok;
 }
 
 // The mechanisms that may be used: the one that the application has named, even if the server hasn't.

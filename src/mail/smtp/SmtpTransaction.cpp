@@ -128,6 +128,11 @@ class SmtpConnImpl::Transaction {
 
   private:
     bool converse();
+    // These log why it can't go on.
+    bool hasAllToSend();
+    bool isSenderAccepted();
+    bool areRecipientsAccepted();
+    bool beginData();
     void sortOutRecipients();
     void appendCommand(size_t index, StringBuffer& out) const;
     bool exchangeEnvelope();
@@ -302,7 +307,7 @@ bool SmtpConnImpl::Transaction::readFinalReply() {
     return m_engine.fail("DataFailure", "Non-success DATA terminator response.", m_log);
 }
 
-bool SmtpConnImpl::Transaction::converse() {
+bool SmtpConnImpl::Transaction::hasAllToSend() {
     m_log.LogDataSb("mailFrom", m_send.reversePath);
     const Text from = withoutBrackets(textOf(m_send.reversePath));
     if (!isPath(from)) return m_engine.fail("FromFailure", "The sender's address is none.", m_log);
@@ -318,30 +323,46 @@ bool SmtpConnImpl::Transaction::converse() {
     if (!m_send.verifyOnly && !m_send.email && m_send.mimeData.empty())
         return failWith(m_log, "No MIME to send for this email?");
     if (from.empty()) m_engine.fail("NoFrom", "Warning: No From Address", m_log);
+    return true;
+}
 
-    const bool isAnswered = exchangeEnvelope();
-    if (!isAnswered && m_mailReply.statusCode < 400) return false;
-    if (!m_mailReply.isSuccess()) {
-        m_engine.m_lastSmtpStatus = m_mailReply.statusCode;  // not that of the commands behind it
-        assign(m_engine.m_lastSmtpStatusMsg, trimmed(textOf(m_mailReply.lines)));
-        m_mailReply.logAsCause("The server has refused the sender: ", m_log);
-        return giveUp("FromFailure", "Non-success MAIL FROM response.");
-    }
-    if (m_send.verifyOnly) {
-        m_engine.smtpRset(m_params, m_log);
-        return true;
-    }
+bool SmtpConnImpl::Transaction::isSenderAccepted() {
+    if (m_mailReply.isSuccess()) return true;
+    m_engine.m_lastSmtpStatus = m_mailReply.statusCode;  // not that of the commands behind it
+    assign(m_engine.m_lastSmtpStatusMsg, trimmed(textOf(m_mailReply.lines)));
+    m_mailReply.logAsCause("The server has refused the sender: ", m_log);
+    return giveUp("FromFailure", "Non-success MAIL FROM response.");
+}
+
+bool SmtpConnImpl::Transaction::areRecipientsAccepted() {
     if (m_accepted.getSize() == 0) return giveUp("NoValidRecipients", "No valid recipients");
     if (m_anyRefused && m_engine.m_allOrNone)
         return giveUp("SomeBadRecipients", "Some recipients were refused, and AllOrNone is set.");
     m_log.goOn();
-    if (!m_dataReply.statusCode &&
-        !(m_engine.sendCmdToSmtp("DATA\r\n", false, m_params, m_log) && readReply(dataIndex())))
-        return false;
-    if (m_dataReply.statusCode != 354) {
-        m_dataReply.logAsCause("The server has refused the message: ", m_log);
-        return giveUp("DataFailure", "Non-success DATA response.");
+    return true;
+}
+
+bool SmtpConnImpl::Transaction::beginData() {
+    constexpr int kSendIt = 354;
+    const bool isPipelined = m_dataReply.statusCode != 0;
+    if (!isPipelined && !m_engine.sendCmdToSmtp("DATA\r\n", false, m_params, m_log)) return false;
+    if (!isPipelined && !readReply(dataIndex())) return false;
+    if (m_dataReply.statusCode == kSendIt) return true;
+    m_dataReply.logAsCause("The server has refused the message: ", m_log);
+    return giveUp("DataFailure", "Non-success DATA response.");
+}
+
+bool SmtpConnImpl::Transaction::converse() {
+    if (!hasAllToSend()) return false;
+    const bool isAnswered = exchangeEnvelope();
+    // A refusal of the sender tells more than what became of the commands behind it.
+    if (!isAnswered && m_mailReply.statusCode < 400) return false;
+    if (!isSenderAccepted()) return false;
+    if (m_send.verifyOnly) {
+        m_engine.smtpRset(m_params, m_log);
+        return true;
     }
+    if (!areRecipientsAccepted() || !beginData()) return false;
     if (m_anyRefused) m_send.warnOfBadAddresses(m_log);
     m_send.retryAdvised = false;  // from here on the server may have the message
     return sendMessage() && readFinalReply();

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "core/log/LogNull.h"
+#include "mime/entity/HeaderEnd.h"
 #include "mime/entity/MimeMessage2.h"
 
 using namespace mimetext;
@@ -10,7 +11,7 @@ using namespace mimetext;
 EntitySource::Ptr EntitySource::create(DataBuffer& entity) {
     const auto source = std::make_shared<EntitySource>();
     source->m_bytes.takeData(entity);
-    source->m_bodyStart = MimeMessage2::findBody(textOf(source->m_bytes));
+    source->m_bodyStart = findBody(textOf(source->m_bytes));
     return source;
 }
 

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "core/strings/ConvertText.h"
+#include "mime/entity/HeaderEnd.h"
 #include "mime/entity/MimeMessage2.h"
 #include "mime/entity/PartSplitter.h"
 #include "mime/header/MimeParser.h"
@@ -113,7 +114,7 @@ Text findType(Text header) {
 
 // One and the same walk goes over bytes and over text: it looks at ASCII only, which is the same in both.
 void forEachPiece(Text entity, const TakePiece& take, int level = 0) {
-    const size_t bodyAt = MimeMessage2::findBody(entity);
+    const size_t bodyAt = findBody(entity);
     const Text header = entity.substr(0, bodyAt), type = findType(header);
     const Text charset = parameterOf(type, "charset"), boundary = parameterOf(type, "boundary");
     const bool isMultipart = beginsWithNoCase(type, "multipart/"), isMessage = beginsWithNoCase(type, "message/rfc822");

@@ -55,7 +55,6 @@ class MimeMessage2 : public ZelvaneObjectWithId, public HasSource<MimeMessage2> 
                   bool bodyIsUtf8, LogBase& log);
     // The first CR LF CR LF, else LF LF, else CR CR; or null.
     static const char* findEndOfHeader(const char* text);
-    static size_t findBody(mimetext::Text entity);  // by the parser's own rules; at the end where there is none
 
     // ---- The tree. Entities that are added are taken over, and deleted when that fails. ----
     int getNumParts() const { return m_parts.getSize(); }

@@ -7,154 +7,20 @@
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "html/_zvHtmlHelp.h"
+#include "mime/entity/HeaderEnd.h"
 #include "mime/entity/MessageText.h"
 #include "mime/entity/MimeMessage2.h"
 #include "mime/entity/PartSplitter.h"
 
 using namespace mimetext;
 
-static constexpr size_t kLongestHeader = 20000000;
 static constexpr size_t kShortestPart = 5;
-
-// ---- The end of the header ----
-
-namespace {
-
-struct HeaderEnd {
-    enum Kind { kNone, kProper, kBareLf, kMixed };
-    Kind kind = kNone;
-    size_t at = npos;  // of the line end behind the last field
-    size_t bodyAt = npos;
-};
-
-// The first empty line behind an LF, or at the very start.
-HeaderEnd findEmptyLine(Text text) {
-    if (beginsWith(text, "\r\n")) return {HeaderEnd::kProper, 0};
-    if (beginsWith(text, "\n")) return {HeaderEnd::kBareLf, 0};
-    for (size_t at = text.find('\n'); at != npos; at = text.find('\n', at + 1)) {
-        const bool hasCr = text[at - 1] == '\r';
-        const Text next = text.substr(at + 1, 2);
-        if (next == "\r\n") return {hasCr ? HeaderEnd::kProper : HeaderEnd::kMixed, at - hasCr};
-        if (beginsWith(next, "\n")) return {HeaderEnd::kBareLf, at - hasCr};
-    }
-    return {};
-}
-
-// From the end of the header on. An empty one has no line end of its own.
-size_t skipEmptyLine(Text text, size_t at) {
-    int most = at ? 2 : 1;
-    for (; most > 0 && (text.substr(at, 2) == "\r\n" || text.substr(at, 1) == "\n"); most--)
-        at += text[at] == '\r' ? 2 : 1;
-    return at;
-}
-
-// Some senders forget the empty line: where lines begin that are no fields, behind the last one that is. Else npos.
-size_t findTextInHeader(Text header) {
-    size_t found = npos;
-    for (size_t end = header.size(), start; end > 0; end = start) {
-        const size_t lineEnd = header.find_last_not_of("\r\n", end - 1);
-        if (lineEnd == npos) break;
-        for (start = lineEnd; start > 0 && !isLineEnd(header[start - 1]);) --start;
-        const Text line = header.substr(start, lineEnd + 1 - start), name = line.substr(0, line.find(':'));
-        const bool hasColon = name.size() < line.size();
-        if (isMboxLine(line) || beginsWith(line, ">From ")) break;
-        if (isBlank(line[0]) ? start == 0 : !hasColon) {
-            found = start;
-        } else if (hasColon && trimmed(name).find_first_of(" \t") == npos) {
-            break;
-        }
-    }
-    return found;
-}
-
-HeaderEnd findEndOfFields(Text text) {
-    HeaderEnd end = findEmptyLine(text);
-    if (end.kind == HeaderEnd::kNone) end.at = find(text, "\r\n\r");
-    if (end.at != npos) {
-        end.bodyAt = skipEmptyLine(text, end.at);
-    } else if (text.size() <= kLongestHeader) {
-        end.at = end.bodyAt = findTextInHeader(text);
-    }
-    return end;
-}
-
-// Much faster than a search for two bytes, since lines are long.
-bool hasLineFeedBefore(Text text, char c) {
-    for (size_t at = text.find('\n'); at != npos && at + 1 < text.size(); at = text.find('\n', at + 1)) {
-        if (text[at + 1] == c) return true;
-    }
-    return false;
-}
-
-// CR CR LF is one line end, which somebody has converted twice.
-bool hasEmptyLineOfCrs(Text text) {
-    for (size_t at = text.find('\r'); at != npos; at = text.find('\r', at + 1)) {
-        if (text.substr(at + 1, 1) == "\r" && text.substr(at + 2, 1) != "\n") return true;
-    }
-    return false;
-}
-
-// Whether somebody has converted all line ends of a text that had CR LF already.
-bool isConvertedTwice(Text text) {
-    size_t at = text.find('\n');
-    while (at != npos && at >= 2 && text[at - 1] == '\r' && text[at - 2] == '\r') at = text.find('\n', at + 1);
-    return at == npos && contains(text, '\n');
-}
-
-bool copyConvertedOnce(Text text, StringBuffer& out) {
-    bool ok = true;
-    for (size_t at; ok && (at = text.find('\n')) != npos; text.remove_prefix(at + 1))
-        ok = appendExactly(out, text.substr(0, at - 1)) && out.appendChar('\n');
-    return ok && appendExactly(out, text);
-}
-
-bool hasBinaryPart(Text text) {
-    constexpr char kField[] = "content-transfer-encoding:";
-    for (size_t at; (at = findNoCase(text, kField)) != npos;) {
-        text = trimmedLeft(text.substr(at + sizeof kField - 1));
-        if (beginsWithNoCase(text, "binary")) return true;
-    }
-    return false;
-}
-
-bool copyWithCrLf(Text text, StringBuffer& out) {
-    const size_t most = text.size() + std::count_if(text.begin(), text.end(), isLineEnd);
-    char* const begin = most < UINT32_MAX ? out.getAppendPtr(static_cast<unsigned int>(most)) : nullptr;
-    if (!begin) return false;
-    char* to = begin;
-    size_t cr = text.find('\r'), lf = text.find('\n');
-    for (size_t at = 0;;) {
-        const size_t end = std::min({cr, lf, text.size()});
-        to = std::copy(text.begin() + at, text.begin() + end, to);
-        if (end == text.size()) break;
-        *to++ = '\r';
-        *to++ = '\n';
-        at = end + (end == cr && lf == end + 1 ? 2 : 1);
-        if (cr < at) cr = text.find('\r', at);
-        if (lf < at) lf = text.find('\n', at);
-    }
-    out.addToSize(static_cast<unsigned int>(to - begin));
-    return true;
-}
-
-Text withoutMboxLine(Text text) {
-    if (!isMboxLine(text)) return text;
-    const size_t rest = text.find_first_not_of("\r\n", text.find_first_of("\r\n"));
-    return rest == npos ? text : text.substr(rest);
-}
-
-}  // namespace
 
 const char* MimeMessage2::findEndOfHeader(const char* text) {
     for (const char* marker : {"\r\n\r\n", "\n\n", "\r\r"}) {
         if (const char* found = text ? strstr(text, marker) : nullptr) return found;
     }
     return nullptr;
-}
-
-size_t MimeMessage2::findBody(Text entity) {
-    const Text message = withoutMboxLine(entity);
-    return entity.size() - message.size() + std::min(findEndOfFields(message).bodyAt, message.size());
 }
 
 class MimeMessage2::Parser {
@@ -174,7 +40,6 @@ class MimeMessage2::Parser {
     void note(const char* text) const {
         if (m_log.m_verboseLogging) m_log.LogInfo(text);
     }
-    static bool needsRepair(Text text, const HeaderEnd& end, bool isText);
     // Leaves the body in `text`, and `form` as that is. Not inlined: the frames of the recursion stay small.
     [[gnu::noinline]] bool parseHeader(MimeMessage2& entity, Text& text, Form& form, StringBuffer& repaired);
     void takeCharsetClue(Text message);
@@ -209,23 +74,6 @@ class MimeMessage2::Parser {
     Text m_largeBody;
 };
 
-bool MimeMessage2::Parser::needsRepair(Text text, const HeaderEnd& end, bool isText) {
-    const Text header = text.substr(0, end.at);
-    if (isText && hasEmptyLineOfCrs(header)) return true;
-    switch (end.kind) {
-        case HeaderEnd::kNone:
-            return !contains(text, "\r\n\r") && (contains(text, "\r\r") || contains(text, "\n\r"));
-        case HeaderEnd::kProper:  // binary and signed parts don't survive a repair
-            return isText && hasLineFeedBefore(text, '\n') && !containsNoCase(header, "multipart/signed") &&
-                   !hasBinaryPart(text);
-        case HeaderEnd::kMixed:
-            return isText && hasLineFeedBefore(text, '\n');
-        case HeaderEnd::kBareLf:  // an empty line with CR LF further on shows bytes that are to stay as they are
-            return isText || (!(contains(text, '\r') && hasLineFeedBefore(text, '\r')) && !hasBinaryPart(text));
-    }
-    return false;
-}
-
 // Mailers that write raw letters into the header of a message name their charset only with its bodies.
 void MimeMessage2::Parser::takeCharsetClue(Text message) {
     constexpr size_t kSample = 100000;
@@ -241,9 +89,10 @@ void MimeMessage2::Parser::takeCharsetClue(Text message) {
 }
 
 bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& form, StringBuffer& repaired) {
-    const Text message = text = withoutMboxLine(text);
+    text = withoutMboxLine(text);
+    const Text message = text;
     HeaderEnd end = findEndOfFields(text);
-    const bool repairs = form == kLfToRepair || needsRepair(text, end, form == kText);
+    const bool repairs = form == kLfToRepair || needsCrLf(text, end, form == kText);
     if (repairs && form != kLfToRepair) note("Converting all line endings to CRLF.");
     const bool bodyWaits = repairs && end.kind == HeaderEnd::kBareLf && (form == kLfToRepair || !contains(text, '\r'));
     const Text waiting = text.substr(bodyWaits ? end.bodyAt : text.size());

@@ -292,7 +292,9 @@ void Email2::replaceInHeader(const char* pattern, const char* replacement, LogBa
 
     const auto changes = [&](const ExtPtrArray& list) {
         bool any = false;
-        for (int i = 0; i < list.getSize(); i++) any |= replaceInMailbox(addressAt(list, i), pattern, replacement);
+        for (int i = 0; i < list.getSize(); i++) {
+            if (replaceInMailbox(addressAt(list, i), pattern, replacement)) any = true;
+        }
         return any;
     };
     if (replaceInMailbox(m_from, pattern, replacement))

@@ -419,7 +419,9 @@ void Email2::removeAttachedMessages() {
 
 int Email2::getNumDigests() const {
     int count = 0;
-    for (int i = 0; isMultipartDigest() && i < getNumParts(); i++) count += getPart(i)->isMessage();
+    for (int i = 0; isMultipartDigest() && i < getNumParts(); i++) {
+        if (getPart(i)->isMessage()) count++;
+    }
     return count;
 }
 

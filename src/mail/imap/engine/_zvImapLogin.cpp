@@ -7,6 +7,7 @@
 #include "http/ntlm/ClsNtlm.h"
 #include "mail/common/_zvCramMD5.h"
 #include "mail/common/_zvDigestMD5.h"
+#include "mail/common/SecretText.h"
 #include "mail/common/XOAuth2.h"
 #include "mail/imap/engine/_zvImap.h"
 #include "mail/imap/engine/ImapTexts.h"
@@ -17,9 +18,9 @@ namespace {
 
 constexpr char kHidden[] = "{PasswordOrCredentials}";
 
-struct Secret : StringBuffer {
-    Secret() { setSecureBuf(true); }
-    explicit Secret(const XString& text) : Secret() { append(text.getUtf8()); }
+struct Secret : SecretText {
+    Secret() = default;
+    explicit Secret(const XString& text) : SecretText(text.getUtf8()) {}
 
     std::string_view view() const { return {getString(), getSize()}; }
     void appendQuoted(const StringBuffer& text) {

@@ -6,6 +6,7 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "mail/common/MailProviders.h"
+#include "mail/common/SecretText.h"
 #include "mail/imap/object/ClsImapCall.h"
 #include "mime/header/MimeText.h"
 #include "net/connection/Socket2.h"
@@ -414,9 +415,7 @@ bool ClsImap::HasCapability(const XString& name, const XString& capability) {
 }
 
 bool ClsImap::sendRawCommandInner(Call& call, const XString& command) {
-    StringBuffer bytes;
-    bytes.setSecureBuf(true);
-    bytes.append(command.getUtf8());
+    const SecretText bytes(command.getUtf8());
     const bool ok = call.heard(m_imap.sendRawCommand(bytes.getString(), call.io));
     if (bytes.beginsWith("AUTH")) {
         m_authenticatedWithoutUser = ok && call.response.isOK(call.log);

@@ -56,8 +56,14 @@ static bool parseFlags(ImapCursor& cursor, ImapFlags& flags) {
 
 static bool parseItem(std::string_view name, ImapCursor& cursor, ImapMsgSummary& summary, LogBase& log) {
     constexpr size_t kMostSections = 16;
-    if (sameWord(name, "UID")) return summary.hasUid = cursor.takeId(summary.uid);
-    if (sameWord(name, "FLAGS")) return summary.hasFlags = parseFlags(cursor, summary.flags);
+    if (sameWord(name, "UID")) {
+        summary.hasUid = cursor.takeId(summary.uid);
+        return summary.hasUid;
+    }
+    if (sameWord(name, "FLAGS")) {
+        summary.hasFlags = parseFlags(cursor, summary.flags);
+        return summary.hasFlags;
+    }
     if (sameWord(name, "INTERNALDATE")) return cursor.readText(summary.internalDate);
     if (sameWord(name, "RFC822.SIZE")) return parseNumber(cursor.readAtom(), summary.totalSize);
     if (sameWord(name, "BODYSTRUCTURE")) {
