@@ -141,8 +141,9 @@ const char* ReferenceMap::replaceValue(const char* value, const char* stops, boo
 
 const char* ReferenceMap::replaceSrcset(const char* value, const char*& written, StringBuffer& out) {
     const char* start = value + strspn(value, " ");
+    const char quote[] = {*start, 0};
     const bool isQuoted = *start == '"' || *start == '\'';
-    const char* const stops = !isQuoted ? " \t\r\n>" : *start == '"' ? "\"" : "'";
+    const char* const stops = isQuoted ? quote : " \t\r\n>";
     start += isQuoted;
     const std::string set(start, spanWithout(start, stops, kLongestSrcset));
     const char* copied = set.c_str();

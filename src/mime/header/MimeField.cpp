@@ -152,8 +152,10 @@ void MimeField::decodeAttributes(LogBase& log, bool& isWhole) {
         isWhole = isWhole && runIsWhole;
     };
     for (Text rest = textOf(m_value); !rest.empty();) {
-        const size_t close = rest[0] == '"' ? closingQuote(rest, 0) : npos;
-        const size_t end = close != npos ? close + 1 : rest[0] == '"' ? npos : rest.find('"');
+        const bool isQuoted = rest[0] == '"';
+        const size_t close = isQuoted ? closingQuote(rest, 0) : npos;
+        size_t end = isQuoted ? close : rest.find('"');
+        if (close != npos) end++;
         const Text piece = rest.substr(0, end);
         rest.remove_prefix(piece.size());
         run.weakClear();

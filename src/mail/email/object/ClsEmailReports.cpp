@@ -152,9 +152,10 @@ ClsEmail* ClsEmail::createReport(const char* reportType, const XString& explanat
     if (!text || !report.addPart(text) || !text->setBodyFromPlainText(explanation, m_log) || !getMimeToEnclose(mime))
         return nullptr;
     const Text original = textOf(mime);
-    if (!addReportPart(report, fieldsType.getString(), textOf(fieldsOf(fieldsXml, m_log)), m_log) ||
-        !addReportPart(report, headerOnly ? "text/rfc822-headers" : "message/rfc822",
-                       headerOnly ? original.substr(0, find(original, "\r\n\r\n")) : original, m_log)) {
+    const Text header = original.substr(0, find(original, "\r\n\r\n"));
+    if (!addReportPart(report, fieldsType.getString(), textOf(fieldsOf(fieldsXml, m_log)), m_log)) return nullptr;
+    if (headerOnly ? !addReportPart(report, "text/rfc822-headers", header, m_log)
+                   : !addReportPart(report, "message/rfc822", original, m_log)) {
         return nullptr;
     }
     report.addReplaceHeaderFieldUtf8("MIME-Version", "1.0", m_log);

@@ -212,7 +212,8 @@ int Email2::addMultipleRecip(RecipientKind kind, const char* list) {
 }
 
 void Email2::clearRecipients(RecipientKind kind) {
-    const char* const name = kind == kTo ? "To" : kind == kCc ? "Cc" : "Bcc";
+    static constexpr const char* kNames[] = {"To", "Cc", "Bcc"};
+    const char* const name = kNames[kind - kTo];
     editHeader(name).removeMimeField(name, true);
     recipients(kind).removeAllObjects();
 }

@@ -205,7 +205,10 @@ void Email2::getBareContentId(StringBuffer& out) const {
 void Email2::setContentTypeUtf8(const char* type, const TypeSettings& parameters) {
     _zvContentType fresh;  // the arguments may lie in the old one
     fresh.clear();
-    setLowerCase(fresh.m_mediaType, textOf(type && *type ? type : *getContentType() ? getContentType() : "text/plain"));
+    Text mediaType = textOf(type);
+    if (mediaType.empty()) mediaType = textOf(getContentType());
+    if (mediaType.empty()) mediaType = "text/plain";
+    setLowerCase(fresh.m_mediaType, mediaType);
     assign(fresh.m_name, trimmed(textOf(parameters.name)));
     fresh.m_protocol.set(parameters.protocol);
     fresh.m_micalg.set(parameters.micalg);
@@ -276,7 +279,8 @@ void Email2::setContentEncodingRecursive(const char* encoding) {
 
 void Email2::setEncodingViaCodePage(int codePage) {
     const bool isEastAsian = (codePage >= 932 && codePage <= 950) || (codePage >= kIso2022Jp && codePage <= 54936);
-    setContentEncodingNonRecursive(codePage == kUsAscii ? "7bit" : isEastAsian ? "base64" : "quoted-printable");
+    const char* const forOtherLetters = isEastAsian ? "base64" : "quoted-printable";
+    setContentEncodingNonRecursive(codePage == kUsAscii ? "7bit" : forOtherLetters);
 }
 
 // ---- Disposition and file name ----
