@@ -99,6 +99,7 @@ struct Piece {
     Text header, body;
     Text charset = {};  // a slice of the header, which names it
     bool isBinary = false;
+    bool hasParts = false;  // which follow as pieces of their own
 };
 using TakePiece = std::function<void(const Piece&)>;
 
@@ -127,6 +128,7 @@ void forEachPiece(Text entity, const TakePiece& take, int level = 0) {
                           parts.start(boundary, PartSplitter::Where::AtLineStarts);
     if ((!isMessage && !hasParts) || level == MimeMessage2::kMostLevels) return take(piece);
     piece.body = {};
+    piece.hasParts = true;
     take(piece);
     if (isMessage) return forEachPiece(rest, take, level + 1);
     for (Text part; parts.next(part);) {
@@ -173,7 +175,7 @@ void encodePiece(const Piece& piece, CodePages codePages, DataBuffer& out) {
     if (encode(piece.header, codePages.header, out) && encode(piece.body, codePages.body, out)) return;
     out.shorten(out.getSize() - before);
     Text header = piece.header;
-    if (!piece.charset.empty()) {
+    if (!piece.charset.empty() && !piece.hasParts) {
         const size_t label = piece.charset.data() - header.data();
         encode(header.substr(0, label), kUtf8, out);
         out.appendStr("utf-8");

@@ -62,6 +62,9 @@ TEST(MessageText, EachPartIsConvertedByItsOwnCharsetAndBack) {
 TEST(MessageText, ALetterThatTheCharsetLacksMakesThePartUtf8) {
     EXPECT_EQ(messageOf(lines("Subject: ä|" + kType + "latin1; x=y||5 €|")),
               lines("Subject: ä|" + kType + "utf-8; x=y||5 €|"));
+    // What a multipart names stays: its parts are in it.
+    const std::string type = "|Content-Type: multipart/mixed; charset=latin1; boundary=b||--b||";
+    EXPECT_EQ(messageOf(lines("Subject: €" + type + "ä|--b--|")), lines("Subject: €" + type + "\xE4|--b--|"));
 }
 
 TEST(MessageText, NoDamageCostsALetter) {
