@@ -26,11 +26,15 @@ static bool measureIndefinite(const unsigned char* content, unsigned int room, i
     for (unsigned int at = 0; at < room;) {
         BerHeader header;
         if (!header.parseAsnHeader(content + at, room - at)) return false;
-        if (header.endOfContents && --open == 0) {
+        if (header.endOfContents) --open;
+        if (open == 0) {
             size = at;
             return true;
         }
-        if (header.indefinite && (!header.constructed || level + open++ > Asn1::kMostLevels)) return false;
+        if (header.indefinite) {
+            if (!header.constructed || level + open > Asn1::kMostLevels) return false;
+            ++open;
+        }
         at += header.headerLength;
         if (header.contentLength > room - at) return false;
         at += header.contentLength;

@@ -81,11 +81,13 @@ bool appendReadable(const BerSlice& name, StringBuffer& out) {
 
 bool parseIpv4(const char* text, DataBuffer& out) {
     for (const char end : {'.', '.', '.', '\0'}) {
+        constexpr unsigned int kLargest = 255;
         const char* start = text;
         unsigned int number = 0;
-        for (; *text >= '0' && *text <= '9' && number <= 255; ++text) number = number * 10 + (*text - '0');
-        if (text == start || number > 255 || *text++ != end || !out.appendChar(static_cast<unsigned char>(number)))
-            return false;
+        for (; *text >= '0' && *text <= '9' && number <= kLargest; ++text) number = number * 10 + (*text - '0');
+        if (text == start || number > kLargest || *text != end) return false;
+        if (!out.appendChar(static_cast<unsigned char>(number))) return false;
+        ++text;
     }
     return true;
 }
@@ -94,11 +96,13 @@ bool parseIpv4(const char* text, DataBuffer& out) {
 bool isDnsName(const char* text) {
     constexpr size_t kLongestLabel = 63, kLongest = 253;
     if (strlen(text) > kLongest) return false;
-    for (;; ++text) {
+    for (;;) {
         const size_t size = strspn(text, "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_*");
+        if (size == 0 || size > kLongestLabel) return false;
         text += size;
-        if (size == 0 || size > kLongestLabel || (*text && *text != '.')) return false;
-        if (!*text) return true;
+        if (*text == 0) return true;
+        if (*text != '.') return false;
+        ++text;
     }
 }
 
@@ -295,6 +299,15 @@ bool ClsCsr::writeAttributes(DataBuffer& out) {
            putInto(attributes, kAttributes, attribute, out);
 }
 
+bool ClsCsr::checkSubject() {
+    if (m_refusedField && !strcmp(m_refusedField, kEmail))
+        return failWith(m_log, "EmailAddress must be ASCII. A domain in other letters has such a form, with \"xn--\".");
+    XString country;
+    if (m_refusedField || (getField(kCountry, country) && !isCountryCode(country.getUtf8())))
+        return failWith(m_log, "Country must have two letters, such as \"DE\".");
+    return true;
+}
+
 bool ClsCsr::generate(ClsPrivateKey& source) {
     _zvPublicKey key;
     if (!source.toPrivateKey(key) || !(key.isRsa() || key.isEcc() || key.isEd25519()))
@@ -308,13 +321,10 @@ bool ClsCsr::generate(ClsPrivateKey& source) {
     if (!key.isEd25519() && !CsrSigner::takesHash(hashId, m_log)) return false;
     const bool usePss = m_pssPadding || (key.isRsa() && !key.getRsaKey_careful()->pssAlgorithm.empty());
     if (usePss && !CsrSigner::takesHash(mgfHashId, m_log)) return false;
-    const CsrSigner signer(key, hashId, usePss, mgfHashId);
+    return checkSubject() && writeRequest(CsrSigner(key, hashId, usePss, mgfHashId));
+}
 
-    if (m_refusedField && !strcmp(m_refusedField, kEmail))
-        return failWith(m_log, "EmailAddress must be ASCII. A domain in other letters has such a form, with \"xn--\".");
-    XString country;
-    if (m_refusedField || (getField(kCountry, country) && !isCountryCode(country.getUtf8())))
-        return failWith(m_log, "Country must have two letters, such as \"DE\".");
+bool ClsCsr::writeRequest(const CsrSigner& signer) {
     DataBuffer attributes, request, signature;
     if (!writeAttributes(attributes) || (m_subject.empty() && !DerFrame(m_subject).wrap(BerSlice::kSequence).finish()))
         return false;

@@ -9,6 +9,7 @@
 class ClsBinData;
 class ClsPrivateKey;
 class ClsPublicKey;
+class CsrSigner;
 
 // A certificate signing request (PKCS #10). It keeps DER, so that whatever a loaded request has and nobody changes goes
 // into the next one as it came. A load or a generation that fails changes nothing.
@@ -63,7 +64,9 @@ class ClsCsr : public ClsBase {
     void putAsciiField(const char* oid, const XString& value, const char* typeName);
     bool getExtensionNames(const char* oid, XString& out);
     bool writeAttributes(DataBuffer& out);
+    bool checkSubject();
     bool generate(ClsPrivateKey& key);
+    bool writeRequest(const CsrSigner& signer);
     bool verify();
 
     DataBuffer m_subject;                  // a Name; empty at first

@@ -38,7 +38,10 @@ void subjectInLowerCase(const Certificate& cert, XString& out, LogBase& log) {
 
 // The first of these that isn't blank.
 void chooseAlias(const XString& given, ClsCert& object, const Certificate& cert, XString& alias, LogBase& log) {
-    auto isBlank = [&alias] { return alias.trim2(), alias.isEmpty(); };
+    auto isBlank = [&alias] {
+        alias.trim2();
+        return alias.isEmpty();
+    };
     alias.copyFromX(given);
     if (isBlank()) cert.x509().get_SubjectCN(alias, log);
     if (isBlank()) cert.x509().get_SubjectE(alias, log);
@@ -55,10 +58,9 @@ void chooseAlias(const XString& given, ClsCert& object, const Certificate& cert,
 bool ClsJavaKeyStore::addTrustedCertificate(Certificate* cert, const XString& alias, LogBase& log) {
     CritSecExitor lock(this);
     if (!cert) return failWith(log, "no certificate.");
-    auto* entry = new (std::nothrow) JksTrustedCert;
-    if (entry && entry->m_alias.append(alias.getUtf8()) && entry->setCertificate(*cert, log)) return keep(entry);
-    delete entry;
-    return false;
+    std::unique_ptr<JksTrustedCert> entry(new (std::nothrow) JksTrustedCert);
+    return entry && entry->m_alias.append(alias.getUtf8()) && entry->setCertificate(*cert, log) &&
+           keep(entry.release());
 }
 
 bool ClsJavaKeyStore::trustUnderSubject(Certificate* cert, LogBase& log) {
@@ -142,9 +144,11 @@ bool ClsJavaKeyStore::addPfx(ClsPfx& pfx, const XString& alias, const XString& p
         const ClsRef<ClsCert> cert(pfx.getCert(i, log));
         if (!cert) return false;
         if (!hasPrivateKey(*cert, log)) continue;
-        if (!addPrivateKey(*cert, numAdded++ ? derived : alias, password, log) ||
+        // Only the first gets the alias that was given.
+        if (!addPrivateKey(*cert, numAdded == 0 ? alias : derived, password, log) ||
             !trustUnderSubject(cert->getCertificateDoNotDelete(), log))
             return false;
+        ++numAdded;
     }
     log.LogDataLong("numCertsWithPrivateKeys", numAdded);
     return numAdded > 0 || pfx.get_NumPrivateKeys() == 0 ||
@@ -171,7 +175,8 @@ bool ClsJavaKeyStore::addPemKeys(ClsPem& pem, const XString& alias, const XStrin
         const ClsRef<ClsCertChain> chain(key ? pem.getPrivateKeyChain(i, log) : nullptr);
         if (!chain) log.LogDataLong(key ? "failedToGetCertChain" : "failedToGetPrivateKey", i);
         if (!key) continue;
-        if (!chain || !addPrivateKey2(*key, *chain, numAdded++ ? derived : alias, password, log)) return false;
+        if (!chain || !addPrivateKey2(*key, *chain, numAdded == 0 ? alias : derived, password, log)) return false;
+        ++numAdded;
     }
     return numAdded > 0;
 }
@@ -211,12 +216,11 @@ bool ClsJavaKeyStore::addSecretKey(const XString& encoded, const XString& encodi
     if (!key.appendEncoded(secret(encoded).getUtf8(), encoding.getUtf8(), m_log))
         return failWith(log, "Invalid encoded string.");
     if (key.getSize() < kShortestKey) return failWith(log, "The secret key has fewer than 4 bytes.");
-    auto* entry = new (std::nothrow) JksSecretKey;
-    if (entry && entry->m_alias.append(alias.getUtf8()) &&
-        entry->sealKey(secret(password), key, algorithm.getUtf8Sb(), log))
-        return keep(entry);
-    delete entry;
-    return failWith(log, "Unable to seal key.");
+    std::unique_ptr<JksSecretKey> entry(new (std::nothrow) JksSecretKey);
+    if (!entry || !entry->m_alias.append(alias.getUtf8()) ||
+        !entry->sealKey(secret(password), key, algorithm.getUtf8Sb(), log))
+        return failWith(log, "Unable to seal key.");
+    return keep(entry.release());
 }
 
 bool ClsJavaKeyStore::AddSecretKey(const XString& encoded, const XString& encoding, const XString& algorithm,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <iterator>
 #include <new>
 
 #include "core/containers/ExtPtrArraySb.h"
@@ -53,14 +54,16 @@ const char* protocolName(Dword protocol) {
     return protocol == kRaw ? "raw" : "undefined";
 }
 
+// Windows counts the states from 1, the others give each a bit from 2 on.
 StringBuffer statusText(Dword state) {
-    Dword step = 1;
-    for (const char* word : {"absent", "present", "swallowed", "powered", "negotiable", "specific"}) {
+    constexpr const char* kWords[] = {"absent", "present", "swallowed", "powered", "negotiable", "specific"};
+    for (Dword i = 0; i < std::size(kWords); ++i) {
 #ifdef _WIN32
-        if (state == step++) return word;
+        const Dword value = i + 1;
 #else
-        if (state == (step *= 2)) return word;
+        const Dword value = Dword{2} << i;
 #endif
+        if (state == value) return kWords[i];
     }
     StringBuffer hex;
     hex.appendHex(state & 0xFFFF, true, 4);

@@ -283,7 +283,9 @@ const CertRepository::Entry& CertRepository::preferSigner(const Certificate& cer
     for (int i = 0; i < m_entries.getSize() && numTries < kMostTries; ++i) {
         const Entry& other = *entryAt(i);
         if (&other == &issuer || other.origin < issuer.origin || !other.subjectDN.equals(issuer.subjectDN)) continue;
-        if (numTries++ == 0 && cert.x509().isSignedBy(issuer.cert->x509(), quiet)) break;
+        // Only where there is a choice are signatures looked at.
+        if (numTries == 0 && cert.x509().isSignedBy(issuer.cert->x509(), quiet)) break;
+        ++numTries;
         if (cert.x509().isSignedBy(other.cert->x509(), quiet)) return other;
     }
     return issuer;
