@@ -1,10 +1,12 @@
 #include "core/base/ClsBase.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 
 #include "core/base/_clsBaseHolder.h"
 #include "core/base/BuildInfo.h"
+#include "core/base/PasswordRounds.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
@@ -81,7 +83,7 @@ int ClsBase::get_PercentDoneScale() const { return isIntact() ? static_cast<int>
 
 void ClsBase::put_PercentDoneScale(int scale) {
     if (!isIntact()) return;
-    m_percentDoneScale = scale < 10 ? 100 : scale > 100000 ? 100000 : static_cast<unsigned int>(scale);
+    m_percentDoneScale = scale < 10 ? 100 : static_cast<unsigned int>(std::min(scale, 100000));
 }
 
 void ClsBase::get_Version(XString& out) const { out.setFromUtf8(zvVersion()); }
@@ -185,7 +187,12 @@ bool ClsBase::SaveLastError(const XString& path) const {
 
 // ---- The frame of every public call ----
 
-void ClsBase::logSuccessFailure2(bool ok, LogBase& log) { ok ? log.LogSuccess() : log.LogError("Failed."); }
+void ClsBase::logSuccessFailure2(bool ok, LogBase& log) {
+    if (ok)
+        log.LogSuccess();
+    else
+        log.LogError("Failed.");
+}
 
 void ClsBase::injectStatus(const char* methodName, bool ok) {
     CritSecExitor lock(this);
@@ -233,6 +240,7 @@ void ClsBase::enterAfterCleanup(const char* methodName) {
 }
 
 void ClsBase::enterContextBase2(const char* methodName, _zvLogger& log) {
+    PasswordRounds::beginCall();
     log.beginMethod(methodName, _zvLogger::kWholeHeader);
 }
 

@@ -76,10 +76,14 @@ static char letterFor(unsigned char byte) {
             return 'a';
         case 0x08:
             return 'b';
+        case '\n':
+            return 'n';
         case 0x0B:
             return 'v';
         case 0x0C:
             return 'f';
+        case '\r':
+            return 'r';
         default:
             return 0;
     }
@@ -97,7 +101,7 @@ void DataLog::toEscapedString(const DataBuffer& data, XString& out, int lineWidt
     for (unsigned int i = 0; i < data.getSize(); ++i) {
         unsigned char byte = data.byteAt(i);
         char c = static_cast<char>(byte);
-        char letter = byte == '\n' ? 'n' : byte == '\r' ? 'r' : letterFor(byte);
+        char letter = letterFor(byte);
         if (letter || c == '"' || c == '\'' || c == '?' || c == '\\')
             text.appendChar2('\\', letter ? letter : c);
         else if (byte > 0x20 && byte < 0x7F)

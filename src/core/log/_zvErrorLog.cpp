@@ -14,9 +14,8 @@ struct _zvErrorLog::Entry {
     size_t size;    // with its texts, rounded up
     unsigned int valueAt;
     union {
-        unsigned int
-            time;      // of a context: the tick when it was opened, then the elapsed milliseconds; 0 when not timed
-        int progLang;  // of a header
+        unsigned int time;  // of a context: the tick when it was opened, then the elapsed milliseconds; 0 if not timed
+        int progLang;       // of a header
     };
     unsigned int numEntries;
     Kind kind;
@@ -25,20 +24,22 @@ struct _zvErrorLog::Entry {
     const char* name() const { return reinterpret_cast<const char*>(this + 1); }
     const char* value() const { return name() + valueAt; }
     unsigned int elapsed() const { return elapsedKnown ? time : 0; }
+
+    bool isData(const char* wanted) const { return kind == kData && !strcmp(name(), wanted); }
+    bool isSkipped() const { return kind == kData && StringBuffer(name()).beginsWith("skipped"); }
+    bool isSuccess() const { return kind == kText && !strcmp(value(), "Success."); }
+    bool isError() const { return kind == kText && !strcmp(name(), "error") && strcmp(value(), "Failed.") != 0; }
 };
 
 _zvErrorLog::_zvErrorLog(const char* rootName) { ClearLog(rootName); }
 _zvErrorLog::~_zvErrorLog() { free(m_block); }
 
-void _zvErrorLog::releaseLargeBlock() {
-    if (!isLarge()) return;
-    free(m_block);
-    m_block = nullptr;
-    m_capacity = m_size = 0;
-}
-
 void _zvErrorLog::ClearLog(const char* rootName) {
-    releaseLargeBlock();
+    if (isLarge()) {
+        free(m_block);
+        m_block = nullptr;
+        m_capacity = 0;
+    }
     m_size = 0;
     m_current = 0;
     m_depth = 0;
@@ -120,39 +121,45 @@ unsigned int _zvErrorLog::CloseContext(bool computeElapsed) {
     return elapsed;
 }
 
-// ---- The cause ----
+// ---- The reason ----
+
+_zvErrorLog::Reason _zvErrorLog::reason() const {
+    const Entry* last = at(m_current);
+    for (size_t i = m_current; i < m_size; i += at(i)->size) last = at(i);
+    if (last->isSuccess()) return warning();
+    const Reason found = cause();
+    const bool standsLast = found.text == last->value() && last->parent == m_current;
+    return standsLast ? Reason() : found;
+}
+
+_zvErrorLog::Reason _zvErrorLog::warning() const {
+    const Entry *warning = nullptr, *skipped = nullptr;
+    for (size_t i = m_current; i < m_size; i += at(i)->size) {
+        if (at(i)->isData("warning")) warning = at(i);
+        if (at(i)->isSkipped()) skipped = at(i);
+    }
+    if (warning) return {"warning", warning->value()};
+    if (!skipped) return {};
+    return {"warning", "This was left out, with all else that the log names as skipped.", skipped->value()};
+}
 
 const _zvErrorLog::Entry* _zvErrorLog::causeFrom(size_t offset) const {
     const Entry* error = nullptr;
     for (size_t i = offset; i < m_size; i += at(i)->size) {
-        const Entry& entry = *at(i);
-        if (entry.kind == kData && !strcmp(entry.name(), kCause)) return &entry;
-        if (!error && entry.kind == kText && !strcmp(entry.name(), kError) && strcmp(entry.value(), "Failed.") != 0)
-            error = &entry;
+        if (at(i)->isData("cause")) return at(i);
+        if (!error && at(i)->isError()) error = at(i);
     }
     return error;
 }
 
-_zvErrorLog::Cause _zvErrorLog::cause() const {
-    const Entry *last = nullptr, *warning = nullptr, *skipped = nullptr;
-    for (size_t i = m_current; i < m_size; i += at(i)->size) {
-        last = at(i);
-        if (last->kind != kData) continue;
-        if (!strcmp(last->name(), kWarning)) warning = last;
-        if (!strncmp(last->name(), kSkipped, sizeof kSkipped - 1)) skipped = last;
-    }
-    if (last->kind == kText && !strcmp(last->value(), "Success.")) {
-        if (warning || !skipped) return {kWarning, warning ? warning->value() : nullptr, nullptr};
-        return {kWarning, "This was left out, with all else that the log names as skipped.", skipped->value()};
-    }
+_zvErrorLog::Reason _zvErrorLog::cause() const {
     const Entry* cause = causeFrom(std::max(m_wentOnAt, m_current));
-    if (!cause || cause == last) cause = causeFrom(m_current);
-    if (!cause || (cause == last && last->parent == m_current)) return {};
-    for (size_t i = reinterpret_cast<const char*>(cause) - m_block; i < m_size; i += at(i)->size) {
-        const Entry& entry = *at(i);
-        if (entry.kind == kData && !strcmp(entry.name(), kFailedPath)) return {kCause, cause->value(), entry.value()};
-    }
-    return {kCause, cause->value()};
+    if (!cause) cause = causeFrom(m_current);
+    if (!cause) return {};
+    Reason reason{"cause", cause->value()};
+    for (size_t i = reinterpret_cast<const char*>(cause) - m_block; i < m_size && !reason.path; i += at(i)->size)
+        if (at(i)->isData("failedPath")) reason.path = at(i)->value();
+    return reason;
 }
 
 // ---- The three forms ----

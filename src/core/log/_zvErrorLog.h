@@ -19,9 +19,7 @@ class _zvErrorLog : public ZelvaneObject {
     ~_zvErrorLog() override;
 
     void ClearLog(const char* rootName);
-    // What the next ClearLog would free, for who puts that off.
-    bool isLarge() const { return m_capacity > kMaxKept; }
-    void releaseLargeBlock();
+    bool isLarge() const { return m_capacity > kMaxKept; }  // the next ClearLog frees that
     void OpenContext(const char* name, bool timed);
     // The lines of ClsBase::logMethodHeader, which are made when somebody reads them.
     void LogHeader(int progLang);
@@ -32,26 +30,24 @@ class _zvErrorLog : public ZelvaneObject {
     // What has failed so far is no cause any more, unless nothing else fails.
     void goOn() { m_wentOnAt = m_size; }
 
-    void LogError(const char* text) { addEntry(kText, kError, text); }
+    void LogError(const char* text) { addEntry(kText, "error", text); }
     void LogInfo(const char* text) { addEntry(kText, "info", text); }
     void LogXml(const char* xml) { addEntry(kXml, nullptr, xml); }
     void LogData(const char* name, const char* value) { addEntry(kData, name, value); }
 
-    // Why the call couldn't go on: the first data entry "cause", or else the first error, since the last goOn. Behind
-    // it "failedPath" may tell with which of many files. No text when nothing tells, and when that is the last line
-    // anyway. After "Success." the last data entry "warning", of what the call could do without, or else the last one
-    // whose name begins with "skipped". Only the open context counts, since a log may hold several calls. Valid until
-    // the next entry.
-    static constexpr char kCause[] = "cause";
-    static constexpr char kWarning[] = "warning";
-    static constexpr char kSkipped[] = "skipped";
-    struct Cause {
-        const char* name = kCause;
+    // What whoever reads the open context wants to know first, under the name of its entry. No text when nothing tells,
+    // or when it stands last anyway. Valid until the next entry.
+    // - "cause": why the call couldn't go on. The first data entry of that name, or else the first error; only what
+    //   came after the last goOn counts, unless there is nothing. The first "failedPath" behind it says with which of
+    //   many files.
+    // - "warning", after "Success.": what the call did without. The last data entry of that name, or else the last one
+    //   whose name begins with "skipped".
+    struct Reason {
+        const char* name = nullptr;
         const char* text = nullptr;
         const char* path = nullptr;
     };
-    Cause cause() const;
-    static constexpr char kFailedPath[] = "failedPath";
+    Reason reason() const;
 
     // Each appends the whole tree, with CR LF line ends.
     void GetText(StringBuffer& out) const;
@@ -60,7 +56,6 @@ class _zvErrorLog : public ZelvaneObject {
 
   private:
     enum Kind : char { kContext, kText, kXml, kData, kHeader };  // a text's name is its XML element
-    static constexpr char kError[] = "error";
     struct Entry;
     class Renderer;
     class TextRenderer;
@@ -72,6 +67,8 @@ class _zvErrorLog : public ZelvaneObject {
     Entry* addEntry(Kind kind, const char* name, const char* value);
     bool reserve(size_t size);
     const Entry* causeFrom(size_t offset) const;
+    Reason cause() const;
+    Reason warning() const;
     void render(Renderer& renderer) const;
 
     static constexpr size_t kMaxKept = 64 * 1024;

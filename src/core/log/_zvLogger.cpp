@@ -9,7 +9,6 @@
 #include "core/base/BuildInfo.h"
 #include "core/base/ClsBase.h"
 #include "core/base/CritSecExitor.h"
-#include "core/base/PasswordRounds.h"
 #include "core/files/FileSys.h"
 #include "core/log/_zvErrorLog.h"
 #include "core/log/ErrnoKeeper.h"
@@ -39,8 +38,7 @@ class DataName {
 
 constexpr char kRootName[] = "ZelvaneLog";
 
-// Whatever a peer has sent.
-StringBuffer inOneLine(const char* text) {
+StringBuffer inOneLine(const StringBuffer& text) {
     StringBuffer line(text);
     line.replaceAllOccurances("\r\n", " ");
     for (char* c = line.pCharAt(0); c && *c; ++c)
@@ -61,24 +59,23 @@ _zvLogger::~_zvLogger() {
 _zvErrorLog* _zvLogger::tree() const {
     if (!m_tree) m_tree = new (std::nothrow) _zvErrorLog;
     if (!m_tree) return nullptr;
-    if (m_method.load(std::memory_order_relaxed)) writeMethod(m_method.exchange(0, std::memory_order_acquire));
+    if (m_method.isThere()) writeMethod();
     m_hasLargeTree.store(m_tree->isLarge(), std::memory_order_relaxed);
     return m_tree;
 }
 
-void _zvLogger::writeMethod(uint64_t method) const {
+void _zvLogger::writeMethod() const {
+    const UnwrittenMethod::State method = m_method.take();
     m_tree->ClearLog(m_rootName ? m_rootName->getUtf8() : kRootName);
-    m_tree->OpenContext(reinterpret_cast<const char*>(static_cast<uintptr_t>(method >> kFlagBits)), false);
-    if (method & kBrief) {
+    m_tree->OpenContext(m_method.name(), false);
+    if (method.header == kWholeHeader)
+        m_tree->LogHeader(m_method.progLang());
+    else
         m_tree->LogData("ZelvaneVersion", zvVersion());
-    } else {
-        m_tree->LogHeader(m_progLang.load(std::memory_order_relaxed));
-    }
-    if (method & kSucceeded) m_tree->LogInfo("Success.");
-    if (method & kEnded) m_tree->CloseContext(false);
-    const int numWaiting = static_cast<int>((method & kContexts) / kOneContext);
-    for (int i = 0; i < numWaiting; ++i) m_tree->OpenContext(m_waiting[i].load(std::memory_order_relaxed), false);
-    m_depth = method & kEnded ? 0 : 1 + numWaiting;
+    if (method.hasSucceeded) m_tree->LogInfo("Success.");
+    if (method.hasEnded) m_tree->CloseContext(false);
+    for (int i = 0; i < method.numContexts; ++i) m_tree->OpenContext(m_method.context(i), false);
+    m_depth = method.hasEnded ? 0 : 1 + method.numContexts;
 }
 
 // One line: four blanks for each level, then the texts.
@@ -106,7 +103,7 @@ bool _zvLogger::LogError(const char* text) { return addText(&_zvErrorLog::LogErr
 
 void _zvLogger::goOn() {
     CritSecExitor lock(this);
-    if (m_tree && !m_method.load(std::memory_order_relaxed)) m_tree->goOn();
+    if (m_tree && !m_method.isThere()) m_tree->goOn();
 }
 
 bool _zvLogger::LogInfo(const char* text) { return addText(&_zvErrorLog::LogInfo, text); }
@@ -124,75 +121,33 @@ bool _zvLogger::LogData(const char* name, const char* value) {
     return true;
 }
 
-inline void _zvLogger::noteMethod(const char* name, Header header) {
-    const uint64_t address = reinterpret_cast<uintptr_t>(name);
-    m_progLang.store(static_cast<uint16_t>(ClsBase::m_progLang), std::memory_order_relaxed);
-    m_method.store(address << kFlagBits | header, std::memory_order_relaxed);
-}
-
 void _zvLogger::beginMethod(const char* name, Header header) {
-    const bool isUsual = !m_nullLogging && !m_verboseLogging && !m_debugLogPath && !hasLastJsonData() &&
-                         !m_hasLargeTree.load(std::memory_order_relaxed) && !PasswordRounds::wereTaken();
-    if (!isUsual) return beginUnusual(name, header);
-    if (header == kWholeHeader) m_abortCurrent.store(false, std::memory_order_relaxed);
-    noteMethod(name, header);
-}
-
-// Only a method that is neither timed nor written to a file as it goes can wait.
-void _zvLogger::beginUnusual(const char* name, Header header) {
     if (m_nullLogging) return;
-    PasswordRounds::beginCall();
     if (header == kWholeHeader) {
         clearLastJsonData();
         m_abortCurrent.store(false, std::memory_order_relaxed);
     }
-    if (m_verboseLogging || m_debugLogPath) {
-        ClearLog();
-        EnterContext(name, true);
-        header == kWholeHeader ? ClsBase::logMethodHeader(ClsBase::m_progLang, *this)
-                               : ClsBase::logZelvaneVersion(*this);
-        return;
-    }
-    if (m_hasLargeTree.load(std::memory_order_relaxed)) {
-        CritSecExitor lock(this);
-        if (m_tree) m_tree->releaseLargeBlock();
-        m_hasLargeTree.store(false, std::memory_order_relaxed);
-    }
-    noteMethod(name, header);
+    // What is timed, or written to a file as it goes, can't wait; nor can a large log of before, which is to be freed.
+    if (m_verboseLogging || m_debugLogPath || m_hasLargeTree.load(std::memory_order_relaxed))
+        beginWritten(name, header);
+    else
+        m_method.begin(name, header, ClsBase::m_progLang);
 }
 
-// Another thread may write the method into the tree at any moment; then the word is 0, and what follows are entries.
-inline bool _zvLogger::replaceMethod(uint64_t method, uint64_t by) {
-    if (!processHasOneThread()) return m_method.compare_exchange_strong(method, by, std::memory_order_release);
-    m_method.store(by, std::memory_order_relaxed);
-    return true;
+void _zvLogger::beginWritten(const char* name, Header header) {
+    ClearLog();
+    EnterContext(name, true);
+    if (header == kWholeHeader)
+        ClsBase::logMethodHeader(ClsBase::m_progLang, *this);
+    else
+        ClsBase::logZelvaneVersion(*this);
 }
 
-inline bool _zvLogger::addToMethod(MethodFlag flag) {
-    const uint64_t method = m_method.load(std::memory_order_relaxed);
-    if (!method || method & (kContexts | kEnded | flag) || m_debugLogPath) return false;
-    return replaceMethod(method, method | flag);
-}
-
-inline bool _zvLogger::openInMethod(const char* name) {
-    const uint64_t method = m_method.load(std::memory_order_relaxed);
-    const uint64_t contexts = method & kContexts;
-    if (!method || method & (kSucceeded | kEnded) || contexts == kContexts || m_verboseLogging || m_debugLogPath)
-        return false;
-    m_waiting[contexts / kOneContext].store(name, std::memory_order_relaxed);
-    return replaceMethod(method, method + kOneContext);
-}
-
-inline bool _zvLogger::closeInMethod() {
-    const uint64_t method = m_method.load(std::memory_order_relaxed);
-    return method & kContexts && replaceMethod(method, method - kOneContext);
-}
-
-bool _zvLogger::LogSuccess() { return m_nullLogging || addToMethod(kSucceeded) || LogBase::LogSuccess(); }
+bool _zvLogger::LogSuccess() { return m_nullLogging || m_method.succeed() || LogBase::LogSuccess(); }
 
 bool _zvLogger::EnterContext(const char* name, bool) {
     if (!name) name = "";
-    if (m_nullLogging || openInMethod(name)) return true;
+    if (m_nullLogging || (!m_verboseLogging && m_method.enter(name))) return true;
     ErrnoKeeper errnoKeeper;
     CritSecExitor lock(this);
     if (!tree()) return false;
@@ -202,24 +157,13 @@ bool _zvLogger::EnterContext(const char* name, bool) {
     return true;
 }
 
-// At the end, where it is found.
-void _zvLogger::repeatCause() {
-    const _zvErrorLog::Cause cause = m_tree->cause();
-    if (!cause.text) return;
-    StringBuffer line, asReason(": ");  // "Failed to open file: PATH: ..." has it
-    asReason.append(cause.path);
-    if (cause.path && !strstr(cause.text, asReason.getString())) line.append2(cause.path, ": ");
-    line.append(cause.text);
-    LogData(cause.name, inOneLine(line.getString()).getString());
-}
-
-bool _zvLogger::LeaveContext() { return m_nullLogging || closeInMethod() || addToMethod(kEnded) || leaveWritten(); }
+bool _zvLogger::LeaveContext() { return m_nullLogging || m_method.leave() || m_method.end() || leaveWritten(); }
 
 bool _zvLogger::leaveWritten() {
     CritSecExitor lock(this);
     ErrnoKeeper errnoKeeper;
     if (!tree()) return false;
-    if (m_depth == 1) repeatCause();
+    if (m_depth == 1) repeatReason();
     unsigned int elapsed = m_tree->CloseContext(m_verboseLogging);
     if (m_debugLogPath) {
         char text[40] = "(leaveContext)";
@@ -230,11 +174,22 @@ bool _zvLogger::leaveWritten() {
     return true;
 }
 
+// At the end, where it is found, and in one line, whatever a peer has sent.
+void _zvLogger::repeatReason() {
+    const _zvErrorLog::Reason reason = m_tree->reason();
+    if (!reason.text) return;
+    StringBuffer line, asReason(": ");  // "Failed to open file: PATH: ..." has it
+    asReason.append(reason.path);
+    if (reason.path && !strstr(reason.text, asReason.getString())) line.append2(reason.path, ": ");
+    line.append(reason.text);
+    LogData(reason.name, inOneLine(line).getString());
+}
+
 bool _zvLogger::ClearLog() {
     ErrnoKeeper errnoKeeper;
     CritSecExitor lock(this);
     m_depth = 0;
-    m_method.store(0, std::memory_order_relaxed);
+    m_method.forget();
     if (!tree()) return false;
     m_tree->ClearLog(m_rootName ? m_rootName->getUtf8() : kRootName);
     return true;
@@ -273,6 +228,7 @@ void _zvLogger::get_DebugLogFilePath(XString& out) const {
 
 void _zvLogger::put_DebugLogFilePath(const XString& path) {
     CritSecExitor lock(this);
+    tree();  // a method that runs doesn't wait any more
     ZelvaneObject::deleteObject(m_debugLogPath);
     m_debugLogPath = path.isEmpty() ? nullptr : path.cloneX();
 }
@@ -289,10 +245,9 @@ void _zvLogger::takeLogger(_zvLogger& other) {
     if (&other == this) return;
     _clsPairLock locks(*this, other);
     ZelvaneObject::deleteObject(m_tree);
-    m_tree = other.m_tree;
-    m_progLang.store(other.m_progLang.load(std::memory_order_relaxed), std::memory_order_relaxed);
-    m_method.store(other.m_method.exchange(0, std::memory_order_relaxed), std::memory_order_relaxed);
-    m_hasLargeTree.store(other.m_hasLargeTree.exchange(false, std::memory_order_relaxed), std::memory_order_relaxed);
+    m_tree = other.tree();
+    m_method.forget();
+    m_hasLargeTree.store(m_tree && m_tree->isLarge(), std::memory_order_relaxed);
     other.m_tree = nullptr;
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/base/ZelvaneCritSec.h"
 #include "core/log/LogBase.h"
+#include "core/log/UnwrittenMethod.h"
 
 class _zvErrorLog;
 
@@ -9,9 +10,7 @@ class _zvErrorLog;
 // applications read as LastErrorText, LastErrorXml and LastErrorHtml. With a debug-log path it also appends each entry
 // to that file at once, opening and closing it for every line, so that the file is complete even if the process stops.
 //
-// Every operation takes the log's own lock and leaves errno as it was. But short calls are many, and most of them
-// begin, open and close a few contexts, succeed and end without another entry: that much is kept in one word and the
-// names, which need no lock.
+// Every operation takes the log's own lock and leaves errno as it was, but for what UnwrittenMethod keeps.
 class _zvLogger : public LogBase, public ZelvaneCritSec {
   public:
     _zvLogger() = default;
@@ -34,7 +33,8 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     // How a public method begins: ClearLog, EnterContext and the lines of ClsBase::logMethodHeader in one. They are
     // only written when somebody reads the log or an entry says more than "Success."; so the name must be a literal.
     // With the whole header, the last-JSON data and a request to stop are forgotten, too.
-    enum Header : unsigned char { kWholeHeader, kVersionOnly };
+    using Header = UnwrittenMethod::Header;
+    static constexpr Header kWholeHeader = UnwrittenMethod::kWholeHeader, kVersionOnly = UnwrittenMethod::kVersionOnly;
     void beginMethod(const char* name, Header header);
     bool LogSuccess() override;
     // Blanks inside the name become underscores; false when it has nothing else.
@@ -58,37 +58,18 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     using TextEntry = void (_zvErrorLog::*)(const char*);
 
     bool addText(TextEntry add, const char* text);
+    void beginWritten(const char* name, Header header);
+    bool leaveWritten();
+    void repeatReason();
+    void appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const;
     // Both with the lock. The tree is created on first use, and null when memory is short.
     _zvErrorLog* tree() const;
-    void writeMethod(uint64_t method) const;
+    void writeMethod() const;
 
-    // The method that isn't in the tree yet, and replaces what is there: the name's address above these flags.
-    // Addresses have bits to spare at their top. 0: there is none. The contexts that are open in it wait, too, and
-    // leave no trace when they are left before an entry comes.
-    enum MethodFlag : unsigned char { kBrief = kVersionOnly, kSucceeded = 2, kEnded = 4 };
-    static constexpr int kFlagBits = 6;
-    static constexpr uint64_t kOneContext = 8;
-    static constexpr uint64_t kMaxWaiting = 7;
-    static constexpr uint64_t kContexts = kMaxWaiting * kOneContext;
-    void repeatCause();
-    void noteMethod(const char* name, Header header);
-    // Each is false when that takes an entry.
-    bool replaceMethod(uint64_t method, uint64_t by);
-    bool addToMethod(MethodFlag flag);
-    bool openInMethod(const char* name);
-    bool closeInMethod();
-    // What the short ways of beginMethod and LeaveContext don't cover.
-    void beginUnusual(const char* name, Header header);
-    bool leaveWritten();
-
-    void appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const;
-
-    mutable std::atomic<uint64_t> m_method{0};
-    std::atomic<const char*> m_waiting[kMaxWaiting];  // the names of its open contexts
-    mutable _zvErrorLog* m_tree = nullptr;            // owned
-    XString* m_debugLogPath = nullptr;                // owned; null when no path is set
-    XString* m_rootName = nullptr;                    // owned; null for "ZelvaneLog"
-    mutable int m_depth = 0;                          // of nesting in the debug-log file
+    mutable UnwrittenMethod m_method;       // not in the tree yet; when it is written it replaces what is there
+    mutable _zvErrorLog* m_tree = nullptr;  // owned
+    XString* m_debugLogPath = nullptr;      // owned; null when no path is set
+    XString* m_rootName = nullptr;          // owned; null for "ZelvaneLog"
+    mutable int m_depth = 0;                // of nesting in the debug-log file
     mutable std::atomic<bool> m_hasLargeTree{false};
-    std::atomic<uint16_t> m_progLang{0};  // of the method
 };
