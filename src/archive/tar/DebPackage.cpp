@@ -6,12 +6,10 @@
 #include <ctime>
 
 #include "core/files/FileSys.h"
-#include "core/files/StandIn.h"
-#include "core/files/ZelvaneHandle.h"
 #include "core/log/FailWith.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
-#include "core/streams/OutputFile.h"
+#include "core/streams/ReplacingOutput.h"
 #include "core/streams/SizedFile.h"
 #include "core/strings/XString.h"
 
@@ -44,12 +42,10 @@ bool createDebPackage(const XString& controlPath, const XString& dataPath, const
         return failWith(log, "The input file and the output file are the same.");
     _zvFileDataSource controlFile, dataFile;
     SizedFile control, data;
-    StandIn target(StandIn::kSameFile);
-    ZelvaneHandle handle;
+    ReplacingOutput output(StandIn::kSameFile);
     if (!openInput(controlPath, controlFile, control, log) || !openInput(dataPath, dataFile, data, log) ||
-        !target.beginOpen(debPath.getUtf8(), handle, &log))
+        !output.create(debPath.getUtf8(), log))
         return false;
-    OutputFile output(debPath.getUtf8(), handle);
 
     static const char kVersion[] = "2.0\n";
     _zvMemoryDataSource version;
@@ -62,5 +58,5 @@ bool createDebPackage(const XString& controlPath, const XString& dataPath, const
                     writeMember(isControlXz ? "control.tar.xz" : "control.tar.gz", control.source(), control.size(),
                                 now, output, log) &&
                     writeMember(isDataXz ? "data.tar.xz" : "data.tar.gz", data.source(), data.size(), now, output, log);
-    return output.closeHandle(&log) && ok && target.finish(&log);
+    return output.close(ok, log);
 }

@@ -4,13 +4,12 @@
 
 #include "archive/zip/format/ZipEntryInfo.h"
 #include "archive/zip/ZipSystem.h"
-#include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Portable.h"
 #include "core/platform/SystemFiles.h"
 #include "core/progress/ProgressMonitor.h"
-#include "core/streams/OutputFile.h"
+#include "core/streams/EnclosedOutput.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "core/time/ZelvaneSysTime.h"
 
@@ -120,13 +119,11 @@ ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::s
     FileStatus status;
     if (!m_options.overwrite && m_dir.getStatus(name.c_str(), status, m_log)) return kLeftOut;
 
-    StringBuffer draft;
-    ZelvaneHandle handle;
-    if (!m_dir.createDraft(name.c_str(), draft, handle, m_log)) return notCreated(entry, name);
-    OutputFile file(name.c_str(), handle);
-    file.m_consumeProgress = true;
-    const bool isWhole = entry._inflateToOutput(file, m_params, m_log);
-    if (file.closeHandle(&m_log) && isWhole && m_dir.replace(draft.getString(), name.c_str(), m_log)) {
+    EnclosedOutput file(m_dir, name.c_str());
+    _zvOutput* const content = file.create(m_log);
+    if (!content) return notCreated(entry, name);
+    content->m_consumeProgress = true;
+    if (file.close(entry._inflateToOutput(*content, m_params, m_log), m_log)) {
         if (const uint32_t rights = entry.info() ? entry.info()->record.unixRights() : 0)
             m_dir.setRights(name.c_str(), rights, m_log);
         setTime(entry, name.c_str());
@@ -137,7 +134,6 @@ ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::s
             m_log.LogData("warning", ("This link became a file that holds its target: " + name).c_str());
         return kFile;
     }
-    m_dir.discard(draft.getString(), m_log);
     m_log.LogError("Unzip failed");
     m_log.LogData("failedPath", name.c_str());
     return kFailed;

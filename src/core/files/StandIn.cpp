@@ -96,10 +96,14 @@ bool StandIn::isReplaced(const XString& path) {
 
 bool StandIn::emptiesInput(const char* input, const char* output) {
     if (!FileSys::isSameFile(input, output)) return false;
-    XString behind(output), created;
+    XString behind(output);
+    return !followLinks(behind) || !hasPlaceBeside(behind);
+}
+
+bool StandIn::hasPlaceBeside(const XString& path) {
+    XString created;
     const DraftRemover remover(created);
-    if (!followLinks(behind)) return true;
-    return !std::unique_ptr<ZelvaneHandle>(createBeside(behind, kOwnerOnly, created, nullptr));
+    return std::unique_ptr<ZelvaneHandle>(createBeside(path, kOwnerOnly, created, nullptr)) != nullptr;
 }
 
 bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {
@@ -151,6 +155,23 @@ bool StandIn::createWhole(const char* target, const void* data, unsigned int n) 
     return isCreated;
 }
 
+// A directory that takes no new files is no lack of room: then the file itself may still be written.
+static bool lacksRoom(int systemError) {
+    bool refused = false;
+    switch (FileSys::openErrorCode(systemError, &refused)) {
+        case FileSys::kNoSpace:
+        case FileSys::kNoMemory:
+        case FileSys::kTooManyOpen:
+        case FileSys::kSystemTooManyOpen:
+        case FileSys::kExists:
+            return true;
+        case FileSys::kOther:  // a quota
+            return !refused;
+        default:
+            return false;
+    }
+}
+
 bool StandIn::begin(const char* target, LogBase* log, ZelvaneHandle* beside) {
     FileStatus old;
     if (!m_target.setFromUtf8(target)) return false;
@@ -158,14 +179,7 @@ bool StandIn::begin(const char* target, LogBase* log, ZelvaneHandle* beside) {
     if (!m_isNew && !mayReplace(m_target, m_kind, log)) return false;
 
     const std::unique_ptr<ZelvaneHandle> created(createBeside(m_target, rightsOfNew(), m_beside, nullptr));
-    if (!created) {
-        bool refused = false;
-        const int code = FileSys::openErrorCode(errno, &refused);
-        const bool lacksRoom = code == FileSys::kNoSpace || (code == FileSys::kOther && !refused) ||  // or a quota
-                               code == FileSys::kNoMemory || code == FileSys::kTooManyOpen ||
-                               code == FileSys::kSystemTooManyOpen || code == FileSys::kExists;
-        return !lacksRoom || fail("Failed to create a file beside its place.", m_target, log);
-    }
+    if (!created) return !lacksRoom(errno) || fail("Failed to create a file beside its place.", m_target, log);
     if (beside) beside->takeHandle(*created);
     return true;
 }
@@ -197,10 +211,12 @@ bool StandIn::putInPlace(const XString& beside, const XString& target, Kind kind
     constexpr unsigned int kRights = 0777;
     const char *const from = beside.getUtf8(), *const to = target.getUtf8();
     FileStatus old;
-    const bool isImitated = Psdk::zv_stat(to, &old) != 0 || SystemFiles::imitate(to, from),
-               isLeftOut = !isImitated && (kind == kNewFile || kind == kSuccessor);
-    if (isLeftOut) FileSys::setPerm(from, old.mode & kRights, nullptr);
-    if ((isImitated || isLeftOut) && SystemFiles::rename(from, to)) return true;
+    bool isAlike = Psdk::zv_stat(to, &old) != 0 || SystemFiles::imitate(to, from);
+    if (!isAlike && (kind == kNewFile || kind == kSuccessor)) {
+        FileSys::setPerm(from, old.mode & kRights, nullptr);
+        isAlike = true;  // but for what is left out
+    }
+    if (isAlike && SystemFiles::rename(from, to)) return true;
     if (linuxCopyFile(from, to) != 0) return fail("Failed to put the file in its place.", target, log);
     SystemFiles::remove(from);
     return true;

@@ -58,7 +58,9 @@ class StandIn {
     // Replaces the path of a link by what it leads to. False for one of the system's own, such as /dev/stdout: that
     // must stay, and whoever has the file behind it open wouldn't see another one.
     static bool followLinks(XString& path);
-    // A new file in the same directory, which the caller owns; null with errno set.
+    // Whether a new file can stand in the same directory; errno says why not.
+    static bool hasPlaceBeside(const XString& path);
+    // One there, which the caller owns; null with errno set.
     static ZelvaneHandle* createBeside(const XString& path, int mode, XString& created, LogBase* log);
 
   private:

@@ -1,13 +1,11 @@
 #include "ftp/engine/FtpDownloadTarget.h"
 
 #include <algorithm>
-#include <memory>
 #include <new>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
-#include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/platform/SystemFiles.h"
 #include "objects/files/LocalPaths.h"
@@ -26,14 +24,9 @@ bool FtpFileTarget::hasPlace(LogBase& log) const {
     bool failed = false;
     if (!mayHoldFile(m_path, log)) return false;
     if (FileSys::fileExistsX(m_path, failed, nullptr)) return true;
-    XString tried;
-    const std::unique_ptr<ZelvaneHandle> file(StandIn::createBeside(m_path, 0600, tried, nullptr));
-    if (!file) {
-        SystemFiles::logFailure("The local file can't be created.", "localFilePath", m_path, log);
-        return false;
-    }
-    file->closeHandle();
-    return FileSys::deleteFileX(tried, &log);
+    if (StandIn::hasPlaceBeside(m_path)) return true;
+    SystemFiles::logFailure("The local file can't be created.", "localFilePath", m_path, log);
+    return false;
 }
 
 int64_t FtpFileTarget::resumeAt(LogBase& log) {
