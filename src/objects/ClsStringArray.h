@@ -3,11 +3,8 @@
 #include <atomic>
 
 #include "core/base/ClsBase.h"
-#include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/StringConsumer.h"
-
-class ItemIndex;
-class StringSeen;
+#include "objects/StringList.h"
 
 // An ordered list of strings, numbered from 0. Every string is normalised on its way in: trimmed when Trim is set, and
 // with line ends as Crlf says.
@@ -17,7 +14,6 @@ class StringSeen;
 class ClsStringArray : public StringConsumer, public ClsBase {
   public:
     ClsStringArray();
-    ~ClsStringArray() override;
     static ClsStringArray* createNewCls();
     bool _toString(XString& out) const override;  // as SaveToText
 
@@ -103,37 +99,16 @@ class ClsStringArray : public StringConsumer, public ClsBase {
     bool loadFromFileUtf8(const char* path, LogBase& log);
 
   private:
-    // The list, as it is for whoever goes through it or changes its order.
-    ExtPtrArraySb& strings() const {
-        if (m_index) dropIndex();
-        return m_strings;
-    }
-    int slotOf(int index) const;
-    StringBuffer* at(int index) const;
-    int count() const;
-    void dropIndex() const;
-    bool isIndexed();
-    int findIndexed(const char* s, int startIndex) const;
-    bool put(int index, StringBuffer* s);
-    void removeSlot(int slot);
     void normalize(StringBuffer& s) const;
     void normalizeAll();
     bool insert(int index, StringBuffer* s);
     bool insertCopy(int index, const XString& s);
-    bool removeEqual(const ExtPtrArraySb& unwanted);
     bool loadBytes(const void* text, unsigned int n, int codePage, LogBase& log);
     bool saveStrings(const XString& path, LogBase& log) const;
-    // Which strings are in the list; null when memory is short.
-    StringSeen* seen() const;
-    void forgetSeen() const;
 
     bool m_raw = false;
     std::atomic<bool> m_unique{false};  // atomic: read without the lock, as the next two
     std::atomic<bool> m_trim{false};
     std::atomic<bool> m_crlf{true};
-    mutable ExtPtrArraySb m_strings;
-    mutable StringSeen* m_seen = nullptr;  // made when somebody first asks for it
-    mutable ItemIndex* m_index = nullptr;  // while much is removed, prepended or found; the list has gaps then
-    mutable int m_numShifts = 0;           // of a long list by removals and prepending, since the last index
-    mutable int m_numCompared = 0;         // strings in searches, the same
+    StringList m_list;
 };

@@ -31,10 +31,7 @@ bool ClsStringArray::loadFromSbUtf8(const StringBuffer& text, LogBase& log) {
     while (line <= end) {
         const auto* lineEnd = static_cast<const char*>(memchr(line, '\n', static_cast<size_t>(end - line)));
         if (!lineEnd) lineEnd = end;
-        if (!appendUtf8N(line, static_cast<unsigned int>(lineEnd - line))) {
-            log.LogError("Failed to add string");
-            return false;
-        }
+        if (!appendUtf8N(line, static_cast<unsigned int>(lineEnd - line))) return failWith(log, "Failed to add string");
         line = lineEnd + 1;
     }
     return true;
@@ -83,12 +80,12 @@ bool ClsStringArray::LoadFromFile2(const XString& path, const XString& charset) 
 bool ClsStringArray::saveToText(XString& out) const {
     CritSecExitor lock(this);
     StringBuffer text;
-    ExtPtrArraySb& all = strings();
+    const ExtPtrArraySb& all = m_list.all();
     for (int i = 0; i < all.getSize(); ++i) {
         StringBuffer* s = all.sbAt(i);
         if (!s) continue;
         // The strings themselves lose their line ends; applications have come to rely on it.
-        if (s->trimTrailingCRLFs()) forgetSeen();
+        if (s->trimTrailingCRLFs()) m_list.forgetSeen();
         if (!text.append(*s) || !text.append(m_crlf ? "\r\n" : "\n")) return false;
     }
     text.trim2();
@@ -126,7 +123,7 @@ bool ClsStringArray::saveStrings(const XString& path, LogBase& log) const {
     if (!target.beginOpen(path.getUtf8(), file, &log)) return false;
 
     bool ok = true;
-    const ExtPtrArraySb& all = strings();
+    const ExtPtrArraySb& all = m_list.all();
     for (int i = 0; ok && i < all.getSize(); ++i) {
         if (const StringBuffer* s = all.sbAt(i)) ok = lines.append(*s) && lines.append(m_crlf ? "\r\n" : "\n");
         if (lines.getSize() < kChunk && i + 1 < all.getSize()) continue;
@@ -146,7 +143,7 @@ bool ClsStringArray::SaveToFile(const XString& path) {
 
 bool ClsStringArray::SaveNthToFile(int index, const XString& path) {
     MethodCall call(*this, "SaveNthToFile");
-    const StringBuffer* s = at(index);
+    const StringBuffer* s = m_list.at(index);
     return (s || notFoundAt(m_log, "string", index)) && s->saveToFileUtf8(path.getUtf8(), &m_log);
 }
 
@@ -156,7 +153,7 @@ bool ClsStringArray::Serialize(XString& out) {
     MethodCall call(*this, "Serialize");
     StringBuffer text;
     const ContentCoding coding;
-    const ExtPtrArraySb& all = strings();
+    const ExtPtrArraySb& all = m_list.all();
     for (int i = 0; i < all.getSize(); ++i) {
         const StringBuffer* s = all.sbAt(i);
         if (i && !text.appendChar(',')) return false;
