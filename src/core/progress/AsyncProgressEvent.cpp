@@ -1,20 +1,10 @@
 #include "core/progress/AsyncProgressEvent.h"
 
-#include "core/base/CritSecExitor.h"
-#include "core/strings/StringPair.h"
-#include "core/strings/XString.h"
 #include "objects/task/ClsTask.h"
 
-AsyncProgressEvent::AsyncProgressEvent() {
-    m_isAsync = true;
-    m_progressInfo.m_ownsObjects = true;
-}
+AsyncProgressEvent::AsyncProgressEvent() { m_isAsync = true; }
 
-AsyncProgressEvent::~AsyncProgressEvent() {
-    CritSecExitor lock(this);
-    ZelvaneObject::deleteObject(m_appEvent);
-    m_progressInfo.removeAllObjects();
-}
+AsyncProgressEvent::~AsyncProgressEvent() { ZelvaneObject::deleteObject(m_appEvent); }
 
 bool AsyncProgressEvent::setAppProgressEvent(ProgressEvent* event) {
     if (event == m_appEvent) return true;
@@ -23,35 +13,18 @@ bool AsyncProgressEvent::setAppProgressEvent(ProgressEvent* event) {
     return true;
 }
 
-// ---- Recorded progress infos ----
-
-int AsyncProgressEvent::getNumPiEvents() const {
-    CritSecExitor lock(this);
-    return m_progressInfo.getSize();
-}
-
-bool AsyncProgressEvent::getPiText(int index, bool value, XString& out) const {
+bool AsyncProgressEvent::getPiEventName(int index, XString& out) const {
     out.clear();
-    CritSecExitor lock(this);
-    auto* pair = static_cast<StringPair*>(m_progressInfo.elementAt(index));
-    return pair && out.appendUtf8(value ? pair->getValue() : pair->getKey());
+    return m_progressInfo.getEventName(index, out.getUtf8Sb_rw());
 }
-
-bool AsyncProgressEvent::getPiEventName(int index, XString& out) const { return getPiText(index, false, out); }
-bool AsyncProgressEvent::getPiEventValue(int index, XString& out) const { return getPiText(index, true, out); }
-
+bool AsyncProgressEvent::getPiEventValue(int index, XString& out) const {
+    out.clear();
+    return m_progressInfo.getEventValue(index, out.getUtf8Sb_rw());
+}
 bool AsyncProgressEvent::removePiEvent(int index) {
-    CritSecExitor lock(this);
-    ZelvaneObject::deleteObject(m_progressInfo.removeAt(index));
+    m_progressInfo.removeEvent(index);
     return true;
 }
-
-void AsyncProgressEvent::clearPiEvents() {
-    CritSecExitor lock(this);
-    m_progressInfo.removeAllObjects();
-}
-
-// ---- Events ----
 
 void AsyncProgressEvent::pevPercentDone(int percent, bool& abort) {
     m_percentDone = percent;
@@ -67,10 +40,7 @@ void AsyncProgressEvent::pevAbortCheck(bool& abort) {
 }
 
 void AsyncProgressEvent::pevProgressInfo(const char* name, const char* value) {
-    if (m_keepProgressLog) {
-        CritSecExitor lock(this);
-        m_progressInfo.appendStringPair(name, value);
-    }
+    if (m_keepProgressLog) m_progressInfo.appendEvent(name, value);
     EventForwarder::pevProgressInfo(name, value);
 }
 

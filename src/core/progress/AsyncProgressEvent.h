@@ -1,17 +1,16 @@
 #pragma once
 
-#include "core/base/ZelvaneCritSec.h"
-#include "core/containers/ExtPtrArray.h"
 #include "core/progress/EventForwarder.h"
+#include "core/progress/EventHistory.h"
 
 class XString;
 
 // The event sink of a background task. It passes every event on to the application's, when there is one, answers each
 // abort question also with the task's own request to stop, and keeps the progress infos when asked to.
 //
-// Events arrive on the task's thread; the list of progress infos is locked, so that the application can read it
-// meanwhile. What an application's handler throws is dropped.
-class AsyncProgressEvent : public EventForwarder, public ZelvaneCritSec {
+// Events arrive on the task's thread; the application can read the progress infos meanwhile. What an application's
+// handler throws is dropped.
+class AsyncProgressEvent : public EventForwarder {
   public:
     AsyncProgressEvent();
     ~AsyncProgressEvent() override;
@@ -20,11 +19,11 @@ class AsyncProgressEvent : public EventForwarder, public ZelvaneCritSec {
     bool setAppProgressEvent(ProgressEvent* event);
 
     // The recorded progress infos, oldest first.
-    int getNumPiEvents() const;
+    int getNumPiEvents() const { return m_progressInfo.numEvents(); }
     bool getPiEventName(int index, XString& out) const;
     bool getPiEventValue(int index, XString& out) const;
     bool removePiEvent(int index);
-    void clearPiEvents();
+    void clearPiEvents() { m_progressInfo.clearEvents(); }
 
     void pevPercentDone(int percent, bool& abort) override;
     void pevAbortCheck(bool& abort) override;
@@ -35,7 +34,5 @@ class AsyncProgressEvent : public EventForwarder, public ZelvaneCritSec {
     std::atomic<int> m_percentDone{0};  // the last value reported
 
   private:
-    bool getPiText(int index, bool value, XString& out) const;
-
-    ExtPtrArray m_progressInfo;  // of StringPair
+    EventHistory m_progressInfo;
 };

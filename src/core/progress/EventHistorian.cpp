@@ -1,38 +1,6 @@
 #include "core/progress/EventHistorian.h"
 
-#include "core/base/CritSecExitor.h"
-#include "core/strings/StringPair.h"
-
-// ---- EventHistory ----
-
-void EventHistory::appendEvent(const char* name, const char* value) {
-    CritSecExitor lock(this);
-    m_events.appendStringPair(name, value);
-}
-
-int EventHistory::numEvents() const {
-    CritSecExitor lock(this);
-    return m_events.getSize();
-}
-
-void EventHistory::getEventName(int index, StringBuffer& out) const {
-    out.weakClear();
-    CritSecExitor lock(this);
-    if (auto* event = static_cast<StringPair*>(m_events.elementAt(index))) out.append(event->getKey());
-}
-
-void EventHistory::getEventValue(int index, StringBuffer& out) const {
-    out.weakClear();
-    CritSecExitor lock(this);
-    if (auto* event = static_cast<StringPair*>(m_events.elementAt(index))) out.append(event->getValue());
-}
-
-void EventHistory::clearEvents() {
-    CritSecExitor lock(this);
-    m_events.removeAllObjects();
-}
-
-// ---- EventHistorian ----
+#include "core/strings/StringBuffer.h"
 
 void EventHistorian::record(const char* name, int64_t value) {
     if (!m_keepEventLog) return;

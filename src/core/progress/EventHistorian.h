@@ -1,26 +1,7 @@
 #pragma once
 
-#include "core/base/ZelvaneCritSec.h"
-#include "core/containers/ExtPtrArray.h"
 #include "core/progress/EventForwarder.h"
-
-class StringBuffer;
-
-// Names and values of events, oldest first. Any thread may add, read and clear.
-class EventHistory : public ZelvaneCritSec {
-  public:
-    EventHistory() { m_events.m_ownsObjects = true; }
-
-    void appendEvent(const char* name, const char* value);
-    int numEvents() const;
-    // Replace out; it is empty when there is no such event.
-    void getEventName(int index, StringBuffer& out) const;
-    void getEventValue(int index, StringBuffer& out) const;
-    void clearEvents();
-
-  private:
-    ExtPtrArray m_events;  // of StringPair
-};
+#include "core/progress/EventHistory.h"
 
 // For objects that run an operation of their own in the background: records its progress when asked to, and passes the
 // events on to the application's, when there is one. Events of ZIP archives are ignored.
