@@ -6,6 +6,7 @@
 #include <deque>
 #include <mutex>
 #include <new>
+#include <vector>
 
 #include "core/base/Lasting.h"
 #include "core/base/ProcessLock.h"
@@ -33,16 +34,8 @@ struct _zvThreadPool::State {
     std::condition_variable work;     // a task was queued, or the pool ends
     std::condition_variable ended;    // a worker has ended
     std::deque<_clsTaskBase*> queue;  // each with one reference
-    struct Running {
-        _clsTaskBase* task;
-        Running* next;
-    };
-    Running* running = nullptr;  // each on its worker's stack
-    void removeRunning(const _clsTaskBase* task) {
-        Running** at = &running;
-        while ((*at)->task != task) at = &(*at)->next;
-        *at = (*at)->next;
-    }
+    std::vector<_clsTaskBase*> running;
+    void removeRunning(_clsTaskBase* task) { running.erase(std::find(running.begin(), running.end(), task)); }
     int numWorkers = 0;
     int numServing = 0;  // of them, those that don't leave already
     int numIdle = 0;
@@ -74,6 +67,20 @@ struct _zvThreadPool::State {
         numWorkers += change;
         numWorkersLeft += change;
         if (change < 0) ended.notify_all();
+    }
+
+    // Waits for a task, or for another reason to look. False when that has taken too long and other workers are enough.
+    bool awaitWork(std::unique_lock<std::mutex>& lock) {
+        constexpr int kKeptWorkers = 10;
+        constexpr auto kLongestIdle = std::chrono::seconds(60);
+        ++numIdle;
+        const bool timedOut = work.wait_for(lock, kLongestIdle) == std::cv_status::timeout;
+        --numIdle;
+        waking = false;
+        if (!timedOut || stopping || !queue.empty() || numServing <= kKeptWorkers) return true;
+        PoolLog::logString(0, "Stopping a thread that has been idle for too long...");
+        PoolLog::logDataInt(0, "numThreadsLeft", numWorkers - 1);
+        return false;
     }
 };
 
@@ -228,34 +235,25 @@ void* _zvThreadPool::workerThread(void* argument) {
 }
 
 void _zvThreadPool::runWorker(int number) {
-    constexpr int kKeptWorkers = 10;
-    constexpr auto kLongestIdle = std::chrono::seconds(60);
     PoolLog::logString(number, "Thread loop starting...");
     State& s = *m_state;
     _clsTaskBase* done = nullptr;  // the last one, which is released without the lock
     std::unique_lock<std::mutex> lock(s.mutex);
     while (!s.stopping && s.numServing <= getMaxThreads()) {
+        if (s.queue.empty() && done) {
+            lock.unlock();
+            release(done);
+            lock.lock();
+            continue;
+        }
         if (s.queue.empty()) {
-            if (done) {
-                lock.unlock();
-                release(done);
-                lock.lock();
-                continue;
-            }
-            ++s.numIdle;
-            const bool timedOut = s.work.wait_for(lock, kLongestIdle) == std::cv_status::timeout;
-            --s.numIdle;
-            s.waking = false;
-            if (!timedOut || s.stopping || !s.queue.empty() || s.numServing <= kKeptWorkers) continue;
-            PoolLog::logString(0, "Stopping a thread that has been idle for too long...");
-            PoolLog::logDataInt(0, "numThreadsLeft", s.numWorkers - 1);
+            if (s.awaitWork(lock)) continue;
             break;
         }
         _clsTaskBase* task = s.queue.front();
         s.queue.pop_front();
         const bool wake = s.wakesNext();
-        State::Running entry{task, s.running};
-        s.running = &entry;
+        s.running.push_back(task);
         lock.unlock();
         if (wake) s.work.notify_one();
         release(done);
@@ -308,7 +306,7 @@ void _zvThreadPool::stopTasksOf(const ClsBase& object) {
     {
         std::lock_guard<std::mutex> lock(pool->m_state->mutex);
         for (_clsTaskBase* task : pool->m_state->queue) task->stopFor(object);
-        for (State::Running* entry = pool->m_state->running; entry; entry = entry->next) entry->task->stopFor(object);
+        for (_clsTaskBase* task : pool->m_state->running) task->stopFor(object);
     }
     pool->decRefCount();
 }

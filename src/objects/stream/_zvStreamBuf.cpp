@@ -5,6 +5,7 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
@@ -16,11 +17,6 @@ static constexpr unsigned int kBlockCapacity = kBlockSize + 1;  // what getAppen
 static constexpr unsigned int kWorthABlock = kBlockSize / 4;    // shorter pieces share one
 static constexpr uint64_t kFull = 4194304;
 static constexpr uint64_t kRoomAgain = kFull / 2;  // so that a paused writer is back before the reader runs dry
-
-struct _zvStreamBuf::Block {
-    DataBuffer bytes;
-    Block* next = nullptr;
-};
 
 _zvStreamBuf* _zvStreamBuf::createNewStreamBuf() {
     auto* queue = new (std::nothrow) _zvStreamBuf;
@@ -41,72 +37,45 @@ bool _zvStreamBuf::initStreamBufSem(LogBase& log) {
 
 // ---- Blocks ----
 
-_zvStreamBuf::Chain::~Chain() {
-    while (first) delete pop();
-}
-
-void _zvStreamBuf::Chain::push(Block* block) {
-    (last ? last->next : first) = block;
-    last = block;
-}
-
-_zvStreamBuf::Block* _zvStreamBuf::Chain::pop() {
-    Block* const block = first;
-    if (!block) return nullptr;
-    first = block->next;
-    if (!first) last = nullptr;
-    block->next = nullptr;
-    return block;
-}
-
-void _zvStreamBuf::Chain::take(Chain& other) {
-    if (!other.first) return;
-    push(other.first);
-    last = other.last;
-    other.first = other.last = nullptr;
-}
-
-_zvStreamBuf::Block* _zvStreamBuf::newBlock() {
-    Block* block;
+bool _zvStreamBuf::addBlock(Blocks& blocks) {
     {
         CritSecExitor lock(this);
-        block = m_spare.pop();
-        if (block) --m_numSpare;
+        if (m_spare.empty())
+            blocks.emplace_back();
+        else
+            blocks.splice(blocks.end(), m_spare, m_spare.begin());
     }
-    if (!block) block = new (std::nothrow) Block;
-    if (block && block->bytes.ensureBuffer(kBlockCapacity)) return block;
-    delete block;
-    return nullptr;
+    if (blocks.back().ensureBuffer(kBlockCapacity)) return true;
+    blocks.pop_back();
+    return false;
 }
 
 void _zvStreamBuf::dropFirstBlock() {
-    constexpr int kMostSpare = 8;
-    Block* block = m_blocks.pop();
+    constexpr size_t kMostSpare = 8;
+    DataBuffer& first = m_blocks.front();
     m_offset = 0;
-    if (m_numSpare == kMostSpare || block->bytes.getBufSize() > kBlockCapacity) {
-        delete block;
+    if (m_spare.size() == kMostSpare || first.getBufSize() > kBlockCapacity) {
+        m_blocks.pop_front();
         return;
     }
-    block->bytes.clear();
-    m_spare.push(block);
-    ++m_numSpare;
+    first.clear();
+    m_spare.splice(m_spare.end(), m_blocks, m_blocks.begin());
 }
 
-bool _zvStreamBuf::fill(Chain& blocks, const void* data, unsigned int n) {
+bool _zvStreamBuf::fill(Blocks& blocks, const void* data, unsigned int n) {
     const auto* from = static_cast<const unsigned char*>(data);
-    for (unsigned int piece; n > 0; n -= piece, from += piece) {
-        piece = std::min(n, kBlockSize);
-        Block* block = newBlock();
-        if (!block) return false;
-        blocks.push(block);
-        if (!block->bytes.append(from, piece)) return false;
+    while (n > 0) {
+        const unsigned int piece = std::min(n, kBlockSize);
+        if (!addBlock(blocks) || !blocks.back().append(from, piece)) return false;
+        from += piece;
+        n -= piece;
     }
     return true;
 }
 
 bool _zvStreamBuf::append(const void* data, unsigned int n) {
-    const bool hasRoom = m_blocks.last && m_blocks.last->bytes.getSize() + n <= kBlockSize;
-    return hasRoom ? m_blocks.last->bytes.append(data, n) : fill(m_blocks, data, n);
+    const bool hasRoom = !m_blocks.empty() && m_blocks.back().getSize() + n <= kBlockSize;
+    return hasRoom ? m_blocks.back().append(data, n) : fill(m_blocks, data, n);
 }
 
 // ---- Depositing ----
@@ -125,14 +94,14 @@ bool _zvStreamBuf::noticeDeposit(unsigned int n, LogBase& log) {
 bool _zvStreamBuf::depositData(const void* data, unsigned int n, _zvIoParams& params, LogBase& log) {
     if (m_refusesMore) return false;
     if (!data || n == 0) return true;
-    Chain blocks;
+    Blocks blocks;
     const bool isLarge = n >= kWorthABlock;
     if (isLarge && !fill(blocks, data, n)) return false;
     bool isFull;
     {
         CritSecExitor lock(this);
         if (!isLarge && !append(data, n)) return false;
-        m_blocks.take(blocks);
+        m_blocks.splice(m_blocks.end(), blocks);
         isFull = noticeDeposit(n, log);
     }
     return !isFull || awaitRoom(params, log);
@@ -144,14 +113,14 @@ bool _zvStreamBuf::depositDb(DataBuffer& bytes, bool mayTake, _zvIoParams& param
     const bool isWorthIt = n >= kWorthABlock || !dataAvailable();
     if (!mayTake || !isWorthIt || bytes.isBorrowed()) return depositData(bytes.getData2(), n, params, log);
     if (n == 0) return true;
-    Block* block = newBlock();
-    if (!block) return false;
-    block->bytes.takeData_kb(bytes);
+    Blocks block;
+    if (!addBlock(block)) return false;
+    block.back().takeData_kb(bytes);
     bool isFull;
     {
         CritSecExitor lock(this);
         const bool wasEmpty = m_unread == 0;
-        m_blocks.push(block);
+        m_blocks.splice(m_blocks.end(), block);
         isFull = noticeDeposit(n, log) && !wasEmpty;
     }
     return !isFull || awaitRoom(params, log);
@@ -232,7 +201,7 @@ bool _zvStreamBuf::withdraw(unsigned int maxBytes, DataBuffer& out, LogBase& log
     m_vainPauses = 0;
 
     if (out.empty() && wanted > 0 && m_offset == 0) {
-        DataBuffer& first = m_blocks.first->bytes;
+        DataBuffer& first = m_blocks.front();
         const unsigned int n = first.getSize();
         const bool mostlyFull = n >= first.getBufSize() / 4;  // or else the reader would hold a large block for little
         if (n <= wanted && mostlyFull) {
@@ -244,7 +213,7 @@ bool _zvStreamBuf::withdraw(unsigned int maxBytes, DataBuffer& out, LogBase& log
     }
     if (wanted > 0 && !out.getAppendPtr(wanted)) return out.getSize() > before;
     while (wanted > 0) {
-        DataBuffer& first = m_blocks.first->bytes;
+        DataBuffer& first = m_blocks.front();
         const unsigned int n = std::min(wanted, first.getSize() - m_offset);
         out.append(first.getDataAt2(m_offset), n);
         m_offset += n;
@@ -264,20 +233,14 @@ bool _zvStreamBuf::waitAndWithdraw(unsigned int timeoutMs, bool& timedOut, unsig
     timedOut = false;
     {
         CritSecExitor lock(this);
-        if (m_waiting) {
-            log.LogError("Error: Another thread is waiting on the same stream data.");
-            return false;
-        }
+        if (m_waiting) return failWith(log, "Error: Another thread is waiting on the same stream data.");
         if (m_unread > 0) return withdraw(maxBytes, out, log);
         if (timeoutMs == 0) {
             timedOut = true;
             return false;
         }
         if (m_ended) return false;
-        if (!m_semaphore) {
-            log.LogError("No stream buffer semaphore.");
-            return false;
-        }
+        if (!m_semaphore) return failWith(log, "No stream buffer semaphore.");
         m_waiting = true;
         m_dismissed = false;
     }

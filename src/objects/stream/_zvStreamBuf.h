@@ -1,8 +1,10 @@
 #pragma once
 
-#include "core/base/RefCountedObject.h"
+#include <list>
 
-class DataBuffer;
+#include "core/base/RefCountedObject.h"
+#include "core/buffers/DataBuffer.h"
+
 class LogBase;
 class _zvIoParams;
 class _zvSemaphore;
@@ -54,21 +56,12 @@ class _zvStreamBuf : public RefCountedObject {
     bool isShared() const { return m_holders.load() > 1; }
 
   private:
-    struct Block;
-    struct Chain {
-        ~Chain();
-        void push(Block* block);
-        Block* pop();  // null at the end
-        void take(Chain& other);
-
-        Block* first = nullptr;
-        Block* last = nullptr;
-    };
+    using Blocks = std::list<DataBuffer>;  // which go from list to list without a copy
 
     _zvStreamBuf() = default;
-    Block* newBlock();
+    bool addBlock(Blocks& blocks);  // an empty one, with room
     void dropFirstBlock();
-    bool fill(Chain& blocks, const void* data, unsigned int n);
+    bool fill(Blocks& blocks, const void* data, unsigned int n);
     bool append(const void* data, unsigned int n);
     bool withdraw(unsigned int maxBytes, DataBuffer& out, LogBase& log);
     // After a deposit, with the lock.
@@ -77,9 +70,8 @@ class _zvStreamBuf : public RefCountedObject {
     bool isReaderAway() const;
     bool awaitRoom(_zvIoParams& params, LogBase& log);
 
-    Chain m_blocks;
-    Chain m_spare;  // emptied, for later deposits
-    int m_numSpare = 0;
+    Blocks m_blocks;
+    Blocks m_spare;             // emptied, for later deposits
     unsigned int m_offset = 0;  // of the first unread byte in the first block
     uint64_t m_unread = 0;
     uint64_t m_withdrawals = 0;
