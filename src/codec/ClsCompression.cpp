@@ -14,41 +14,38 @@
 
 ClsCompression* ClsCompression::createNewCls() { return new (std::nothrow) ClsCompression; }
 
-ClsCompression::ClsCompression() : m_algorithm("ppmd") {
+ClsCompression::ClsCompression() {
     m_clsType = 51;
     m_charset.setByCodePage(Psdk::getAnsiCodePage());
 }
 
 // ---- Properties ----
 
+static const char* nameOf(int algorithm) {
+    static constexpr const char* kNames[] = {"none", "deflate", "bz2", "lzw", "ppmd", "zlib"};
+    return kNames[algorithm];
+}
+
+// A text that names no algorithm stands for one all the same: the first whose letters it has, or PPMd.
+static int algorithmOf(const StringBuffer& name) {
+    if (name.equals("deflate")) return ZelvaneCompress::kDeflate;
+    if (name.containsSubstring("zlib")) return ZelvaneCompress::kZlib;
+    if (name.containsSubstring("bz")) return ZelvaneCompress::kBzip2;
+    if (name.containsSubstring("none")) return ZelvaneCompress::kNone;
+    return name.containsSubstring("lz") ? ZelvaneCompress::kLzw : ZelvaneCompress::kPpmd;
+}
+
+void ClsCompression::get_Algorithm(XString& out) const { out.setFromUtf8(nameOf(m_compressor.m_algorithm)); }
+
 void ClsCompression::put_Algorithm(const XString& text) {
-    static const struct {
-        const char* part;
-        const char* name;
-        int algorithm;
-    } rules[] = {{"zlib", "zlib", ZelvaneCompress::kZlib},
-                 {"bz", "bz2", ZelvaneCompress::kBzip2},
-                 {"none", "none", ZelvaneCompress::kNone},
-                 {"lz", "lzw", ZelvaneCompress::kLzw},
-                 {"", "ppmd", ZelvaneCompress::kPpmd}};
     CritSecExitor lock(this);
     StringBuffer name(text.getUtf8());
     name.trim2();
     name.toLowerCase();
-    m_isAlgorithmNamed = true;
-    if (name.equals("deflate")) {
-        m_algorithm.setString("deflate");
-        m_compressor.m_algorithm = ZelvaneCompress::kDeflate;
-        return;
-    }
-    for (const auto& rule : rules) {
-        if (*rule.part && !name.containsSubstring(rule.part)) continue;
-        m_algorithm.setString(rule.name);
-        m_compressor.m_algorithm = rule.algorithm;
-        m_isAlgorithmNamed = name.getSize() == 0 || name.equals("lz") || name.containsSubstring(rule.name) ||
-                             rule.algorithm == ZelvaneCompress::kBzip2;
-        return;
-    }
+    const int algorithm = algorithmOf(name);
+    m_compressor.m_algorithm = algorithm;
+    m_isAlgorithmNamed = name.getSize() == 0 || name.equals("lz") || algorithm == ZelvaneCompress::kBzip2 ||
+                         name.containsSubstring(nameOf(algorithm));
 }
 
 bool ClsCompression::knowsAlgorithm() {

@@ -24,7 +24,7 @@ class ClsCompression : public _clsEncode, public ClsBase {
 
     // "deflate", "zlib", "bz2", "none", "lzw" or "ppmd". Other names select "lzw" or "ppmd", too, but only to
     // decompress what has been compressed under them.
-    void get_Algorithm(XString& out) const { out.setFromUtf8(m_algorithm.getString()); }
+    void get_Algorithm(XString& out) const;
     void put_Algorithm(const XString& name);
     void get_Charset(XString& out) const { out.setFromUtf8(m_charset.getName()); }
     void put_Charset(const XString& name) { m_charset.setByName(name.getUtf8()); }
@@ -122,7 +122,6 @@ class ClsCompression : public _clsEncode, public ClsBase {
 
     bool knowsAlgorithm();  // logs why not
 
-    StringBuffer m_algorithm;
     bool m_isAlgorithmNamed = true;  // the name that was set last means what is done
     _zvCharset m_charset;
     ZelvaneCompress m_compressor;

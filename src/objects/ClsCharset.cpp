@@ -7,14 +7,11 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
-#include "core/log/LogNull.h"
-#include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
-#include "core/text/WholeCharacters.h"
 
 ClsCharset* ClsCharset::createNewCls() { return new (std::nothrow) ClsCharset; }
 
@@ -170,38 +167,7 @@ bool ClsCharset::hasAllLetters(int to, bool converted, const EncodingConvert& co
     return converted || (to == kUtf8 && converter.m_hadErrors);
 }
 
-// Names the first character that the target lacks, and where it stands, unless only whole lines can be told apart. The
-// text begins at an offset in its file.
-void ClsCharset::logFirstLoss(int from, int to, const unsigned char* text, unsigned int n, long long offset) {
-    if (isConvertedByLines(from)) return;
-    LogNull noLog;
-    EncodingConvert converter;
-    setUp(converter);
-    converter.m_copyPdf = false;
-    DataBuffer out;
-    const auto converts = [&](int target, unsigned int at, unsigned int size) {
-        out.clear();
-        return converter.EncConvert(from, target, text + at, size, out, noLog);
-    };
-    unsigned int at = 0, size = 0;
-    for (const unsigned int step : {1024u, 1u}) {
-        for (unsigned int wanted = step; at < n; wanted = size ? step : wanted + step) {
-            size = wanted < n - at ? wholeCharacters(text + at, wanted, from) : n - at;
-            if (size && !converts(to, at, size)) break;
-            at += size;
-        }
-    }
-    if (at >= n || !converter.m_hadErrors || !converts(kUtf32, at, size) || out.getSize() < 4) return;
-    StringBuffer cause("The target charset lacks U+");
-    const unsigned int character = zvGetUnaligned32(true, out.getData2());
-    cause.appendHex(character, false, character > 0xFFFF ? 0 : 4);
-    cause.append(", at offset ");
-    cause.appendInt64(offset + at);
-    cause.appendChar('.');
-    m_log.LogDataSb("cause", cause);
-}
-
-bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out, unsigned int offset) {
+bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out) {
     if (!knowsCharsets()) return false;
     EncodingConvert converter;
     setUp(converter);
@@ -213,8 +179,6 @@ bool ClsCharset::convert(int from, int to, const DataBuffer& in, DataBuffer& out
         hasAllLetters(to, converter.EncConvert(from, to, in.getData2(), in.getSize(), converted, m_log), converter);
     if (!ok && !converter.m_hadErrors && !converted.isIncomplete())
         m_log.LogError("One of the charsets is known by name only: there is no table for it.");
-    else if (!ok)
-        logFirstLoss(from, to, in.getData2(), in.getSize(), offset);
     out.takeData(converted);
     if (m_log.m_verboseLogging) m_log.LogDataSize("outputBytesQP", out.getSize());
     return ok;
@@ -250,7 +214,7 @@ bool ClsCharset::toUtf16(const DataBuffer& in, DataBuffer& out) {
     int codePage = m_from.m_codePage;
     const unsigned int mark = takeMark(in, codePage);
     text.borrowData(in.getData2() + mark, in.getSize() - mark);
-    const bool ok = convert(codePage, kUtf16, text, out, mark);
+    const bool ok = convert(codePage, kUtf16, text, out);
     if (!ok) logLoss(3);
     keepOutput(out);
     return ok;
@@ -307,14 +271,8 @@ bool ClsCharset::VerifyData(const XString& charset, const DataBuffer& data) {
     keepInput(data);
     m_log.LogDataSize("hexSample", data.getSize());
     const int codePage = CharsetToCodePage(charset);
-    if (codePage == 0) {
-        m_log.LogError("Invalid charset name");
-        return false;
-    }
-    if (!conforms(codePage, data)) {
-        m_log.LogError("Data does not conform to charset");
-        return false;
-    }
+    if (codePage == 0) return failWith(m_log, "Invalid charset name");
+    if (!conforms(codePage, data)) return failWith(m_log, "Data does not conform to charset");
     m_log.LogInfo("Success.");
     return true;
 }

@@ -95,11 +95,10 @@ class ClsCharset : public ClsBase {
     void keepOutput(const DataBuffer& out);
     void setUp(EncodingConvert& converter) const;
     bool knowsCharsets();
-    bool convert(int from, int to, const DataBuffer& in, DataBuffer& out, unsigned int offset = 0);
+    bool convert(int from, int to, const DataBuffer& in, DataBuffer& out);
     static bool hasAllLetters(int to, bool converted, const EncodingConvert& converter);
     // The number in the message tells the kinds of conversion apart.
     void logLoss(int kind, const XString* path = nullptr);
-    void logFirstLoss(int from, int to, const unsigned char* text, unsigned int n, long long offset);
     bool toUtf16(const DataBuffer& in, DataBuffer& out);
     bool fromUtf16(const DataBuffer& in, DataBuffer& out);
     bool conforms(int codePage, const DataBuffer& data);

@@ -5,6 +5,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
@@ -44,10 +45,7 @@ static bool isLossy(const EncodingConvert& converter) { return converter.m_hadLo
 
 bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, bool withMark) {
     DataBuffer in, text, out;
-    if (!in.loadFileX(inPath, m_log)) {
-        m_log.LogError("Failed to load input file");
-        return false;
-    }
+    if (!in.loadFileX(inPath, m_log)) return failWith(m_log, "Failed to load input file");
     keepInput(in);
     int codePage = m_from.m_codePage;
     const unsigned int mark = takeMark(in, codePage);
@@ -58,15 +56,22 @@ bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, boo
         converter.EncConvert(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, text, m_log);
     if (!hasAllLetters(m_to.m_codePage, ok, converter)) {
         logLoss(kOfFile, &inPath);
-        if (isLossy(converter)) {
-            logFirstLoss(codePage, m_to.m_codePage, in.getData2() + mark, in.getSize() - mark, mark);
-            return false;
-        }
+        if (isLossy(converter)) return false;
     }
     if (text.isIncomplete()) return false;
     keepOutput(text);
     if (withMark) appendMark(out);
     return out.append(text) && writeOutput(outPath, out);
+}
+
+static bool readMore(ZelvaneHandle& file, unsigned int n, DataBuffer& text, LogBase& log) {
+    unsigned int got = 0;
+    bool eof = false;
+    unsigned char* const to = text.getAppendPtr(n);
+    if (!to || !file.readBytesToBuf32(to, n, got, eof, &log) || got != n)
+        return failWith(log, "Failed to read complete file");
+    text.addToSize(n);
+    return true;
 }
 
 bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XString& inPath) {
@@ -78,27 +83,18 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
     DataBuffer text, converted;
     int codePage = m_from.m_codePage;
     long long left = in.fileSize64(&m_log);
-    long long offset = 0;  // of the text in the file
     bool isStart = true, lossy = false;
     for (unsigned int step = kPiece; left > 0;) {
         const auto n = static_cast<unsigned int>(std::min<long long>(step, left));
-        unsigned int got = 0;
-        bool eof = false;
-        unsigned char* to = text.getAppendPtr(n);
-        if (!to || !in.readBytesToBuf32(to, n, got, eof, &m_log) || got != n) {
-            m_log.LogError("Failed to read complete file");
-            return false;
-        }
-        text.addToSize(n);
+        if (!readMore(in, n, text, m_log)) return false;
         left -= n;
         if (isStart) {
-            offset = takeMark(text, codePage);
-            text.removeHead(static_cast<unsigned int>(offset));
+            text.removeHead(takeMark(text, codePage));
             // The converter copies PDF files, but knows them by their start alone.
             if (text.beginsWith("%PDF-1", 6)) codePage = m_to.m_codePage;
             converter.m_copyPdf = false;
+            isStart = false;
         }
-        isStart = false;
 
         const unsigned int ready =
             left > 0 ? wholeCharacters(text.getData2(), text.getSize(), codePage) : text.getSize();
@@ -109,20 +105,14 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
         if (!hasAllLetters(m_to.m_codePage, ok, converter)) {
             if (!lossy) logLoss(kOfFile, &inPath);
             lossy = true;
-            if (isLossy(converter)) {
-                logFirstLoss(codePage, m_to.m_codePage, text.getData2(), ready, offset);
-                return false;
-            }
+            if (isLossy(converter)) return false;
         }
         if (converted.isIncomplete()) return false;
         text.removeHead(ready);
-        offset += ready;
         // The next piece doesn't know that this one ended among Korean characters.
         if (left > 0 && m_to.m_codePage == kIso2022Kr && codePage != kIso2022Kr) converted.appendChar(kShiftIn);
-        if (!out.writeFile64(converted.getData2(), converted.getSize(), nullptr, &m_log)) {
-            m_log.LogError("Failed to write output file");
-            return false;
-        }
+        if (!out.writeFile64(converted.getData2(), converted.getSize(), nullptr, &m_log))
+            return failWith(m_log, "Failed to write output file");
     }
     return true;
 }
@@ -132,14 +122,8 @@ bool ClsCharset::convertLarge(const XString& inPath, const XString& outPath, boo
     StandIn target(StandIn::kSameFile);  // the output may be the input, too
     ZelvaneHandle in, out;
     int code = 0;
-    if (!FileSys::OpenForRead3(in, inPath, code, &m_log)) {
-        m_log.LogError("Failed to open input file");
-        return false;
-    }
-    if (!target.beginOpen(outPath.getUtf8(), out, &m_log)) {
-        m_log.LogError("Failed to create output file");
-        return false;
-    }
+    if (!FileSys::OpenForRead3(in, inPath, code, &m_log)) return failWith(m_log, "Failed to open input file");
+    if (!target.beginOpen(outPath.getUtf8(), out, &m_log)) return failWith(m_log, "Failed to create output file");
     DataBuffer mark;
     if (withMark) appendMark(mark);
     return out.writeFile64(mark.getData2(), mark.getSize(), nullptr, &m_log) && convertInPieces(in, out, inPath) &&

@@ -108,16 +108,10 @@ bool ClsCharset::HtmlEntityDecode(const DataBuffer& in, DataBuffer& out) {
 bool ClsCharset::decodeFile(const XString& inPath, const XString& outPath) {
     bool exists = false;
     FileSys::fileSizeX_64(inPath, &m_log, exists);
-    if (!exists) {
-        m_log.LogError("Failed to get file size.");
-        return false;
-    }
+    if (!exists) return failWith(m_log, "Failed to get file size.");
     m_log.LogDataLong("toCodePage", m_to.m_codePage);
     DataBuffer html, utf8, decoded, out;
-    if (!html.loadFileX(inPath, m_log)) {
-        m_log.LogError("Failed to load input file");
-        return false;
-    }
+    if (!html.loadFileX(inPath, m_log)) return failWith(m_log, "Failed to load input file");
     keepInput(html);
     StringBuffer charset;
     int codePage = m_from.m_codePage;

@@ -20,7 +20,8 @@ using X = XString;
 using namespace std::string_literals;
 
 void setCharsets(ClsCharset& c, const char* from, const char* to) {
-    EXPECT_TRUE(c.put_FromCharset(X(from)) && c.put_ToCharset(X(to)));
+    EXPECT_TRUE(c.put_FromCharset(X(from)));
+    EXPECT_TRUE(c.put_ToCharset(X(to)));
 }
 
 TEST(Charset, KnowsNames) {
@@ -35,9 +36,12 @@ TEST(Charset, KnowsNames) {
     EXPECT_FALSE(c.ConvertFile(in, out) || c.ConvertHtmlFile(in, out) || c.ConvertFromUnicode(X("a"), bytes) ||
                  c.WriteStringToFile(X("a"), out, X("klingon")) || XString("a").saveToFile(out.getUtf8(), "klingon"));
     EXPECT_EQ(TempDir::read(out.getUtf8()), "");
-    EXPECT_TRUE(c.put_ToCharset(X("utf-8")) && c.put_FromCharset(X("utf-8")) && c.ConvertFile(in, out));
+    EXPECT_TRUE(c.put_ToCharset(X("utf-8")));
+    EXPECT_TRUE(c.put_FromCharset(X("utf-8")));
+    EXPECT_TRUE(c.ConvertFile(in, out));
     EXPECT_FALSE(c.get_AltToCharset(name));
-    EXPECT_TRUE(c.put_AltToCharset(X("latin1")) && c.get_AltToCharset(name));
+    EXPECT_TRUE(c.put_AltToCharset(X("latin1")));
+    EXPECT_TRUE(c.get_AltToCharset(name));
     EXPECT_STREQ(name.getUtf8(), "iso-8859-1");
     EXPECT_EQ(c.CharsetToCodePage(X(" utf-8\t")), 65001);
     EXPECT_EQ(c.CharsetToCodePage(X("klingon")), 0);
@@ -105,7 +109,9 @@ TEST(Charset, ConvertsBytes) {
     EXPECT_STREQ(text.getUtf8(), "1604 ");
     EXPECT_TRUE(c.ConvertToUtf16(Bytes("a\0"s), out));
     EXPECT_EQ(stringOf(out), "a\0"s);
-    EXPECT_TRUE(c.ConvertFromUtf16(out, out) && c.put_FromCharset(X("ascii")) && c.ConvertToUtf16(out, out));
+    EXPECT_TRUE(c.ConvertFromUtf16(out, out));
+    EXPECT_TRUE(c.put_FromCharset(X("ascii")));
+    EXPECT_TRUE(c.ConvertToUtf16(out, out));
     EXPECT_EQ(stringOf(out), "a\0"s);
 }
 
@@ -185,10 +191,7 @@ TEST(Charset, ConvertsFiles) {
     ClsCharset c;
     setCharsets(c, "utf-8", "us-ascii");
     in.setFromUtf8(dir.write("in", "a\xC3\xA9").c_str());
-    X text;
     EXPECT_FALSE(c.ConvertFile(in, in));
-    c.get_LastErrorText(text);
-    EXPECT_TRUE(strstr(text.getUtf8(), "cause: The target charset lacks U+00E9, at offset 1.")) << text.getUtf8();
     EXPECT_FALSE(c.WriteStringToFile(X("a\xC3\xA9"), in, X("us-ascii")));
     EXPECT_EQ(TempDir::read(dir.path("in")), "a\xC3\xA9");
     c.put_ErrorAction(2);
@@ -234,7 +237,8 @@ TEST(SlowCharset, ConvertsLargeFiles) {
         EXPECT_TRUE(c.ConvertFileNoPreamble(path, path));
         EXPECT_TRUE(TempDir::read(name) == text) << t.charset;
         struct stat info;
-        EXPECT_TRUE(stat(name.c_str(), &info) == 0 && (info.st_mode & 0777) == 0640);
+        EXPECT_EQ(stat(name.c_str(), &info), 0);
+        EXPECT_EQ((info.st_mode & 0777), 0640);
 
         setCharsets(c, "utf-8", t.charset);
         X out(dir.path("out").c_str());
