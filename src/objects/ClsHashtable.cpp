@@ -7,6 +7,7 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/CodePages.h"
@@ -45,10 +46,7 @@ bool ClsHashtable::AddQueryParams(const XString& query) {
     MethodCall call(*this, "AddQueryParams");
     ExtPtrArraySb params;
     params.m_ownsObjects = true;
-    if (!query.getUtf8Sb().split(params, '&', true, true)) {
-        m_log.LogError("Failed to split query params.");
-        return false;
-    }
+    if (!query.getUtf8Sb().split(params, '&', true, true)) return failWith(m_log, "Failed to split query params.");
     for (int i = 0; i < params.getSize(); ++i) {
         StringBuffer key, value;
         if (!params.sbAt(i)->separate('=', key, value)) key.setString(*params.sbAt(i));

@@ -4,6 +4,7 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/_zvHash.h"
@@ -116,21 +117,21 @@ void ClsSecureString::put_MaintainHash(const XString& name) {
     if (getSecStringX(text, log)) updateHash(text);
 }
 
+bool ClsSecureString::isHashKnown() { return m_hashId >= 0 || _zvHash::hashId(m_hashName.getString(), m_log) >= 0; }
+
 bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
     MethodCall call(*this, "HashVal");
     out.clear();
-    if (m_hashId < 0) return _zvHash::hashId(m_hashName.getString(), m_log) >= 0;  // which says why
+    if (!isHashKnown()) return false;
     if (m_hash.empty()) return true;
     return _clsEncode(encoding).encodeBinary(m_hash, out, false, m_log);
 }
 
 bool ClsSecureString::VerifyHash(XString& hash, const XString& encoding) {
     MethodCall call(*this, "VerifyHash");
-    if (m_hashId < 0) return _zvHash::hashId(m_hashName.getString(), m_log) >= 0;
-    if (!m_hashId) {
-        m_log.LogError("MaintainHash must first be set to the name of a hash algorithm, such as sha256.");
-        return false;
-    }
+    if (!isHashKnown()) return false;
+    if (!m_hashId)
+        return failWith(m_log, "MaintainHash must first be set to the name of a hash algorithm, such as sha256.");
     DataBuffer given;
     given.m_secure = true;
     hash.setSecureX(true);

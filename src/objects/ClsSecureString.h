@@ -41,6 +41,7 @@ class ClsSecureString : public ClsBase {
 
   private:
     bool isWritable(LogBase& log) const;
+    bool isHashKnown();  // logs why not
     bool replaceText(const XString& text, LogBase& log);
     void updateHash(const XString& text);
 

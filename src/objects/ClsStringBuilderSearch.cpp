@@ -79,7 +79,10 @@ bool ClsStringBuilder::LastNLines(int numLines, bool crlf, XString& out) const {
     const char* line = end;
     while (line > start && (line[-1] != '\n' || --numLines > 0)) --line;
     if (!out.appendUtf8N(line, static_cast<unsigned int>(end - line))) return false;
-    crlf ? out.toCRLF() : out.toLF();
+    if (crlf)
+        out.toCRLF();
+    else
+        out.toLF();
     return true;
 }
 

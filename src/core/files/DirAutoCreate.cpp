@@ -6,6 +6,7 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
@@ -62,10 +63,7 @@ bool DirAutoCreate::ensureDirUtf8_2(const char* dir, ExtPtrArraySb* created, Log
 
 bool DirAutoCreate::ensureFileUtf8_2(const char* filePath, StringBuffer& dirOut, ExtPtrArraySb* created, LogBase& log) {
     LogContextExitor context(log, "ensureFile");
-    if (!filePath) {
-        log.LogError("No filePath");
-        return false;
-    }
+    if (!filePath) return failWith(log, "No filePath");
     normalise(filePath, dirOut);
     const char* last = strrchr(dirOut.getString(), '/');
     if (!last || last == dirOut.getString()) return true;

@@ -264,7 +264,8 @@ EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle&
     constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
     if (!createDirOf(name, log)) return kFailed;
     const int fd = openat(m_dir.fd, _zvFilePath::finalPart(name), kNew, kOwnerOnly);
-    if (fd < 0) return errno == EEXIST ? kNameTaken : errno == EACCES ? kDenied : kFailed;
+    if (fd < 0 && errno == EEXIST) return kNameTaken;
+    if (fd < 0) return errno == EACCES ? kDenied : kFailed;
     file.takeFp(fdopen(fd, "w"));
     if (file.isHandleOpen()) return kCreated;
     close(fd);

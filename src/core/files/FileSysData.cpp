@@ -5,6 +5,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
@@ -111,10 +112,7 @@ bool FileSys::readToEnd(ZelvaneHandle& h, DataBuffer& out, LogBase& log) {
     for (bool eof = false; !eof;) {
         const unsigned int wanted = std::clamp(out.getSize(), kLeast, kMost);
         unsigned char* const room = out.getAppendPtr(wanted);
-        if (!room) {
-            log.LogError("Out of memory");
-            return false;
-        }
+        if (!room) return failWith(log, "Out of memory");
         unsigned int got = 0;
         if (!h.readBytesToBuf32(room, wanted, got, eof, &log)) return false;
         out.addToSize(got);

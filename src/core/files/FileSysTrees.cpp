@@ -5,6 +5,7 @@
 #include "core/files/_zvFileList2.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/platform/SystemFiles.h"
 #include "core/strings/StringBuffer.h"
@@ -45,10 +46,7 @@ static bool deleteBelow(const XString& top, FileMatchingSpec& spec, LogBase& log
 }
 
 bool FileSys::deleteTreeUtf8(const char* dir, FileMatchingSpec& spec, LogBase& log) {
-    if (!dir || strchr(dir, '*')) {
-        log.LogError("Cannot use wildcards when deleting a directory tree.");
-        return false;
-    }
+    if (!dir || strchr(dir, '*')) return failWith(log, "Cannot use wildcards when deleting a directory tree.");
     XString full;
     _zvFilePath::GetFullPathname(XString(dir), full);
     bool failed = false;

@@ -92,18 +92,28 @@ static std::string withoutCase(const std::string& path) {
     return key.getUtf8();
 }
 
+// What a character takes in UTF-16, by its first byte in UTF-8. Its other bytes take nothing.
+static size_t unitsOf(char byte) {
+    const bool isFirst = (byte & 0xC0) != 0x80, isOfFour = (byte & 0xF8) == 0xF0;
+    if (!isFirst) return 0;
+    return isOfFour ? 2 : 1;
+}
+
 // a/b.txt becomes a/b (2).txt. A name of full length loses letters for it.
 static std::string withNumber(const std::string& path, int number, bool isDirectory) {
     constexpr size_t kLongestName = 255, kLongestExtension = 100;  // the first in UTF-16
-    const size_t name = path.rfind('/') + 1, dot = path.rfind('.');
-    const bool hasExtension = !isDirectory && dot != path.npos && dot > name && path.size() - dot <= kLongestExtension;
-    const size_t end = hasExtension ? dot : path.size();
-    const std::string suffix = " (" + std::to_string(number) + ")";
-    const auto units = [&](size_t i) { return ((path[i] & 0xC0) != 0x80) + ((path[i] & 0xF8) == 0xF0); };
-    size_t length = suffix.size(), at = end;
-    for (size_t i = name; i < path.size(); ++i) length += units(i);
-    while (at > name && (length > kLongestName || (path[at] & 0xC0) == 0x80)) length -= units(--at);
-    return path.substr(0, at) + suffix + path.substr(end);
+    const size_t nameStart = path.rfind('/') + 1, dot = path.rfind('.');
+    const bool hasExtension =
+        !isDirectory && dot != path.npos && dot > nameStart && path.size() - dot <= kLongestExtension;
+    std::string stem = path.substr(0, hasExtension ? dot : path.size());
+    const std::string ending = " (" + std::to_string(number) + ")" + path.substr(stem.size());
+    size_t length = 0;
+    for (const char byte : stem.substr(nameStart) + ending) length += unitsOf(byte);
+    while (length > kLongestName && stem.size() > nameStart) {
+        length -= unitsOf(stem.back());
+        stem.pop_back();
+    }
+    return stem + ending;
 }
 
 std::string WindowsTree::claim(const std::string& path, const std::string& wanted, bool isDirectory) {

@@ -41,9 +41,8 @@ bool DirectoryReader::next() {
     m_listing->name.weakClear();
     if (!Win32::appendUtf8(entry.cFileName, m_listing->name)) return false;
     m_name = m_listing->name.getString();
-    m_type = Win32::isLink(entry.dwFileAttributes, entry.dwReserved0) ? FileStatus::kLink
-             : entry.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY      ? FileStatus::kDirectory
-                                                                      : FileStatus::kFile;
+    m_type = entry.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY ? FileStatus::kDirectory : FileStatus::kFile;
+    if (Win32::isLink(entry.dwFileAttributes, entry.dwReserved0)) m_type = FileStatus::kLink;
     m_isHidden = *m_name == '.' || entry.dwFileAttributes & FILE_ATTRIBUTE_HIDDEN;
     m_isSystem = entry.dwFileAttributes & FILE_ATTRIBUTE_SYSTEM;
     m_isArchived = !(entry.dwFileAttributes & FILE_ATTRIBUTE_ARCHIVE);

@@ -4,10 +4,13 @@
 
 #include "core/platform/FileStatus.h"
 
+inline FileStatus::Type typeOfMode(mode_t mode) {
+    if (S_ISREG(mode)) return FileStatus::kFile;
+    if (S_ISDIR(mode)) return FileStatus::kDirectory;
+    return S_ISLNK(mode) ? FileStatus::kLink : FileStatus::kSpecial;
+}
+
 inline FileStatus toFileStatus(const struct stat& st) {
-    const FileStatus::Type type = S_ISREG(st.st_mode)   ? FileStatus::kFile
-                                  : S_ISDIR(st.st_mode) ? FileStatus::kDirectory
-                                  : S_ISLNK(st.st_mode) ? FileStatus::kLink
-                                                        : FileStatus::kSpecial;
-    return {type, st.st_mode, st.st_size, st.st_mtime, st.st_atime, st.st_mtime, st.st_dev, st.st_ino};
+    return {
+        typeOfMode(st.st_mode), st.st_mode, st.st_size, st.st_mtime, st.st_atime, st.st_mtime, st.st_dev, st.st_ino};
 }

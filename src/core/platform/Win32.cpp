@@ -124,15 +124,22 @@ FILE* File::toStream(bool appends) {
     static const int numStreams = _setmaxstdio(kMostStreams);
     static_cast<void>(numStreams);
     if (!isOpen()) return nullptr;
-    const int flags = _O_BINARY | _O_NOINHERIT | (appends ? _O_APPEND : 0) | (m_access & kWrites ? _O_RDWR : _O_RDONLY);
+    int flags = _O_BINARY | _O_NOINHERIT | _O_RDONLY;
+    const char* mode = "rb";
+    if (m_access & kWrites) {
+        flags |= _O_RDWR;
+        mode = "r+b";
+    }
+    if (appends) {
+        flags |= _O_APPEND;
+        mode = "a+b";
+    }
     const int descriptor = _open_osfhandle(reinterpret_cast<intptr_t>(m_handle), flags);
-    if (descriptor >= 0) m_handle = INVALID_HANDLE_VALUE;
-    FILE* const stream = descriptor < 0 ? nullptr
-                                        : _fdopen(descriptor, appends           ? "a+b"
-                                                              : flags & _O_RDWR ? "r+b"
-                                                                                : "rb");
-    if (stream) return stream;
-    if (descriptor >= 0) _close(descriptor);
+    if (descriptor >= 0) {
+        m_handle = INVALID_HANDLE_VALUE;
+        if (FILE* const stream = _fdopen(descriptor, mode)) return stream;
+        _close(descriptor);
+    }
     fail(ERROR_TOO_MANY_OPEN_FILES);
     return nullptr;
 }
@@ -145,9 +152,10 @@ static bool isDirectory(const std::wstring& path) {
 
 FILE* openStream(const char* path, const char* mode, DWORD sharing) {
     const char kind = mode[0];
-    DWORD access = GENERIC_READ | GENERIC_WRITE;
-    if (!strchr(mode, '+'))  // with the right to append alone, the lines of two writers never overwrite each other
-        access = kind == 'r' ? GENERIC_READ : kind == 'w' ? GENERIC_WRITE : FILE_APPEND_DATA | FILE_READ_ATTRIBUTES;
+    DWORD access = FILE_APPEND_DATA | FILE_READ_ATTRIBUTES;  // so that the lines of two writers stay whole
+    if (kind == 'r') access = GENERIC_READ;
+    if (kind == 'w') access = GENERIC_WRITE;
+    if (strchr(mode, '+')) access = GENERIC_READ | GENERIC_WRITE;
     const std::wstring name = systemPath(path);
     // A directory opens for reading, so that it can be asked for its times.
     File file(name, access, kind == 'r' ? OPEN_EXISTING : OPEN_ALWAYS,
@@ -174,7 +182,10 @@ bool statusOf(HANDLE file, FileStatus& status) {
     if (!check(GetFileInformationByHandle(file, &info))) return false;
     const bool isDir = info.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
     status.type = isDir ? FileStatus::kDirectory : FileStatus::kFile;
-    status.mode = isDir ? kDirectoryMode : info.dwFileAttributes & FILE_ATTRIBUTE_READONLY ? kReadOnlyMode : kFileMode;
+    if (isDir)
+        status.mode = kDirectoryMode;
+    else
+        status.mode = info.dwFileAttributes & FILE_ATTRIBUTE_READONLY ? kReadOnlyMode : kFileMode;
     status.attributes = info.dwFileAttributes;
     status.size = joined(info.nFileSizeHigh, info.nFileSizeLow);
     status.modified = toSeconds(info.ftLastWriteTime);

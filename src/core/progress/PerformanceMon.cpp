@@ -12,7 +12,8 @@ static ProgressEvent* listener(ProgressMonitor* monitor) { return monitor ? moni
 PerformanceMon::PerformanceMon() : m_chunkStartTick(Psdk::getTickCount()) {}
 
 const char* PerformanceMon::byKind(const char* send, const char* receive, const char* other) const {
-    return m_kind == kSend ? send : m_kind == kReceive ? receive : other;
+    if (m_kind == kSend) return send;
+    return m_kind == kReceive ? receive : other;
 }
 
 void PerformanceMon::resetPerformanceMon(LogBase& log) {

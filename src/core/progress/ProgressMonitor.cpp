@@ -1,5 +1,6 @@
 #include "core/progress/ProgressMonitor.h"
 
+#include <algorithm>
 #include <new>
 
 #include "core/log/LogBase.h"
@@ -30,7 +31,7 @@ void ProgressMonitor::initializePm(ProgressEvent* sink, unsigned int heartbeatMs
     if (!isAlive()) return;
     m_event = sink ? sink : &m_ownEvent;
     m_heartbeatMs = heartbeatMs;
-    m_percentScale = scale < kMinScale ? kDefaultScale : scale > kMaxScale ? kMaxScale : scale;
+    m_percentScale = scale < kMinScale ? kDefaultScale : std::min(scale, kMaxScale);
     m_totalAmount = total < 0 ? 0 : total;
     m_consumed = 0;
     m_resumeAmount = 0;

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/streams/MemoryData.h"
 
@@ -50,10 +51,7 @@ bool MemDataObjSource::_readSource(char* buf, unsigned int max, unsigned int& go
     got = 0;
     eof = _endOfStream();
     if (eof) return true;
-    if (!buf || max == 0) {
-        log.LogError("Internal error: No output buffer provided.");
-        return false;
-    }
+    if (!buf || max == 0) return failWith(log, "Internal error: No output buffer provided.");
     long long offset;
     unsigned int wanted;
     if (!locate(max, offset, wanted, log)) return false;

@@ -6,6 +6,7 @@
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/buffers/DataBufferView.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Portable.h"
@@ -30,7 +31,8 @@ bool ReadUntilMatchSrc::rumIsConnected(LogBase&) { return false; }
 
 unsigned int ReadUntilMatchSrc::toWaitMs(unsigned int waitMs) {
     constexpr unsigned int kSixHours = 21600000;
-    return waitMs == 0 ? kSixHours : waitMs == kNoWait ? 0 : waitMs;
+    if (waitMs == kNoWait) return 0;
+    return waitMs == 0 ? kSixHours : waitMs;
 }
 
 // The buffer of what has arrived; null, with the message, when the receiver has none.
@@ -74,10 +76,7 @@ bool ReadUntilMatchSrc::rumReceiveN(ReadUntilMatchSrc& src, unsigned int n, Data
         const unsigned int before = out.getSize();
         if (!src.rumReceiveBytes(out, maxBytes, toWaitMs(waitMs), eof, params, log)) return false;
         const unsigned int got = out.getSize() - before;
-        if (got == 0) {
-            log.LogError("NumRead = 0");
-            return false;
-        }
+        if (got == 0) return failWith(log, "NumRead = 0");
         if (got >= n) {
             const unsigned int surplus = got - n;
             if (surplus && !buffer->append(out.getDataAt2(out.getSize() - surplus), surplus)) return false;
@@ -123,10 +122,7 @@ bool ReadUntilMatchSrc::rumRcvToStreamN(ReadUntilMatchSrc& src, long long n, Cls
     for (bool eof = false; !eof;) {
         bytes.clear();
         if (!src.rumReceiveBytes(bytes, maxBytes, toWaitMs(waitMs), eof, params, log)) return false;
-        if (bytes.empty()) {
-            log.LogError("num bytes received = 0");
-            return false;
-        }
+        if (bytes.empty()) return failWith(log, "num bytes received = 0");
         if (bytes.getSize() > n) {
             const auto surplus = static_cast<unsigned int>(bytes.getSize() - n);
             if (!buffer->append(bytes.getDataAt2(static_cast<unsigned int>(n)), surplus)) return false;
@@ -213,10 +209,7 @@ bool ReadUntilMatchSrc::rumReceiveUntilMatchDb(ReadUntilMatchSrc& src, const cha
 
     // A line is mostly there already.
     bool found = false;
-    if (!takeThrough(*buffer, delimiters, out, found)) {
-        log.LogError("dbReceived.append failed.");
-        return false;
-    }
+    if (!takeThrough(*buffer, delimiters, out, found)) return failWith(log, "dbReceived.append failed.");
     if (found) return true;
 
     // What was received and not returned comes first at the next call; the caller sees a copy.

@@ -5,6 +5,7 @@
 #include <memory>
 #include <new>
 
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
@@ -169,10 +170,8 @@ bool _zvDataSource::copyStep(const Copy& copy, long long most, unsigned int& got
     const char* data = m_decoder ? nullptr : _takeInPlace(max, got);
     if (!data) {
         bool eof = false;
-        if (!_readSource(copy.buf, max, got, eof, copy.params, copy.waitMs, log)) {
-            log.LogError(copy.readFailure);
-            return false;
-        }
+        if (!_readSource(copy.buf, max, got, eof, copy.params, copy.waitMs, log))
+            return failWith(log, copy.readFailure);
         data = copy.buf;
     }
     if (got == 0) return true;
@@ -188,10 +187,7 @@ bool _zvDataSource::copyUpTo(const Copy& copy, long long n, long long& copied, L
         unsigned int got = 0;
         if (!copyStep(copy, n - copied, got, log)) return false;
         copied += got;
-        if (stopRequested(got, copy.params, log)) {
-            log.LogError(copy.abortion);
-            return false;
-        }
+        if (stopRequested(got, copy.params, log)) return failWith(log, copy.abortion);
     }
     return true;
 }
@@ -200,10 +196,7 @@ bool _zvDataSource::copyToOutput(_zvOutput& out, long long& copied, _zvIoParams&
                                  LogBase& log) {
     copied = 0;
     auto block = newCopyBlock();
-    if (!block) {
-        log.LogError("Failed to allocate temp buffer.");
-        return false;
-    }
+    if (!block) return failWith(log, "Failed to allocate temp buffer.");
     const Copy copy{out,
                     block.get(),
                     kCopyBlock,

@@ -5,6 +5,7 @@
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvOutput.h"
@@ -17,10 +18,8 @@ bool _zvFileDataSource::openDataSourceFile(const XString& path, LogBase& log) {
     closeFileDataSource();
     m_openError = 0;
     m_openRefused = false;
-    if (!FileSys::OpenForRead3(m_handle, path, m_openError, &log, &m_openRefused)) {
-        log.LogError("Failed to open file data source.");
-        return false;
-    }
+    if (!FileSys::OpenForRead3(m_handle, path, m_openError, &log, &m_openRefused))
+        return failWith(log, "Failed to open file data source.");
     m_path.setString(path.getUtf8());
     return true;
 }
@@ -99,14 +98,9 @@ bool _zvFileDataSource::_fseekAbsolute64(long long pos, LogBase& log) {
 
 bool _zvFileDataSource::_fseekRelative64(long long delta, LogBase& log) {
     CritSecExitor lock(this);
-    if (!m_handle.isHandleOpen()) {
-        log.LogError("Cannot fseek relative, file already closed.");
-        return false;
-    }
-    if (!m_handle.setFilePointerRelative(delta, &log, false)) {
-        log.LogError("Failed to seek to relative offset in file");
-        return false;
-    }
+    if (!m_handle.isHandleOpen()) return failWith(log, "Cannot fseek relative, file already closed.");
+    if (!m_handle.setFilePointerRelative(delta, &log, false))
+        return failWith(log, "Failed to seek to relative offset in file");
     m_eof = false;
     return true;
 }

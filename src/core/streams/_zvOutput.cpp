@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/PerformanceMon.h"
@@ -44,15 +45,14 @@ bool _zvOutput::writeDirect(const char* data, unsigned int n, bool quiet, _zvIoP
 bool _zvOutput::countWritten(unsigned int n, _zvIoParams& params, LogBase& log) {
     ProgressMonitor* monitor = params.m_progressMonitor;
     m_byteCount += n;
-    const bool stop = !monitor            ? log.takeAbortRequest()
-                      : m_consumeProgress ? monitor->consumeProgress(n, log)
-                                          : monitor->abortCheck(log);
-    if (stop) {
-        log.LogError("Output aborted by application callback.");
-        m_failed = true;
-        return false;
-    }
-    return true;
+    bool isToStop;
+    if (!monitor)
+        isToStop = log.takeAbortRequest();
+    else
+        isToStop = m_consumeProgress ? monitor->consumeProgress(n, log) : monitor->abortCheck(log);
+    if (!isToStop) return true;
+    m_failed = true;
+    return failWith(log, "Output aborted by application callback.");
 }
 
 unsigned int _zvOutput::copyFromFile(ZelvaneHandle& file, unsigned int n) {
@@ -78,18 +78,11 @@ bool _zvOutput::writeBytes(const char* data, unsigned int n, _zvIoParams& params
     while (n > 0) {
         unsigned int size = std::min(n, kPiece);
         memcpy(piece, data, size);
-        if (!m_encoder->_transformEncode(reinterpret_cast<unsigned char*>(piece), size, log)) {
-            log.LogError("transform/encode failed.");
-            return false;
-        }
-        if (!writeEncodedBytes(piece, size, params, log)) {
-            log.LogError("Failed to write encoded bytes.");
-            return false;
-        }
-        if (params.m_progressMonitor && params.m_progressMonitor->get_Aborted(log)) {
-            log.LogError("Output aborted by application callback.");
-            return false;
-        }
+        if (!m_encoder->_transformEncode(reinterpret_cast<unsigned char*>(piece), size, log))
+            return failWith(log, "transform/encode failed.");
+        if (!writeEncodedBytes(piece, size, params, log)) return failWith(log, "Failed to write encoded bytes.");
+        if (params.m_progressMonitor && params.m_progressMonitor->get_Aborted(log))
+            return failWith(log, "Output aborted by application callback.");
         data += size;
         n -= size;
     }

@@ -131,10 +131,7 @@ bool _clsTaskBase::waitForEnd(int maxWaitMs, LogBase& log) const {
 
 bool _clsTaskBase::queueOnPool() {
     _zvThreadPool* pool = _zvThreadPool::checkCreateThreadPool(m_log);
-    if (!pool) {
-        m_log.LogError("Failed to get thread pool.");
-        return false;
-    }
+    if (!pool) return failWith(m_log, "Failed to get thread pool.");
     reserve();
     const bool queued = pool->queueNewTask(this, &m_log);
     if (!queued) release();

@@ -4,6 +4,7 @@
 #include <ctime>
 #include <new>
 
+#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Portable.h"
 
@@ -49,10 +50,7 @@ bool _zvSemaphore::initSemaphore(int initial, LogBase& log) {
 bool _zvSemaphore::waitForGreenLight(unsigned int ms, bool& timedOut, LogBase& log) {
     timedOut = false;
     if (m_marker != kAlive) return false;
-    if (!m_initialized) {
-        log.LogError("No semaphore.");
-        return false;
-    }
+    if (!m_initialized) return failWith(log, "No semaphore.");
     timespec deadline;
     clock_gettime(kClock, &deadline);
     deadline.tv_sec += ms / 1000;
@@ -80,10 +78,7 @@ bool _zvSemaphore::waitForGreenLight(unsigned int ms, bool& timedOut, LogBase& l
 
 bool _zvSemaphore::giveGreenLight(LogBase& log) {
     if (m_marker != kAlive) return false;
-    if (!m_initialized) {
-        log.LogError("No semaphore.");
-        return false;
-    }
+    if (!m_initialized) return failWith(log, "No semaphore.");
     pthread_mutex_lock(&m_mutex);
     if (m_pending < kMostPending) {
         ++m_pending;

@@ -89,10 +89,7 @@ bool ClsCgi::consumeRequest(const DataBuffer* aspBody, LogBase& log) {
     if (!method.equalsIgnoreCase("POST")) return consumeWithoutBody(method, log);
 
     m_method = kPost;
-    if (!aspBody && getContentLength() == 0) {
-        log.LogError("No content length.");
-        return false;
-    }
+    if (!aspBody && getContentLength() == 0) return failWith(log, "No content length.");
     if (!aspBody && !hasContentType("multipart/form-data")) return consumePost(log);
     const bool ok = aspBody ? doConsumeAspUpload(*aspBody, log) : doConsumeUpload(log);
     log.LogInfo("Finished consuming upload.");
@@ -109,10 +106,7 @@ bool ClsCgi::consumeBody(RequestBodyReader& body, LogBase& log) {
             return false;
         }
         CritSecExitor lock(this);
-        if (!m_rawPostData.append(chunk)) {
-            log.LogError("Failed to allocate memory");
-            return false;
-        }
+        if (!m_rawPostData.append(chunk)) return failWith(log, "Failed to allocate memory");
         if (m_asyncInProgress) m_asyncBytesRead += chunk.getSize();
     }
     return true;
@@ -126,36 +120,24 @@ bool ClsCgi::consumePost(LogBase& log) {
            processQueryString(reinterpret_cast<const char*>(m_rawPostData.getData2()), m_rawPostData.getSize(), log);
 }
 
-bool ClsCgi::ReadRequest() {
-    LogContextExitor context(*this, "ReadRequest");
-    const bool ok = consumeRequest(nullptr, m_log);
+// Without the object's lock, so that another thread can look at what has come so far.
+bool ClsCgi::consumeAs(const char* method, const DataBuffer* aspBody) {
+    LogContextExitor context(*this, method);
+    const bool ok = consumeRequest(aspBody, m_log);
     logSuccessFailure(ok);
     return ok;
 }
 
-bool ClsCgi::Consume() {
-    LogContextExitor context(*this, "Consume");
-    const bool ok = consumeRequest(nullptr, m_log);
-    logSuccessFailure(ok);
-    return ok;
-}
-
-bool ClsCgi::ConsumeAsp(const DataBuffer& body) {
-    LogContextExitor context(*this, "Consume");
-    const bool ok = consumeRequest(&body, m_log);
-    logSuccessFailure(ok);
-    return ok;
-}
+bool ClsCgi::ReadRequest() { return consumeAs("ReadRequest", nullptr); }
+bool ClsCgi::Consume() { return consumeAs("Consume", nullptr); }
+bool ClsCgi::ConsumeAsp(const DataBuffer& body) { return consumeAs("Consume", &body); }
 
 // ---- Parameters ----
 
 // Values may be passwords, so the logs tell only their length.
 bool ClsCgi::addParam(const char* name, const char* value, LogBase& log) {
     CritSecExitor lock(this);
-    if (m_paramNames.getSize() >= kMostEntries) {
-        log.LogError("The request has too many parameters.");
-        return false;
-    }
+    if (m_paramNames.getSize() >= kMostEntries) return failWith(log, "The request has too many parameters.");
     const bool isMapped = value ? m_params.hashInsertString(name, value) : m_params.hashAddKey(name);
     return isMapped && m_paramNames.appendString(name) && m_paramValues.appendString(value ? value : "");
 }
@@ -213,10 +195,7 @@ bool ClsCgi::GetParam(const XString& name, XString& out) {
     out.clear();
     m_log.LogDataX("paramName", name);
     StringBuffer value;
-    if (!m_params.hashLookupString(name.getUtf8(), value)) {
-        m_log.LogError("Not found.");
-        return false;
-    }
+    if (!m_params.hashLookupString(name.getUtf8(), value)) return failWith(m_log, "Not found.");
     m_log.LogDataUint32("paramValueQP", value.getSize());
     return out.setFromSbUtf8(value);
 }
@@ -299,10 +278,7 @@ bool ClsCgi::SaveNthToUploadDir(int index) {
     MethodCall call(*this, "SaveToUploadDir");
     const UploadedFile* file = uploadAt(index, m_log);
     if (!file) return false;
-    if (!file->m_savedPath.isEmpty()) {
-        m_log.LogError("Uploaded files were already streamed to files.");
-        return false;
-    }
+    if (!file->m_savedPath.isEmpty()) return failWith(m_log, "Uploaded files were already streamed to files.");
     m_log.LogDataSb("path", file->m_fileName);
     XString path;
     const bool isValid = getUploadPath(file->m_fileName, path, m_log);

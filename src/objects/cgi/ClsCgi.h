@@ -82,7 +82,8 @@ class ClsCgi : public ClsBase {
     static uint64_t getContentLength();
     static bool hasContentType(const char* type);
     unsigned int chunkSize() const;
-    bool consumeRequest(const DataBuffer* aspBody, LogBase& log);
+    bool consumeAs(const char* method, const DataBuffer* aspBody);
+    bool consumeRequest(const DataBuffer* aspBody, LogBase& log);  // null: the body comes on standard input
     bool consumeWithoutBody(const StringBuffer& method, LogBase& log);
     bool consumePost(LogBase& log);
     bool processQueryString(const char* text, unsigned int n, LogBase& log);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/codings/ContentCoding.h"
+#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "objects/cgi/ClsCgi.h"
 #include "objects/cgi/FormPart.h"
@@ -150,10 +151,8 @@ bool ClsCgi::consumeAspPart(const DataBuffer& header, DataBuffer& content, LogBa
     makeNameUnique(part.m_fileName);
     const bool isValid = getUploadPath(part.m_fileName, path, log);
     log.LogDataX("saveToFilePath", path);
-    if (!isValid || !content.saveToFileUtf8(path.getUtf8(), &log)) {
-        log.LogError("Failed to save to output file.");
-        return false;
-    }
+    if (!isValid || !content.saveToFileUtf8(path.getUtf8(), &log))
+        return failWith(log, "Failed to save to output file.");
     DataBuffer nothing;
     return addUpload(part, &path, nothing, log);
 }

@@ -2,28 +2,20 @@
 
 #include <algorithm>
 
+#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "objects/cgi/ClsCgi.h"
 
 bool ClsCgi::AsyncReadRequest() {
     LogContextExitor context(*this, "AsyncReadRequest");
-    if (m_asyncInProgress) {
-        m_log.LogError("Asynchronous read already in progress.");
-        return false;
-    }
+    if (m_asyncInProgress) return failWith(m_log, "Asynchronous read already in progress.");
     StringBuffer method;
     zvGetEnv("REQUEST_METHOD", method);
-    if (method.getSize() == 0) {
-        m_log.LogError("No request method.");
-        return false;
-    }
+    if (method.getSize() == 0) return failWith(m_log, "No request method.");
     if (!method.equalsIgnoreCase("POST")) return consumeWithoutBody(method, m_log);
     m_method = kPost;
     const uint64_t length = getContentLength();
-    if (length == 0) {
-        m_log.LogError("No content length.");
-        return false;
-    }
+    if (length == 0) return failWith(m_log, "No content length.");
     return startThread(length);
 }
 

@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <new>
 
+#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
@@ -78,17 +79,11 @@ bool ClsCgi::consumeMultipart(LogBase& log) {
         dropTrailing(boundary, "\"'");
     }
     constexpr unsigned int kPrefix = 2;  // "--"
-    if (boundary.getSize() <= kPrefix) {
-        log.LogError("Failed to get boundary string");
-        return false;
-    }
+    if (boundary.getSize() <= kPrefix) return failWith(log, "Failed to get boundary string");
     log.LogDataSb("boundary", boundary);
     const uint64_t contentLength = getContentLength();
     log.LogDataInt64("contentLength", static_cast<int64_t>(contentLength));
-    if (contentLength == 0) {
-        log.LogError("Failed to get content length");
-        return false;
-    }
+    if (contentLength == 0) return failWith(log, "Failed to get content length");
     if (m_sizeLimitKB != 0 && m_sizeLimitKB < contentLength / 1024) {
         log.LogDataUint32("sizeLimitKb", m_sizeLimitKB);
         log.LogError("Upload size exceeds maximum allowed");
@@ -107,14 +102,9 @@ bool ClsCgi::consumeMultipart(LogBase& log) {
 
 bool ClsCgi::consumeParts(RequestBodyReader& body, const StringBuffer& boundary, LogBase& log) {
     DataBuffer start;
-    if (!body.readN(boundary.getSize(), start)) {
-        log.LogError("Failed to read input to boundary");
-        return false;
-    }
-    if (!start.equals2(boundary.getString(), boundary.getSize())) {
-        log.LogError("Boundary string does not match");
-        return false;
-    }
+    if (!body.readN(boundary.getSize(), start)) return failWith(log, "Failed to read input to boundary");
+    if (!start.equals2(boundary.getString(), boundary.getSize()))
+        return failWith(log, "Boundary string does not match");
     StringBuffer delimiter("\r\n");
     delimiter.append(boundary);
     const char* message = "Failed to read CRLF after boundary";
@@ -132,10 +122,8 @@ static bool readContent(RequestBodyReader& body, const StringBuffer& delimiter, 
 bool ClsCgi::consumePart(RequestBodyReader& body, const StringBuffer& delimiter, bool& isFinal, LogBase& log) {
     DataBuffer header;
     OutputDataBuffer headerOut(&header);
-    if (!body.readUntilBoundary(StringBuffer("\r\n\r\n"), headerOut, kMostOfAHeader, log)) {
-        log.LogError("Failed to read HTTP request header.");
-        return false;
-    }
+    if (!body.readUntilBoundary(StringBuffer("\r\n\r\n"), headerOut, kMostOfAHeader, log))
+        return failWith(log, "Failed to read HTTP request header.");
     if (log.m_verboseLogging) {
         StringBuffer text;
         text.append(header);
@@ -148,10 +136,8 @@ bool ClsCgi::consumePart(RequestBodyReader& body, const StringBuffer& delimiter,
 
     DataBuffer data;
     OutputDataBuffer dataOut(&data);
-    if (!readContent(body, delimiter, dataOut, isFinal, log)) {
-        log.LogError(isFile ? "Failed to read file data." : "Failed to read query parameter data.");
-        return false;
-    }
+    if (!readContent(body, delimiter, dataOut, isFinal, log))
+        return failWith(log, isFile ? "Failed to read file data." : "Failed to read query parameter data.");
     if (isFile) return addUpload(part, nullptr, data, log);
     if (part.m_fieldName.getSize() == 0) return true;
     StringBuffer value;
@@ -207,10 +193,7 @@ bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, 
 
 bool ClsCgi::addUpload(const FormPart& part, const XString* savedPath, DataBuffer& data, LogBase& log) {
     CritSecExitor lock(this);
-    if (m_uploads.getSize() >= kMostEntries) {
-        log.LogError("The request has too many files.");
-        return false;
-    }
+    if (m_uploads.getSize() >= kMostEntries) return failWith(log, "The request has too many files.");
     auto* file = new (std::nothrow) UploadedFile;
     if (!file) return false;
     file->m_contentType.setString(part.m_contentType);

@@ -227,9 +227,9 @@ bool ClsCsv::loadFile(const XString& path, const XString* charset) {
     if (!bytes.loadFileX(path, m_log)) return false;
     XString text;
     const int detected = bytes.detectObviousCodePage();
-    const int codePage = detected > 0 ? detected
-                         : charset    ? XString::charsetToCodePage(*charset)
-                                      : ansiCodePageOf(bytes.getData2(), bytes.getSize());
+    int codePage = detected;
+    if (detected <= 0)
+        codePage = charset ? XString::charsetToCodePage(*charset) : ansiCodePageOf(bytes.getData2(), bytes.getSize());
     if (!text.setFromDb_cp(codePage, bytes, &m_log)) {
         m_log.LogError(detected > 0 ? "Failed to convert from detected code page." : "Failed to convert from charset.");
         if (detected <= 0 && charset) m_log.LogDataX("charset", *charset);
@@ -251,9 +251,9 @@ bool ClsCsv::LoadFile2(const XString& path, const XString& charset) {
 }
 
 bool ClsCsv::save(XString& out) {
-    const _zvGrid::Quoting quoting = m_log.hasOption("UnquotedCells") ? _zvGrid::kWhereNeeded
-                                     : m_log.hasOption("QuotedCells") ? _zvGrid::kAllCells
-                                                                      : _zvGrid::kAsStored;
+    _zvGrid::Quoting quoting = _zvGrid::kAsStored;
+    if (m_log.hasOption("QuotedCells")) quoting = _zvGrid::kAllCells;
+    if (m_log.hasOption("UnquotedCells")) quoting = _zvGrid::kWhereNeeded;
     StringBuffer text;
     return m_grid.saveToSb(quoting, text) && out.takeFromUtf8Sb(text);
 }

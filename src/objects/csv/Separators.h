@@ -11,6 +11,16 @@
 #include "core/strings/parse/FieldQuotes.h"
 
 // Finds what separates the records of CSV text, and the fields of a record. The loops over a whole table run here.
+//
+// FieldQuotes has the rules, for one byte after the other. A table takes 64 bytes at a time, each of them a bit. Quotes
+// mostly enclose a whole field; then the places inside are those behind an odd number of quotes:
+//
+//      text     a,"b,c",d
+//      quotes   001000100
+//      inside   001111000
+//      commas   010010010     of which 010000010 separate fields
+//
+// Where a quote stands elsewhere, as in 19" Monitor, it may be a letter, and the 64 bytes are read one by one.
 
 struct CsvSyntax {
     char delimiter;
@@ -51,10 +61,9 @@ template <class EndsField>
 FieldQuotes::State stateBehind(const char* text, size_t n, bool quoted, EndsField endsField) {
     size_t last = n;
     while (last > 0 && (text[last - 1] == ' ' || text[last - 1] == '\t') && !endsField(text[last - 1])) --last;
-    return quoted                                   ? FieldQuotes::kQuoted
-           : last == 0 || endsField(text[last - 1]) ? FieldQuotes::kStart
-           : last == n && text[n - 1] == '"'        ? FieldQuotes::kBehindQuote
-                                                    : FieldQuotes::kPlain;
+    if (quoted) return FieldQuotes::kQuoted;
+    if (last == 0 || endsField(text[last - 1])) return FieldQuotes::kStart;
+    return last == n && text[n - 1] == '"' ? FieldQuotes::kBehindQuote : FieldQuotes::kPlain;
 }
 
 }  // namespace separators

@@ -157,10 +157,8 @@ bool ClsCache::GetRoot(int index, XString& out) {
 bool ClsCache::getFilenameUtf8(const char* key, XString& out, LogBase& log) const {
     CritSecExitor lock(this);
     out.clear();
-    if (m_roots.getSize() == 0) {
-        log.LogError("No cache roots have been set.  Need to call AddRoot at least once.");
-        return false;
-    }
+    if (m_roots.getSize() == 0)
+        return failWith(log, "No cache roots have been set.  Need to call AddRoot at least once.");
     unsigned char digest[16];
     _zvMd5::digestString(StringBuffer(key), digest);
     StringBuffer path(m_roots.strAt(digest[0] % m_roots.getSize()));
@@ -282,10 +280,7 @@ bool ClsCache::fetchFromCache(const XString& key, DataBuffer& out, LogBase& log)
     auto load = [&](LogBase* to) { return out.loadFileWithHeaderUtf8(path.getUtf8(), header, kMaxHeader, to); };
     if (!load(nullptr)) {
         if (!FileSys::fileExistsUtf8(path.getUtf8(), nullptr, nullptr)) return false;
-        if (!load(&log)) {
-            log.LogError("Failed to load cache file");
-            return false;
-        }
+        if (!load(&log)) return failWith(log, "Failed to load cache file");
     }
     if (!hasMarkers(header) || !readExpiry(header, m_lastExpiry) || !readEtag(header, m_lastEtag)) {
         out.clear();

@@ -136,7 +136,10 @@ void ClsDirTree::getPath(StringBuffer& out) const {
 void ClsDirTree::setPathText(const StringBuffer& path, XString& out) const {
     out.clear();
     StringBuffer& text = out.getUtf8Sb_rw();
-    kIsWindows ? text.append(path) : appendPathText(path, "utf-8", text);
+    if (kIsWindows)
+        text.append(path);
+    else
+        appendPathText(path, "utf-8", text);
 }
 
 void ClsDirTree::get_FullPath(XString& out) {

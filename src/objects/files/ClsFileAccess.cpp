@@ -6,6 +6,7 @@
 
 #include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/strings/FileText.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -170,10 +171,7 @@ bool ClsFileAccess::readBlock(int index, int blockSize, DataBuffer& out) {
         m_log.LogDataInt64("pos64", pos);
         m_log.LogDataInt64("sz64", size);
     }
-    if (problem) {
-        m_log.LogError(problem);
-        return false;
-    }
+    if (problem) return failWith(m_log, problem);
     const auto wanted = static_cast<unsigned int>(std::min<long long>(blockSize, size - pos));
     out.clear();
     if (readHeld(wanted, out) && out.getSize() == wanted) return true;
@@ -199,10 +197,7 @@ bool ClsFileAccess::ReadBlockBd(int index, int blockSize, ClsBinData& out) {
 // ---- Writing ----
 
 bool ClsFileAccess::writeHeld(const void* data, unsigned int n) {
-    if (!m_file.isHandleOpen()) {
-        m_log.LogError("File not open");
-        return false;
-    }
+    if (!m_file.isHandleOpen()) return failWith(m_log, "File not open");
     return m_file.writeFile64(data, n, nullptr, &m_log) && m_file.flushHandle(&m_log);
 }
 
@@ -215,10 +210,7 @@ bool ClsFileAccess::FileWriteBd(const ClsBinData& data, int offset, int numBytes
     MethodCall call(*this, "FileWriteBd");
     const auto start = static_cast<unsigned int>(std::max(offset, 0));
     const unsigned int size = data.m_data.getSize();
-    if (start >= size) {
-        m_log.LogError("The offset is not within the data.");
-        return false;
-    }
+    if (start >= size) return failWith(m_log, "The offset is not within the data.");
     const auto wanted = static_cast<unsigned int>(numBytes);
     return writeHeld(data.m_data.getDataAt2(start), numBytes < 1 ? size - start : std::min(wanted, size - start));
 }
@@ -265,10 +257,7 @@ bool ClsFileAccess::AppendUnicodeBOM() {
 bool ClsFileAccess::FileSeek(int offset, int origin) {
     MethodCall call(*this, "FileSeek");
     constexpr int kFromHere = 1, kFromEnd = 2;
-    if (!m_file.isHandleOpen()) {
-        m_log.LogError("File not open");
-        return false;
-    }
+    if (!m_file.isHandleOpen()) return failWith(m_log, "File not open");
     if (origin != kFromHere && origin != kFromEnd) return m_file.setFilePointerAbsolute(offset, &m_log);
     return m_file.setFilePointerRelative(offset, &m_log, origin == kFromEnd);
 }

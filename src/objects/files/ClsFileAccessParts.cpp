@@ -7,6 +7,7 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
@@ -85,16 +86,10 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
     m_log.LogDataX("prefix", prefix);
     m_log.LogDataX("extension", extension);
     m_log.LogDataLong("partSize", partSize);
-    if (partSize < 1) {
-        m_log.LogError("The part size must be positive.");
-        return false;
-    }
+    if (partSize < 1) return failWith(m_log, "The part size must be positive.");
     ZelvaneHandle source;
     int code = 0;
-    if (!FileSys::OpenForRead3(source, path, code, &m_log)) {
-        m_log.LogError("Failed to open input file.");
-        return false;
-    }
+    if (!FileSys::OpenForRead3(source, path, code, &m_log)) return failWith(m_log, "Failed to open input file.");
     const long long fileSize = source.fileSize64(&m_log);
     if (fileSize < 0) return false;
     m_log.LogDataInt64("fileSize", fileSize);
@@ -110,22 +105,15 @@ bool ClsFileAccess::splitFile(const XString& path, const XString& prefix, const 
         ZelvaneHandle part;
         names.path(++number, partPath);
         m_log.LogDataX("outputFile", partPath);
-        if (FileSys::isSameFile(path.getUtf8(), partPath.getUtf8())) {
-            m_log.LogError("A part would replace the input file.");
-            return false;
-        }
-        if (!target.beginOpen(partPath.getUtf8(), part, &m_log)) {
-            m_log.LogError("Failed to open output file.");
-            return false;
-        }
+        if (FileSys::isSameFile(path.getUtf8(), partPath.getUtf8()))
+            return failWith(m_log, "A part would replace the input file.");
+        if (!target.beginOpen(partPath.getUtf8(), part, &m_log)) return failWith(m_log, "Failed to open output file.");
         const bool copied = FileSys::WriteBytes(part, first.getData2(), 1, m_log) &&
                             FileSys::copyFileData(source, part, partSize - 1, false, nullptr, &m_log) &&
                             part.flushHandle(&m_log);
         const long long written = part.ftell64(&m_log);
-        if (!part.closeHandle() || !copied || !target.finish(&m_log)) {
-            m_log.LogError("Failed to write output file.");
-            return false;
-        }
+        if (!part.closeHandle() || !copied || !target.finish(&m_log))
+            return failWith(m_log, "Failed to write output file.");
         m_log.LogDataInt64("numBytesWritten", written);
     }
 }
@@ -321,10 +309,13 @@ int ClsFileAccess::replaceStrings(const XString& path, const XString& charsetNam
     charset.setByName(charsetName.getUtf8());
     if (const _zvUtf::Mark* const mark = _zvUtf::markAt(text.getData2(), text.getSize()))
         charset.setByCodePage(mark->codePage);
-    const char* problem = !existing.getConverted(charset, from)    ? "Unable to get str1 in specified charset."
-                          : from.empty()                           ? "The text to replace is empty."
-                          : !replacement.getConverted(charset, to) ? "Unable to get str2 in specified charset."
-                                                                   : nullptr;
+    const char* problem = nullptr;
+    if (!existing.getConverted(charset, from))
+        problem = "Unable to get str1 in specified charset.";
+    else if (from.empty())
+        problem = "The text to replace is empty.";
+    else if (!replacement.getConverted(charset, to))
+        problem = "Unable to get str2 in specified charset.";
     if (problem) {
         m_log.LogError(problem);
         return -1;

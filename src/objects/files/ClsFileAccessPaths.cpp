@@ -211,9 +211,9 @@ bool ClsFileAccess::SymlinkTarget(const XString& linkPath, XString& out) {
 ClsDateTime* ClsFileAccess::fileTime(const char* method, const XString& path, int which) {
     MethodCall call(*this, method);
     constexpr int kLastAccess = 1, kCreation = 2;
-    const auto read = which == kLastAccess ? FileSys::GetFileLastAccessGmt
-                      : which == kCreation ? FileSys::GetFileCreateTimeGmt
-                                           : FileSys::GetFileLastModTimeGmt;
+    auto read = FileSys::GetFileLastModTimeGmt;
+    if (which == kLastAccess) read = FileSys::GetFileLastAccessGmt;
+    if (which == kCreation) read = FileSys::GetFileCreateTimeGmt;
     ZelvaneFileTime time;
     ClsDateTime* date = read(path, time, &m_log) ? ClsDateTime::createNewCls() : nullptr;
     if (date) time.toSystemTime_gmt(*date->getZelvaneSysTime());

@@ -4,6 +4,20 @@
 // The system's header comes last.
 #include "core/platform/Win32.h"
 
+static int openErrorOf(DWORD error) {
+    switch (error) {
+        case ERROR_FILE_NOT_FOUND:
+        case ERROR_PATH_NOT_FOUND:
+            return FileSys::kNotFound;
+        case ERROR_ACCESS_DENIED:
+            return FileSys::kNotPermitted;
+        case ERROR_TOO_MANY_OPEN_FILES:
+            return FileSys::kTooManyOpen;
+        default:
+            return FileSys::kOther;
+    }
+}
+
 // Takes over what was opened, or tells why nothing was.
 static bool adopt(FILE* stream, const XString& path, ZelvaneHandle& file, int& code, LogBase& log) {
     if (stream) {
@@ -12,10 +26,7 @@ static bool adopt(FILE* stream, const XString& path, ZelvaneHandle& file, int& c
         return true;
     }
     const DWORD error = GetLastError();
-    code = error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND ? FileSys::kNotFound
-           : error == ERROR_ACCESS_DENIED                                 ? FileSys::kNotPermitted
-           : error == ERROR_TOO_MANY_OPEN_FILES                           ? FileSys::kTooManyOpen
-                                                                          : FileSys::kOther;
+    code = openErrorOf(error);
     log.LogLastErrorOS();
     log.LogDataUint32("dwLastError", error);
     log.LogError("Failed to open file.");
@@ -30,11 +41,10 @@ static FILE* openStreamUnshared(const char* path, const char* mode) {
 }
 
 bool ClsFileAccess::openUnshared(const XString& path, Open open) {
-    // No mode of fopen both keeps a file and creates a missing one for writing anywhere in it.
-    const char* const mode = open == FileSys::OpenForRead3     ? "r"
-                             : open == FileSys::OpenForWrite3  ? "w"
-                             : open == FileSys::OpenForAppend3 ? "a+"
-                                                               : nullptr;
+    const char* mode = nullptr;  // no mode of fopen both keeps a file and creates a missing one for writing anywhere
+    if (open == FileSys::OpenForRead3) mode = "r";
+    if (open == FileSys::OpenForWrite3) mode = "w";
+    if (open == FileSys::OpenForAppend3) mode = "a+";
     return adopt(openStreamUnshared(path.getUtf8(), mode), path, m_file, m_openError, m_log);
 }
 

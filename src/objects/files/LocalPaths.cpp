@@ -51,7 +51,10 @@ StringBuffer localNameOf(const char* text) {
 
 StringBuffer textOfLocalName(const char* name) {
     StringBuffer text;
-    kIsWindows ? text.append(fromWindowsPath(name).c_str()) : appendPathText(name, "utf-8", text);
+    if (kIsWindows)
+        text.append(fromWindowsPath(name).c_str());
+    else
+        appendPathText(name, "utf-8", text);
     return text;
 }
 

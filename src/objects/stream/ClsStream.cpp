@@ -5,6 +5,7 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
+#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CodePages.h"
@@ -328,10 +329,7 @@ bool ClsStream::setSourceData(DataBuffer& bytes) {
     m_sourceIo = nullptr;
     m_openSource.close();
     LockedStreamBuf queue(m_source.ensureStreamBuf(m_log));
-    if (!queue) {
-        m_log.LogError("Failed to create stream buf.");
-        return false;
-    }
+    if (!queue) return failWith(m_log, "Failed to create stream buf.");
     _zvIoParams params;
     m_sourceEnded = false;
     m_plainReader = nullptr;

@@ -270,23 +270,28 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     std::atomic<unsigned int> m_chunkSize{65536};
     std::atomic<long long> m_length{-1};
 
-    std::atomic<bool> m_running{false};  // a pump has the stream
+    // Who has the stream.
+    std::atomic<bool> m_running{false};  // a pump
     std::atomic<bool> m_outputDriven{false};
-    std::atomic<const _clsTaskBase*> m_reservedFor{nullptr};  // has the stream, but hasn't come to it yet
-    std::atomic<bool> m_wasAbandoned{false};                  // that one never came
-    // Who wrote to the sink, or read from the source, without a pump. A pump that begins later may be meant for that.
-    std::atomic<const void*> m_plainWriter{nullptr};
+    std::atomic<const _clsTaskBase*> m_reservedFor{nullptr};  // that task, which hasn't come to it yet
+    std::atomic<bool> m_wasAbandoned{false};                  // such a task never came
+
+    // Bytes that went past a pump. What the application writes to the sink, or reads from the source, while there is no
+    // pump may have been meant for one that begins later. That one fails then, if it is to change the bytes.
+    std::atomic<const void*> m_plainWriter{nullptr};  // a thread
     std::atomic<const void*> m_plainReader{nullptr};
     std::atomic<int> m_plainReads{0};              // at work
     std::atomic<const char*> m_obstacle{nullptr};  // why the pump can't do its work, if it can't
-    std::atomic<bool> m_continuesSink{false};  // an engine has ended the sink file; the next one may go on behind it
+
+    // The two ends.
     std::atomic<bool> m_sourceEnded{false};
+    std::atomic<bool> m_isFileOfBefore{false};  // SourceFile was there before Reset
     std::atomic<bool> m_sinkClosed{false};
-    std::atomic<bool> m_isWriteClosed{false};
+    std::atomic<bool> m_continuesSink{false};  // an engine has ended the sink file; the next one may go on behind it
+    std::atomic<bool> m_isWriteClosed{false};  // the application has nothing more to write
     std::atomic<int> m_readFailReason{kNoFailure};
     std::atomic<int> m_writeFailReason{kNoFailure};
     std::atomic<uint64_t> m_numReceived{0};
     std::atomic<uint64_t> m_numSent{0};
-    std::atomic<uint64_t> m_countedAhead{0};    // of the bytes in the source queue
-    std::atomic<bool> m_isFileOfBefore{false};  // SourceFile was there before Reset
+    std::atomic<uint64_t> m_countedAhead{0};  // of m_numReceived: what is still in the source queue
 };

@@ -72,7 +72,7 @@ bool ClsStream::readSourceIo(_zvStreamIo& io, unsigned int waitMs, DataBuffer& o
     m_sourceEnded = !aborted && io.sio_atEof();
     if (m_sourceEnded && log.m_verboseLogging) log.LogInfo("Reached end-of-stream.");
     if (ok) return true;
-    m_readFailReason = m_sourceEnded ? kEnded : params.iop_timedOut() ? kTimedOut : aborted ? kAborted : kFailed;
+    m_readFailReason = m_sourceEnded ? kEnded : reasonOf(params.iop_timedOut(), aborted);
     if (log.m_verboseLogging) log.LogDataLong("readFailReason", m_readFailReason);
     return m_sourceEnded;
 }
@@ -106,7 +106,7 @@ bool ClsStream::readQueue(_zvStreamBuf& queue, unsigned int maxBytes, unsigned i
     }
     if (ok && !aborted) return true;
     if (timedOut) params.iop_setTimedOut();
-    m_readFailReason = timedOut ? kTimedOut : aborted ? kAborted : kFailed;
+    m_readFailReason = reasonOf(timedOut, aborted);
     return false;
 }
 

@@ -110,7 +110,10 @@ void ClsStream::releaseFrom(const _clsTaskBase& task) {
     const _clsTaskBase* expected = &task;
     if (!m_reservedFor.compare_exchange_strong(expected, nullptr)) return;
     LogNull log;
-    m_running ? endPump(false, log) : finalizeOutputDriven(false, log);
+    if (m_running)
+        endPump(false, log);
+    else
+        finalizeOutputDriven(false, log);
     m_wasAbandoned = true;
 }
 

@@ -3,6 +3,7 @@
 
 #include "core/codings/_clsEncode.h"
 #include "core/files/FileSys.h"
+#include "core/log/FailWith.h"
 #include "core/text/CodePages.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -27,10 +28,8 @@ bool ClsStream::openSinkFile(LogBase& log) {
     XString path, source;
     get_SinkFile(path);
     get_SourceFile(source);
-    if (m_hasSourceFile && !m_sinkFileAppend && FileSys::isSameFile(source.getUtf8(), path.getUtf8())) {
-        log.LogError("The sink file is the source file.");
-        return false;
-    }
+    if (m_hasSourceFile && !m_sinkFileAppend && FileSys::isSameFile(source.getUtf8(), path.getUtf8()))
+        return failWith(log, "The sink file is the source file.");
     return m_openSink.open(path, m_sinkFileAppend || m_continuesSink, log);
 }
 
@@ -74,8 +73,8 @@ bool ClsStream::writeSink(const void* data, unsigned int n, DataBuffer* toTake, 
         if (m_hasSinkFile) countWritten(n);
         return true;
     }
-    const bool timedOut = params.iop_timedOut();
-    return failWrite(timedOut ? kTimedOut : params.iop_wasAborted(log) ? kAborted : kFailed, nullptr, log);
+    const bool wasAborted = params.iop_wasAborted(log);
+    return failWrite(reasonOf(params.iop_timedOut(), wasAborted), nullptr, log);
 }
 
 bool ClsStream::cls_writeBytes(const void* data, unsigned int n, _zvIoParams& params, LogBase& log) {

@@ -43,6 +43,12 @@ class ClsStream::Call {
     LogBase& log;
 };
 
+// Of an operation that has failed.
+inline ClsStream::FailReason reasonOf(bool timedOut, bool wasAborted) {
+    if (timedOut) return ClsStream::kTimedOut;
+    return wasAborted ? ClsStream::kAborted : ClsStream::kFailed;
+}
+
 // One of the stream's I/O objects, kept alive while it is in use.
 class ClsStream::IoInUse {
   public:

@@ -295,10 +295,7 @@ bool ClsTask::Run() {
     MethodCall call(*this, "Run");
     LogContextExitor nested(m_log, "runTask");
     logTaskStatus("initialTaskStatus", getTaskStatus(), m_log);
-    if (getTaskStatus() == kCanceled) {
-        m_log.LogError("This task has already been canceled.");
-        return false;
-    }
+    if (getTaskStatus() == kCanceled) return failWith(m_log, "This task has already been canceled.");
     return checkLoaded() && queueOnPool();
 }
 

@@ -20,10 +20,7 @@ ClsTask* ClsTaskChain::takeTask(int index) {
 bool ClsTaskChain::Append(ClsTask& task) {
     CritSecExitor lock(this);
     LightContext context(*this, "Append");
-    if (task.m_inChain.exchange(true)) {
-        m_log.LogError("Task is already contained in a task chain.");
-        return false;
-    }
+    if (task.m_inChain.exchange(true)) return failWith(m_log, "Task is already contained in a task chain.");
     task.incRefCount();
     if (!m_tasks.appendRefCounted(&task)) {
         task.m_inChain = false;
@@ -62,10 +59,7 @@ bool ClsTaskChain::checkLoaded() {
 
 bool ClsTaskChain::Run() {
     MethodCall call(*this, "Run");
-    if (getTaskStatus() == kCanceled) {
-        m_log.LogError("This task chain has already been canceled.");
-        return false;
-    }
+    if (getTaskStatus() == kCanceled) return failWith(m_log, "This task chain has already been canceled.");
     return checkLoaded() && queueOnPool();
 }
 
