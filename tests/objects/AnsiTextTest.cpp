@@ -48,7 +48,9 @@ TEST(FileText, ANamedCharsetRefusesOtherLetters) {
     const auto access = make<ClsFileAccess>();
     const auto strings = make<ClsStringArray>();
     const auto table = make<ClsCsv>();
-    EXPECT_TRUE(builder->SetString(text) && strings->Append(text) && table->SetCell(0, 0, text));
+    EXPECT_TRUE(builder->SetString(text));
+    EXPECT_TRUE(strings->Append(text));
+    EXPECT_TRUE(table->SetCell(0, 0, text));
     EXPECT_FALSE(builder->WriteFile(file, ansi, false) || strings->SaveToFile2(file, ansi) ||
                  table->SaveFile2(file, ansi) || access->WriteEntireTextFile(file, text, ansi, false));
     EXPECT_EQ(TempDir::read(dir.path("x")), "old");
@@ -60,11 +62,11 @@ TEST(AnsiText, ShowsThatItIsUtf8) {
         const char* bytes;
         bool isUtf8;
     } cases[] = {
-        {1252, "Zo\xC3\xAB", true},       {1252, "Zo\xEB", false},
-        {1252, "Zoe", false},              {932, "\xC3\xB1", false},  // two half-width katakana
-        {932, "\xE5\xAD\xA6", true},      {949, "\xC8\xAB", false},  // a syllable
-        {874, "\xE0\xA4\x85", false},     {874, "\xE0\xB8\x81", true},
-        {874, "\xC3\xAB", false},         {65001, "Zo\xEB", true},
+        {1252, "Zo\xC3\xAB", true},   {1252, "Zo\xEB", false},
+        {1252, "Zoe", false},         {932, "\xC3\xB1", false},  // two half-width katakana
+        {932, "\xE5\xAD\xA6", true},  {949, "\xC8\xAB", false},  // a syllable
+        {874, "\xE0\xA4\x85", false}, {874, "\xE0\xB8\x81", true},
+        {874, "\xC3\xAB", false},     {65001, "Zo\xEB", true},
     };
     for (const auto& c : cases) {
         const AnsiCodePage ansi(c.ansi);

@@ -117,8 +117,11 @@ TEST(BinData, PassesTextAndFiles) {
     text.SetString(X("\xC3\xA9t\xC3\xA9"));
     EXPECT_TRUE(data.AppendSb(text, X("iso-8859-1")));
     X path(dir.path("x").c_str()), out;
-    EXPECT_TRUE(data.WriteFile(path) && other.LoadFile(path) && other.ContentsEqual(data));
-    EXPECT_TRUE(other.GetString(X("\"iso-8859-1\""), out) && out.equalsX(text.m_str));
+    EXPECT_TRUE(data.WriteFile(path));
+    EXPECT_TRUE(other.LoadFile(path));
+    EXPECT_TRUE(other.ContentsEqual(data));
+    EXPECT_TRUE(other.GetString(X("\"iso-8859-1\""), out));
+    EXPECT_TRUE(out.equalsX(text.m_str));
     EXPECT_TRUE(data.GetEncodedSb(X("hex"), text));
     EXPECT_STREQ(text.m_str.getUtf8(),
                  "\xC3\xA9t\xC3\xA9"

@@ -66,7 +66,8 @@ TEST(DateTime, EveryFormBothWays) {
         EXPECT_TRUE(back.SetFromTimestamp(XString(c.local)));
         EXPECT_EQ(back.GetAsUnixTime64(false), c.seconds);
         t.Serialize(text);
-        EXPECT_TRUE(back.SetFromCurrentSystemTime() && back.DeSerialize(text));
+        EXPECT_TRUE(back.SetFromCurrentSystemTime());
+        EXPECT_TRUE(back.DeSerialize(text));
         EXPECT_EQ(back.GetAsUnixTime64(false), c.seconds);
 
         _SYSTEMTIME st;
@@ -373,7 +374,8 @@ TEST(DateTime, TheYearIsTheOneThatWasGiven) {
         EXPECT_EQ(t.SetFromTmStruct(false, fields), exists);
         XString text;
         if (!exists || year < 1000) continue;  // fewer digits are a short form
-        EXPECT_TRUE(t.GetAsRfc822(false, text) && back.SetFromRfc822(text));
+        EXPECT_TRUE(t.GetAsRfc822(false, text));
+        EXPECT_TRUE(back.SetFromRfc822(text));
         EXPECT_EQ(back.GetAsUnixTime64(false), t.GetAsUnixTime64(false)) << text.getUtf8();
     }
     for (const char* refused : {"24-03-05T07:08:09Z", "-2024-03-05T07:08:09Z", "9999-12-31T23:59:59-01:00",
@@ -435,12 +437,14 @@ TEST(DateTime, RecordsCorrectTheirPartsWhenSerialised) {
     record.Serialize(text);
     EXPECT_STREQ(text.getUtf8(), "9999 1 31 0 0 59 0");
     EXPECT_EQ(record.get_Year(), 9999);
-    EXPECT_TRUE(record.DeSerialize(XString("2024 3 5 7 8 9 5")) && record.get_Utc());
+    EXPECT_TRUE(record.DeSerialize(XString("2024 3 5 7 8 9 5")));
+    EXPECT_TRUE(record.get_Utc());
     EXPECT_EQ(record.get_StructTmYear(), 124);
     record.put_StructTmMonth(0);
     EXPECT_EQ(record.get_Month(), 1);
     EXPECT_FALSE(record.DeSerialize(XString("2025 3 5 7 8 9")));
-    EXPECT_TRUE(!record.get_Utc() && record.get_Year() == 2025);
+    EXPECT_FALSE(record.get_Utc());
+    EXPECT_EQ(record.get_Year(), 2025);
 }
 
 }  // namespace

@@ -22,14 +22,19 @@ TEST(Hashtable, MapsStrings) {
     ClsStringTable keys;
     EXPECT_FALSE(table.GetKeys(keys) || table.Contains(X("k")) || table.Remove(X("k")));
     EXPECT_EQ(table.LookupInt(X("k")), 0);
-    EXPECT_TRUE(table.AddStr(X("k"), X("1")) && table.AddStr(X("k"), X(" 2x")) && table.AddInt(X("n"), -7));
+    EXPECT_TRUE(table.AddStr(X("k"), X("1")));
+    EXPECT_TRUE(table.AddStr(X("k"), X(" 2x")));
+    EXPECT_TRUE(table.AddInt(X("n"), -7));
     EXPECT_TRUE(table.AddStr(X("12"), X("")));
     EXPECT_EQ(table.LookupInt(X("k")), 2);
     EXPECT_EQ(valueOf(table, "n"), "-7");
-    EXPECT_TRUE(table.ContainsIntKey(12) && !table.ContainsIntKey(1));
-    EXPECT_TRUE(table.Remove(X("k")) && !table.Remove(X("k")));
+    EXPECT_TRUE(table.ContainsIntKey(12));
+    EXPECT_FALSE(table.ContainsIntKey(1));
+    EXPECT_TRUE(table.Remove(X("k")));
+    EXPECT_FALSE(table.Remove(X("k")));
     EXPECT_EQ(valueOf(table, "k"), "(absent)");
-    EXPECT_TRUE(table.GetKeys(keys) && keys.get_Count() == 2);
+    EXPECT_TRUE(table.GetKeys(keys));
+    EXPECT_EQ(keys.get_Count(), 2);
     for (int capacity : {-5, 0, 1000, INT_MAX}) {
         EXPECT_TRUE(table.ClearWithNewCapacity(capacity));
         EXPECT_FALSE(table.Contains(X("n")));
@@ -64,7 +69,8 @@ TEST(Hashtable, PassesThroughXml) {
     const char* texts[] = {"<&>\"'", "&lt;&amp;", "\xC3\xA9\xD0\x96", " x\n", "&Atilde;", "&#65;", "]]>"};
     for (const char* text : texts) table.AddStr(X(text), X(text));
     xml.Clear();
-    EXPECT_TRUE(table.ToXmlSb(xml) && back.AddFromXmlSb(xml));
+    EXPECT_TRUE(table.ToXmlSb(xml));
+    EXPECT_TRUE(back.AddFromXmlSb(xml));
     for (const char* text : texts) EXPECT_EQ(valueOf(back, text), text);
 
     // As it was once written, and as others may write it.

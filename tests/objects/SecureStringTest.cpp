@@ -31,12 +31,16 @@ TEST(SecureString, TakesTextOver) {
     X text("a\xC3\xA9");
     ClsStringBuilder sb;
     sb.SetString(X("b"));
-    EXPECT_TRUE(secret.Append(text) && secret.AppendSb(sb) && secret.AppendSecure(other));
+    EXPECT_TRUE(secret.Append(text));
+    EXPECT_TRUE(secret.AppendSb(sb));
+    EXPECT_TRUE(secret.AppendSecure(other));
     EXPECT_TRUE(text.isEmpty() && sb.m_str.isEmpty()) << "what was appended stays in memory";
     EXPECT_EQ(textOf(secret),
               "a\xC3\xA9"
               "b");
-    EXPECT_TRUE(other.AppendSecure(secret) && other.SecStrEquals(secret) && secret.SecStrEquals(secret));
+    EXPECT_TRUE(other.AppendSecure(secret));
+    EXPECT_TRUE(other.SecStrEquals(secret));
+    EXPECT_TRUE(secret.SecStrEquals(secret));
     EXPECT_TRUE(other.AppendSecure(other));
     EXPECT_EQ(textOf(other),
               "a\xC3\xA9"
@@ -57,7 +61,8 @@ TEST(SecureString, MaintainsAHash) {
     TempDir dir;
     ClsSecureString secret;
     X text("ab"), out;
-    EXPECT_TRUE(secret.HashVal(X("hex"), out) && out.isEmpty());
+    EXPECT_TRUE(secret.HashVal(X("hex"), out));
+    EXPECT_TRUE(out.isEmpty());
     EXPECT_FALSE(verifies(secret, ""));
     secret.Append(text);
     secret.put_MaintainHash(X(" sha256 "));
@@ -81,7 +86,8 @@ TEST(SecureString, MaintainsAHash) {
     EXPECT_EQ(textOf(secret), "new");
 
     secret.put_MaintainHash(X("none"));
-    EXPECT_TRUE(secret.HashVal(X("hex"), out) && out.isEmpty());
+    EXPECT_TRUE(secret.HashVal(X("hex"), out));
+    EXPECT_TRUE(out.isEmpty());
 }
 
 }  // namespace

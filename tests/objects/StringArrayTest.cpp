@@ -103,10 +103,12 @@ TEST(StringArray, Searches) {
     EXPECT_EQ(strings.GetStringLen(3), 4);
     EXPECT_EQ(strings.GetStringLen(4), 0);
     StringBuffer found;
-    EXPECT_TRUE(strings.findSubstring("xx abc", false, found) && found.equals("ABc"));
+    EXPECT_TRUE(strings.findSubstring("xx abc", false, found));
+    EXPECT_TRUE(found.equals("ABc"));
     EXPECT_FALSE(strings.findSubstring("xx abc", true, found));
     X last;
-    EXPECT_TRUE(strings.Pop(last) && strings.get_Count() == 3);
+    EXPECT_TRUE(strings.Pop(last));
+    EXPECT_EQ(strings.get_Count(), 3);
     EXPECT_STREQ(last.getUtf8(), "caf\xC3\xA9");
     strings.Clear();
     EXPECT_FALSE(strings.Pop(last));
@@ -190,7 +192,9 @@ TEST(StringArray, LosesManyStrings) {
 TEST(StringArray, KnowsWhatItHolds) {
     Array strings;
     strings.put_Unique(true);
-    EXPECT_TRUE(strings.Append(X("abc")) && strings.Append(X("abc")) && strings.Append(X("ABC")));
+    EXPECT_TRUE(strings.Append(X("abc")));
+    EXPECT_TRUE(strings.Append(X("abc")));
+    EXPECT_TRUE(strings.Append(X("ABC")));
     EXPECT_EQ(strings.get_Count(), 2);
 
     strings.put_Unique(false);
@@ -286,7 +290,8 @@ TEST(StringArray, Serialises) {
     EXPECT_TRUE(back.AppendSerialized(text));
     EXPECT_EQ(textOf(back), textOf(strings));
     EXPECT_EQ(back.get_Count(), 4);
-    EXPECT_TRUE(back.AppendSerialized(X("")) && back.get_Count() == 4);
+    EXPECT_TRUE(back.AppendSerialized(X("")));
+    EXPECT_EQ(back.get_Count(), 4);
 }
 
 TEST(StringArray, TwoListsJoinFromTwoThreads) {

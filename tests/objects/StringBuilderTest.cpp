@@ -404,7 +404,8 @@ TEST(StringBuilder, TellsOfBytesThatAreNoText) {
         const X file(dir.write("a.txt", c.bytes).c_str());
         EXPECT_TRUE(sb.LoadFile(file, X(c.charset)));
         sb.get_LastErrorText(fromFile);
-        EXPECT_TRUE(data.LoadFile(file) && data.GetString(X(c.charset), text));
+        EXPECT_TRUE(data.LoadFile(file));
+        EXPECT_TRUE(data.GetString(X(c.charset), text));
         data.get_LastErrorText(fromBytes);
         for (const X* log : {&fromFile, &fromBytes}) {
             const char* const warning = strstr(log->getUtf8(), "warning: ");

@@ -74,7 +74,8 @@ TEST(ClsBaseCharset, SecretInputThatDoesNotFit) {
     DataBuffer out;
     XString in("a\u0416");
     EXPECT_FALSE(ClsBase::prepInputString2(XString("iso-8859-1"), in, out, true, true, log));
-    EXPECT_TRUE(out.m_secure && in.getSecureX());
+    EXPECT_TRUE(out.m_secure);
+    EXPECT_TRUE(in.getSecureX());
     log.LogInfo("outside");
     StringBuffer text;
     log.getText(text);

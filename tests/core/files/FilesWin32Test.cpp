@@ -44,7 +44,8 @@ TEST_F(WindowsFiles, PathsOfAnyScriptAndLength) {
 
     XString longForm;
     _zvFilePath::buildLongPath(x(second), longForm, &log);
-    EXPECT_TRUE(longForm.beginsWithUtf8("\\\\?\\", false) && !longForm.containsSubstringUtf8("/"));
+    EXPECT_TRUE(longForm.beginsWithUtf8("\\\\?\\", false));
+    EXPECT_FALSE(longForm.containsSubstringUtf8("/"));
     EXPECT_TRUE(FileSys::isSameFile(longForm.getUtf8(), second.c_str()));
     EXPECT_TRUE(FileSys::deleteTreeUtf8(temp.dir().c_str(), all, log));
     EXPECT_FALSE(std::filesystem::exists(temp.dir()));
@@ -81,7 +82,8 @@ TEST_F(WindowsFiles, NothingLeavesAnEnclosedDirectory) {
 
     for (const char* content : {"old and long", "new"}) {
         ASSERT_TRUE(dir.createDraft("\\a\\b/f", draft, file, log));
-        ASSERT_TRUE(file.writeFile64(content, strlen(content), nullptr, &log) && file.closeHandle());
+        ASSERT_TRUE(file.writeFile64(content, strlen(content), nullptr, &log));
+        ASSERT_TRUE(file.closeHandle());
         ASSERT_TRUE(dir.replace(draft.getString(), "\\a\\b/f", log));
     }
     EXPECT_TRUE(dir.createLink("second", "a/b\\f", log));
@@ -102,7 +104,8 @@ TEST_F(WindowsFiles, OpensAsToldAndKeepsOthersOut) {
     ASSERT_TRUE(holder.FileOpen(x(path), kRead, kShareRead, kExisting, 0));
     EXPECT_FALSE(other.OpenForWrite(x(path)));
     DataBuffer data;
-    EXPECT_TRUE(holder.FileRead(10, data) && data.equals2("text", 4));
+    EXPECT_TRUE(holder.FileRead(10, data));
+    EXPECT_TRUE(data.equals2("text", 4));
 }
 
 TEST_F(WindowsFiles, ShortcutsCountAsLinks) {

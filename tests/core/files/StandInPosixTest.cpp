@@ -34,7 +34,8 @@ class StandIns : public testing::Test {
 TEST_F(StandIns, KeepWhatAFileWas) {
     for (const StandIn::Kind kind : kKinds) {
         const std::string path = temp.write("f", "old"), other = temp.path("other");
-        ASSERT_TRUE(chmod(path.c_str(), 0640) == 0 && link(path.c_str(), other.c_str()) == 0);
+        ASSERT_EQ(chmod(path.c_str(), 0640), 0);
+        ASSERT_EQ(link(path.c_str(), other.c_str()), 0);
         ASSERT_TRUE(write(path, kind, "new"));
         EXPECT_EQ(TempDir::read(path), "new") << kind;
         EXPECT_EQ(status(path).st_mode & 07777, 0640u) << kind;

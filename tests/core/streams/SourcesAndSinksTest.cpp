@@ -245,12 +245,14 @@ TEST_F(Streams, ADownloadHeedsRights) {
     chmod(temp.dir().c_str(), 0777);
     std::filesystem::create_symlink(temp.write("another's", "old"), link);
     setfsuid(65534);  // for this thread's files only; root may write all
-    EXPECT_TRUE(Part(link).run("1", "new") && std::filesystem::is_symlink(link));
+    EXPECT_TRUE(Part(link).run("1", "new"));
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
     EXPECT_EQ(TempDir::read(link), "new");
 #endif
     EnclosedDir dir;
     EXPECT_FALSE(Part(path).run("1", "new"));
-    EXPECT_TRUE(dir.open(temp.dir().c_str(), log) && !EnclosedOutput(dir, "f").createForDownload(log));
+    EXPECT_TRUE(dir.open(temp.dir().c_str(), log));
+    EXPECT_FALSE(EnclosedOutput(dir, "f").createForDownload(log));
     EXPECT_TRUE(Part(open).run("1", "new"));  // itself
 #ifndef _WIN32
     setfsuid(geteuid());
@@ -282,7 +284,8 @@ TEST_F(Streams, APartGetsItsNameWhenItIsWhole) {
 TEST_F(Streams, APartIsSomebodysOwn) {
     const std::string path = temp.path("f"), foreign = temp.write("f.part", "a browser's");
     Part first(path), second(path), third(path);
-    ASSERT_TRUE(first.begin(StringBuffer("1"), log) && first.writeString("1", params, log));
+    ASSERT_TRUE(first.begin(StringBuffer("1"), log));
+    ASSERT_TRUE(first.writeString("1", params, log));
     EXPECT_TRUE(second.goOn("1", "2", false) || TempDir::read(temp.path("f.3.part")) == "2");
     EXPECT_TRUE(third.goOn("1", "3"));
     EXPECT_EQ(TempDir::read(path), "23");
@@ -293,7 +296,8 @@ TEST_F(Streams, APartIsSomebodysOwn) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(temp.dir()), {}), 1);
 #ifndef _WIN32
     // Another program knows nothing of ours.
-    ASSERT_TRUE(first.begin(StringBuffer("1"), log) && first.writeString("4", params, log));
+    ASSERT_TRUE(first.begin(StringBuffer("1"), log));
+    ASSERT_TRUE(first.writeString("4", params, log));
     ASSERT_EQ(std::system(("cd " + temp.dir() + " && echo 5 > 5 && mv 5 f.part").c_str()), 0);
     EXPECT_FALSE(first.finish(true, log));
     EXPECT_EQ(TempDir::read(path), "1");

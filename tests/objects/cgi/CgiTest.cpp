@@ -200,7 +200,8 @@ TEST(Cgi, BodiesWithoutFiles) {
         EXPECT_EQ(cgi->get_NumParams(), 20001);
         EXPECT_TRUE(cgi->GetParam(X("n"), value));
         EXPECT_EQ(str(value), "19999");
-        EXPECT_TRUE(cgi->GetRawPostData(raw) && str(raw) == body);
+        EXPECT_TRUE(cgi->GetRawPostData(raw));
+        EXPECT_EQ(str(raw), body);
     }
     Request request("application/x-www-form-urlencoded", std::string(1000000, '&'));
     Cgi cgi;

@@ -187,8 +187,12 @@ TEST(Csv, NamesColumns) {
 TEST(Csv, AnEmptyCellAloneInItsRowIsNoBlankLineAndNoTwoCells) {
     ClsCsv csv;
     csv.put_Crlf(false);
-    EXPECT_TRUE(csv.SetColumnName(0, X("n")) && csv.SetCell(0, 0, X("")) && csv.SetCell(1, 0, X("a")));
-    EXPECT_TRUE(csv.SetCell(1, 0, X("")) && csv.SetCell(2, 0, X("")) && csv.SetCell(2, 1, X("b")));
+    EXPECT_TRUE(csv.SetColumnName(0, X("n")));
+    EXPECT_TRUE(csv.SetCell(0, 0, X("")));
+    EXPECT_TRUE(csv.SetCell(1, 0, X("a")));
+    EXPECT_TRUE(csv.SetCell(1, 0, X("")));
+    EXPECT_TRUE(csv.SetCell(2, 0, X("")));
+    EXPECT_TRUE(csv.SetCell(2, 1, X("b")));
     EXPECT_EQ(textOf(csv), "n\n\"\"\n\"\"\n,b\n");
     csv.put_UncommonOptions(X("UnquotedCells"));
     EXPECT_EQ(textOf(csv), "n\n\"\"\n\"\"\n,b\n");
@@ -360,7 +364,9 @@ TEST(Csv, LoadsAndSavesFiles) {
     }
     ClsCsv csv;
     const X saved(dir.write("a.csv", "\xE4,b\r\n").c_str());
-    EXPECT_TRUE(csv.LoadFile(saved) && csv.SetCell(0, 1, X("\xD0\x96")) && csv.SaveFile(saved));
+    EXPECT_TRUE(csv.LoadFile(saved));
+    EXPECT_TRUE(csv.SetCell(0, 1, X("\xD0\x96")));
+    EXPECT_TRUE(csv.SaveFile(saved));
     EXPECT_EQ(TempDir::read(saved.getUtf8()), "\xC3\xA4,\xD0\x96\r\n");
     const X western1252(dir.write("a.csv", "Name,Ort\nJ\xF6rg,K\xF6ln").c_str());
     EXPECT_TRUE(csv.LoadFile2(western1252, X("utf-8")));

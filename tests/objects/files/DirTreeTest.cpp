@@ -83,7 +83,8 @@ TEST(DirTree, TellsLargeSizes) {
     ZelvaneHandle big;
     int code;
     ASSERT_TRUE(FileSys::OpenForWrite3(big, XString(dir.path("big").c_str()), code, nullptr));
-    ASSERT_TRUE(big.truncate(3000000000, nullptr) && big.closeHandle());
+    ASSERT_TRUE(big.truncate(3000000000, nullptr));
+    ASSERT_TRUE(big.closeHandle());
     ClsDirTree tree;
     tree.put_BaseDir(XString(dir.dir().c_str()));
     ASSERT_TRUE(tree.BeginIterate());

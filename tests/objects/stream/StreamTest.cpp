@@ -252,7 +252,8 @@ TEST(Stream, RunsFromAndToFiles) {
     s->Reset();
     s->put_SourceFile(X(dir.write("in", "head, rest")));
     DataBuffer head;
-    EXPECT_TRUE(s->ReadNBytes(6, head, nullptr) && s->RunStream(nullptr));
+    EXPECT_TRUE(s->ReadNBytes(6, head, nullptr));
+    EXPECT_TRUE(s->RunStream(nullptr));
     EXPECT_EQ(TempDir::read(dir.path("out")), "rest");
     EXPECT_FALSE(s.write("lost"));
     EXPECT_TRUE(s->RunStream(nullptr));
@@ -261,11 +262,13 @@ TEST(Stream, RunsFromAndToFiles) {
     EXPECT_TRUE(s->RunStream(nullptr));
     EXPECT_EQ(TempDir::read(dir.path("second")), "old");
     s->Reset();
-    EXPECT_TRUE(s->ReadNBytes(10, head, nullptr) && s->RunStream(nullptr));
+    EXPECT_TRUE(s->ReadNBytes(10, head, nullptr));
+    EXPECT_TRUE(s->RunStream(nullptr));
     EXPECT_EQ(TempDir::read(dir.path("second")), "");
     // The source that is set after Reset counts.
     s->Reset();
-    EXPECT_TRUE(s->SetSourceBytes(Bytes("bytes")) && s->RunStream(nullptr));
+    EXPECT_TRUE(s->SetSourceBytes(Bytes("bytes")));
+    EXPECT_TRUE(s->RunStream(nullptr));
     EXPECT_EQ(TempDir::read(dir.path("second")), "bytes");
     s->Reset();
     s->put_SourceFile(X(dir.write("small", "x")));
@@ -404,7 +407,8 @@ TEST(Stream, APumpKeepsTheStreamUntilReset) {
     const TempDir dir;
     s->Reset();
     s->put_SinkFile(X(dir.path("first")));
-    ASSERT_TRUE(s->beginPump(log) && s->cls_writeBytes("half", 4, params, log));
+    ASSERT_TRUE(s->beginPump(log));
+    ASSERT_TRUE(s->cls_writeBytes("half", 4, params, log));
     s->put_SinkFile(X(dir.path("second")));
     EXPECT_FALSE(s->endPump(true, log));
 }
@@ -419,11 +423,13 @@ TEST(Stream, AnEarlyReaderGetsWhatThePumpWrites) {
         std::thread reader([&] { EXPECT_EQ(s.readAll(), "<abc>"); });
         if (i % 2) std::this_thread::yield();
         ASSERT_TRUE(s->beginPump(log));
-        EXPECT_TRUE(from.write("abc") && from->WriteClose());
+        EXPECT_TRUE(from.write("abc"));
+        EXPECT_TRUE(from->WriteClose());
         DataBuffer chunk;
         for (bool eof = false; !eof;) ASSERT_TRUE(s->cls_readBytes(chunk, false, 0, eof, params, log));
         EXPECT_EQ(stringOf(chunk), "abc");
-        EXPECT_TRUE(s->cls_writeBytes("<abc>", 5, params, log) && s->endPump(true, log));
+        EXPECT_TRUE(s->cls_writeBytes("<abc>", 5, params, log));
+        EXPECT_TRUE(s->endPump(true, log));
         reader.join();
     }
 }
@@ -479,7 +485,8 @@ TEST(Stream, OneWriterAfterAnother) {
         Stream writer;
         ASSERT_TRUE(writer->SetSinkStream(*reader));
         EXPECT_FALSE(reader->get_EndOfStream());
-        EXPECT_TRUE(writer.write(text) && writer->WriteClose());
+        EXPECT_TRUE(writer.write(text));
+        EXPECT_TRUE(writer->WriteClose());
         EXPECT_EQ(reader.readAll(), text);
     }
 }
@@ -491,7 +498,8 @@ TEST(Stream, TwoStreamsConnectedToEachOther) {
     });
     for (int i = 0; i < 2000; ++i) b->SetSourceStream(*a);
     other.join();
-    EXPECT_TRUE(a.write("to b") && b.write("to a"));
+    EXPECT_TRUE(a.write("to b"));
+    EXPECT_TRUE(b.write("to a"));
     EXPECT_EQ(a.read() + b.read(), "to ato b");
 }
 
@@ -543,7 +551,8 @@ TEST(Stream, WhatAnEngineWroteIsWholeInTheFile) {
     s->Reset();
     EXPECT_TRUE(engineWrites(*s, "", true));
     EXPECT_EQ(TempDir::read(dir.path("a")), "");
-    EXPECT_TRUE(engineWrites(*s, "one ", true) && engineWrites(*s, "two", true));
+    EXPECT_TRUE(engineWrites(*s, "one ", true));
+    EXPECT_TRUE(engineWrites(*s, "two", true));
     EXPECT_EQ(TempDir::read(dir.path("a")), "one two");
     s->put_SinkFile(X(dir.path("b")));
     EXPECT_TRUE(engineWrites(*s, "three", true));
