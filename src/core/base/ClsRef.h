@@ -1,10 +1,13 @@
 #pragma once
 
+#include <cstddef>
+
 // Owns one reference to a counted object, or none. It adopts the reference that it is given.
 template <class Counted>
 class ClsRef {
   public:
     ClsRef() = default;
+    ClsRef(std::nullptr_t) {}
     explicit ClsRef(Counted* object) : m_object(object) {}
     ClsRef(ClsRef&& other) noexcept : m_object(other.release()) {}
     ClsRef& operator=(ClsRef&& other) noexcept {

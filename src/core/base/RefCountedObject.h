@@ -2,8 +2,9 @@
 
 #include "core/base/ZelvaneCritSec.h"
 
-// An object that several holders share. It starts with a count of 0: whoever creates it takes the first reference, and
-// the release that brings the count back to 0 deletes it. Counting takes no lock.
+// An object that several holders share. It starts with a count of 0, and the release that brings the count back to 0
+// deletes it. So whoever creates one takes the first reference; a factory that has done so already says so in its
+// class, as ClsBase does for all implementation objects. Counting takes no lock.
 class RefCountedObject : public ZelvaneCritSec {
   public:
     RefCountedObject() = default;
@@ -12,7 +13,7 @@ class RefCountedObject : public ZelvaneCritSec {
     void incRefCount();
     // Each answers the references that remain; 0 when the object is gone.
     int decRefCount() { return decRefCountBase(1); }
-    int decRefCount2() { return decRefCountBase(2); }
+    int decRefCount2() { return decRefCountBase(2); }  // gives two back
     int decRefCountBase(unsigned int n);
     int getRefCount() const;
 

@@ -7,6 +7,17 @@
 #include "core/base/SystemLock.h"
 
 // The library's only lock: recursive, without a time-out. Taken through CritSecExitor, also by members that only read.
+//
+//                           free    this thread has it   another has it
+//  enterCriticalSection     takes   takes once more      waits
+//  tryEnterCriticalSection  takes   takes once more      false
+//  enterIfFree              takes   false                false
+//
+// What was taken is given back by one leaveCriticalSection each. A lock that has been destroyed, which a marker in it
+// tells as long as nothing else has its memory, isn't taken: false.
+//
+// In single-threaded mode nothing is locked, and all are true but for what a thread has already. The mode may change
+// while locks are held: leaving gives back only what was really taken.
 class ZelvaneCritSec {
   public:
     ZelvaneCritSec();
@@ -15,14 +26,9 @@ class ZelvaneCritSec {
     ZelvaneCritSec(const ZelvaneCritSec&) = delete;
     ZelvaneCritSec& operator=(const ZelvaneCritSec&) = delete;
 
-    // False when the lock isn't alive. While single-threaded mode is on, it answers true and takes nothing, unless this
-    // thread holds the lock already.
     bool enterCriticalSection() const;
-    // The same, but false at once while anybody holds the lock, this thread included.
-    bool enterIfFree() const;
-    // The same, but false at once when another thread holds the lock.
     bool tryEnterCriticalSection() const;
-    // Gives back one entry that this thread really took; so the mode may change while locks are held.
+    bool enterIfFree() const;
     void leaveCriticalSection() const;
 
     static ZelvaneCritSec* createNewCritSec();

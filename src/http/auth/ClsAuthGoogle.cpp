@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <new>
 
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/base/Owned.h"
 #include "core/containers/_zvParamSet.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
@@ -57,7 +57,7 @@ ClsPrivateKey* ClsAuthGoogle::getAuthPrivateKey(XString& clientEmail, LogBase& l
 
 bool ClsAuthGoogle::makeAssertion(const StringBuffer& audience, StringBuffer& out) {
     XString issuer, scope, subject;
-    const Owned<ClsPrivateKey> key(getAuthPrivateKey(issuer, m_log));
+    const ClsRef<ClsPrivateKey> key(getAuthPrivateKey(issuer, m_log));
     if (!key) return false;
     SecretBytes der;
     RsaWithDer rsa;

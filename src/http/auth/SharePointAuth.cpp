@@ -1,6 +1,6 @@
 #include "http/auth/SharePointAuth.h"
 
-#include "core/base/Owned.h"
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "http/client/ClsHttpRequest.h"
 #include "http/client/ClsHttpResponse.h"
@@ -106,7 +106,7 @@ bool SharePointAuth::getWwwAuthenticateEndpoint(const XString& siteUrl) {
     ClsHttp anonymous;
     anonymous.copyConnectionSettings(m_client);
     anonymous.setRequestHeader(kAcceptedField, "t", m_log);
-    const Owned<ClsHttpResponse> response(anonymous.quickRequest("GET", siteUrl, m_progress, m_log));
+    const ClsRef<ClsHttpResponse> response(anonymous.quickRequest("GET", siteUrl, m_progress, m_log));
     if (!expectStatus(response.get(), 401)) return false;
     XString header, body, challenge;
     response->getHeaderText(header, m_log);
@@ -136,7 +136,7 @@ bool SharePointAuth::getUserRealm(const XString& username) {
     form.put_Charset(XString("utf-8"));
     form.addParam("login", username.getUtf8());
     form.addParam("handler", "1");
-    const Owned<ClsHttpResponse> response(m_ownClient.postUrlEncodedUtf8(url.getString(), form, m_progress, m_log));
+    const ClsRef<ClsHttpResponse> response(m_ownClient.postUrlEncodedUtf8(url.getString(), form, m_progress, m_log));
     if (!expectStatus(response.get(), 200)) return false;
     response->getBodyText(m_userRealm, m_log);
     m_log.LogDataX("userRealmJson", m_userRealm);
@@ -173,7 +173,7 @@ bool SharePointAuth::getBinarySecurityToken(const XString& siteUrl, const XStrin
     m_ownClient.put_FollowRedirects(false);
     m_ownClient.put_SessionLogFilename(XString());
     m_log.pushVerboseLogging(false);
-    const Owned<ClsHttpResponse> response(
+    const ClsRef<ClsHttpResponse> response(
         m_ownClient.postBody(url.getString(), request.getString(), m_progress, m_log));
     m_log.popVerboseLogging();
     if (!expectStatus(response.get(), 200, false)) return false;
@@ -185,7 +185,7 @@ bool SharePointAuth::extractBinarySecurityToken(StringBuffer& out) {
     LogContextExitor context(m_log, "extractBinarySecurityToken");
     ClsXml xml;
     xml.loadDb(m_tokenResponse, m_log);
-    const Owned<ClsXml> element(xml.searchForTag(nullptr, "wsse:BinarySecurityToken"));
+    const ClsRef<ClsXml> element(xml.searchForTag(nullptr, "wsse:BinarySecurityToken"));
     if (!element) return failWith(m_log, "Could not find wsse:BinarySecurityToken in SOAP XML.");
     element->get_Content(out);
     return out.getSize() > 0 || failWith(m_log, "Token is empty.");
@@ -207,7 +207,7 @@ bool SharePointAuth::getSpOidCrlCookie(const XString& siteUrl) {
     if (cookieDir.allWhitespace()) m_client.put_CookieDir(XString("memory"));
     m_client.setRequestHeader("Authorization", authorization.getString(), m_log);
     m_client.setRequestHeader(kAcceptedField, "t", m_log);
-    const Owned<ClsHttpResponse> response(m_client.quickRequest("GET", XString(url.getString()), m_progress, m_log));
+    const ClsRef<ClsHttpResponse> response(m_client.quickRequest("GET", XString(url.getString()), m_progress, m_log));
     m_client.removeRequestHeader("Authorization");
     m_client.removeRequestHeader(kAcceptedField);
     return expectStatus(response.get(), 200);

@@ -1,6 +1,6 @@
 #include "http/auth/_clsTokenHolder.h"
 
-#include "core/base/Owned.h"
+#include "core/base/ClsRef.h"
 #include "core/containers/_zvParamSet.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
@@ -30,7 +30,7 @@ void _clsTokenHolder::forgetToken() {
 }
 
 bool _clsTokenHolder::requestToken(ClsSocket& socket, const TokenRequest& request, ProgressEvent* progress) {
-    const Owned<ClsRest> rest(ClsRest::createNewCls());
+    const ClsRef<ClsRest> rest(ClsRest::createNewCls());
     if (!rest || !rest->useConnection(socket, false, m_log)) return failWith(m_log, "Unable to use the connection.");
     for (int i = 0; i < request.form.getNumParams(); ++i) {
         StringBuffer name, value;

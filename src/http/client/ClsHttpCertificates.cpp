@@ -3,8 +3,8 @@
 #include "asn1/Asn1Build.h"
 #include "asn1/Asn1Owner.h"
 #include "asn1/Der.h"
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/base/Owned.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
@@ -128,7 +128,7 @@ Certificate* ClsHttp::fetchServerCert(const StringBuffer& host, int port, Progre
     m_log.LogDataSb("domain", host);
     m_log.LogDataLong("port", port);
     m_control.percentDoneOnReceive = true;
-    const Owned<Socket2> socket(Socket2::createNewSocket2());
+    const ClsRef<Socket2> socket(Socket2::createNewSocket2());
     if (!socket) return nullptr;
     socket->incRefCount();
     const auto timeoutMs = static_cast<unsigned int>(m_control.ReadTimeoutMs);
@@ -148,7 +148,7 @@ ClsCert* ClsHttp::GetServerSslCert(const XString& domain, int port, ProgressEven
     XString pins;  // nobody can look up a new pin by the old one
     pins.copyFromX(m_tlsPinSet);
     m_tlsPinSet.clear();
-    const Owned<Certificate> cert(fetchServerCert(domain.getUtf8Sb(), port, progress));
+    const ClsRef<Certificate> cert(fetchServerCert(domain.getUtf8Sb(), port, progress));
     m_tlsPinSet.copyFromX(pins);
     ClsCert* const result = cert ? ClsCert::createFromCert(cert.get(), m_log) : nullptr;
     if (result) result->setSystemCerts(getSystemCertsPtr());
@@ -211,8 +211,8 @@ bool ClsHttp::fetchOcspReplyFor(Certificate& cert, DataBuffer& reply, ProgressEv
 int ClsHttp::OcspCheck(const XString& domain, int port, ProgressEvent* progress) {
     MethodCall call(*this, "OcspCheck");
     StringBuffer host;
-    const Owned<Certificate> cert(getHostOfArgument(domain, host, m_log) ? fetchServerCert(host, port, progress)
-                                                                         : nullptr);
+    const ClsRef<Certificate> cert(getHostOfArgument(domain, host, m_log) ? fetchServerCert(host, port, progress)
+                                                                          : nullptr);
     DataBuffer reply;
     const int status = cert && fetchOcspReplyFor(*cert, reply, progress) ? readCertStatus(reply, m_log) : -1;
     call.ends(status >= 0 && m_lastResult.getStatusCode() < 400);

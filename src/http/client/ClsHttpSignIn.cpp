@@ -1,5 +1,5 @@
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/base/Owned.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "http/auth/ServiceAccountToken.h"
@@ -14,7 +14,7 @@
 #include "pki/keys/ClsPrivateKey.h"
 
 static bool loadKeyOf(const ClsCert& cert, RsaWithDer& out, LogBase& log) {
-    const Owned<ClsPrivateKey> key(cert.exportPrivateKey(log));
+    const ClsRef<ClsPrivateKey> key(cert.exportPrivateKey(log));
     SecretBytes der;
     return key && key->getPrivateKeyDer(der, log) && out.load(der, log);
 }
@@ -45,7 +45,7 @@ bool ClsHttp::g_SvcOauthAccessToken2(const ClsHashtable& params, int numSeconds,
     ClsHttpRequest form;
     form.addParam("grant_type", kJwtBearerGrant);
     form.addParam("assertion", assertion.getString());
-    const Owned<ClsHttpResponse> response(postUrlEncodedUtf8(audience.getString(), form, progress, m_log));
+    const ClsRef<ClsHttpResponse> response(postUrlEncodedUtf8(audience.getString(), form, progress, m_log));
     if (!response) return false;
 
     StringBuffer body;

@@ -177,7 +177,7 @@ bool ClsOAuth2::startFlow(XString& out) {
         text->clear();
     m_redirectRequest.removeAllParams();
 
-    Owned<OAuth2Flow> flow(new (std::nothrow) OAuth2Flow(*this));
+    ClsRef<OAuth2Flow> flow(new (std::nothrow) OAuth2Flow(*this));
     if (!flow) return false;
     flow->incRefCount();
     StringBuffer url;
@@ -203,7 +203,7 @@ bool ClsOAuth2::StartAuth(XString& url) {
     url.clear();
     const int initialState = m_authFlowState;
     // Without the lock, which its thread needs to end. The new flow may want its port.
-    const Owned<OAuth2Flow> former(referenceRunningFlow());
+    const ClsRef<OAuth2Flow> former(referenceRunningFlow());
     if (former) {
         former->cancelled = true;
         former->waitForEnd(kMostWaitMs);
@@ -225,7 +225,7 @@ bool ClsOAuth2::Monitor(ProgressEvent* progress) {
     ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
     LogNull quiet;
     bool aborted = false;
-    while (const Owned<OAuth2Flow> flow{referenceRunningFlow()}) {
+    while (const ClsRef<OAuth2Flow> flow{referenceRunningFlow()}) {
         aborted = m_log.takeAbortRequest() || monitor.abortCheck(quiet);
         if (aborted) break;
         flow->waitForEnd(kAbortCheckMs);
@@ -247,8 +247,8 @@ bool ClsOAuth2::Cancel() {
 // ---- The thread. It changes the object under the lock, and only while its flow is the object's. ----
 
 void* ClsOAuth2::OAuth2AcceptThreadProc(void* argument) {
-    const Owned<OAuth2Flow> flow(static_cast<OAuth2Flow*>(argument));
-    const Owned<ClsOAuth2> object(&flow->owner);
+    const ClsRef<OAuth2Flow> flow(static_cast<OAuth2Flow*>(argument));
+    const ClsRef<ClsOAuth2> object(&flow->owner);
     object->m_log.DbgLogInfo(
         ".. start of the OAuth2 background thread to wait for the redirect request from the browser on this localhost "
         "..");

@@ -259,7 +259,7 @@ ClsOAuth2::State ClsOAuth2::judgeExchange(const ClsRest& rest) {
 
 ClsOAuth2::State ClsOAuth2::exchangeCodeForToken(const OAuth2Flow& flow, const StringBuffer& code) {
     if (code.getSize() == 0) return failFlow(flow, "No code available to exchange for access token.");
-    const Owned<ClsRest> rest(newRest());
+    const ClsRef<ClsRest> rest(newRest());
     if (!rest) return failFlow(flow, "Failed to create REST object.");
     const auto fail = [&](const char* text) {
         XString reason;
@@ -324,7 +324,7 @@ bool ClsOAuth2::sendRefresh(ClsRest& rest, XString& answer, ProgressEvent* progr
 
 bool ClsOAuth2::RefreshAccessToken(ProgressEvent* progress) {
     MethodCall call(*this, "RefreshAccessToken");
-    const Owned<ClsRest> rest(newRest());
+    const ClsRef<ClsRest> rest(newRest());
     if (!rest) return false;
     if (!restConnect(m_tokenEndpoint, *rest, progress, m_log))
         return call.ends(failWith(m_log, "Failed to connect to token endpoint."));

@@ -89,7 +89,7 @@ void RedirectListener::close() {
 bool RedirectListener::accept(LogBase& debugLog) {
     LogNull quiet;
     SocketParams params(nullptr);
-    Owned<Socket2> socket(m_listener->acceptNextConnectionHB(false, m_options, false, kShortWaitMs, params, quiet));
+    ClsRef<Socket2> socket(m_listener->acceptNextConnectionHB(false, m_options, false, kShortWaitMs, params, quiet));
     if (!socket) return params.hasOnlyTimeout();  // the client has gone again
     debugLog.DbgLogInfo(".. received the connection from the localhost browser ..");
     if (m_clients.size() == kMostClients) m_clients.erase(m_clients.begin());
@@ -141,7 +141,7 @@ void RedirectListener::takeRequest(Client& client) {
     } else if (const char* const mark = text + strcspn(text, "?\r"); *mark == '?') {
         m_parameters.appendN(mark + 1, static_cast<unsigned int>(strcspn(mark + 1, " #\r")));
     }
-    Owned<Socket2> browser = std::move(client.socket);
+    ClsRef<Socket2> browser = std::move(client.socket);
     close();
     m_browser = std::move(browser);
 }

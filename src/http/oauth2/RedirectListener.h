@@ -1,8 +1,9 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
-#include "core/base/Owned.h"
+#include "core/base/ClsRef.h"
 #include "net/connection/Socket2.h"
 #include "net/options/_clsTls.h"
 
@@ -27,7 +28,7 @@ class RedirectListener {
 
   private:
     struct Client {
-        Owned<Socket2> socket;
+        ClsRef<Socket2> socket;
         StringBuffer received;
         unsigned int headerSize = 0, bodySize = 0;  // known once the header is whole
     };
@@ -39,9 +40,9 @@ class RedirectListener {
     void takeRequest(Client& client);
 
     _clsTls m_options;
-    Owned<Socket2> m_listener;
+    ClsRef<Socket2> m_listener;
     int m_port = 0;
     std::vector<std::unique_ptr<Client>> m_clients;  // the oldest first
-    Owned<Socket2> m_browser;
+    ClsRef<Socket2> m_browser;
     StringBuffer m_parameters;
 };

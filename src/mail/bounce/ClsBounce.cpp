@@ -3,8 +3,8 @@
 #include <iterator>
 #include <new>
 
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/base/Owned.h"
 #include "core/log/FailWith.h"
 #include "mail/bounce/BounceCheck.h"
 #include "mail/email/object/ClsEmail.h"
@@ -61,7 +61,7 @@ bool ClsBounce::ExamineEmail(ClsEmail& email) {
 
 bool ClsBounce::ExamineMime(const XString& mime) {
     MethodCall call(*this, "ExamineMime");
-    const Owned<ClsEmail> email(ClsEmail::createNewCls());
+    const ClsRef<ClsEmail> email(ClsEmail::createNewCls());
     if (email) email->SetFromMimeText(mime);
     return call.ends(email && examineEmail(*email));
 }
@@ -70,7 +70,7 @@ bool ClsBounce::ExamineEml(const XString& path) {
     MethodCall call(*this, "ExamineEml");
     StringBuffer mime;
     if (!mime.loadFromFile(path, &m_log)) return false;
-    const Owned<ClsEmail> email(ClsEmail::createNewCls());
+    const ClsRef<ClsEmail> email(ClsEmail::createNewCls());
     SystemCerts* const certs = email ? email->getSystemCertsPtr() : nullptr;
     return call.ends(certs && email->setFromMimeText(mime, true, *certs, false, m_log) && examineEmail(*email));
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 // What the sources of the mail manager have in common.
-#include "core/base/Owned.h"
+#include "core/base/ClsRef.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "mail/email/object/ClsEmailBundle.h"
 #include "mail/email/object/ClsEmailCall.h"

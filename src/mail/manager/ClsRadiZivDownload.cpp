@@ -1,5 +1,6 @@
 // Many messages from the POP3 server. None is deleted before it is in the result.
 #include <algorithm>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -38,7 +39,7 @@ class ClsRadiZiv::Download {
     bool reconnect(size_t from);
     bool add(ClsEmail* email, bool filters, ClsEmailBundle& bundle);
     template <typename Result>
-    Result* conclude(Owned<Result> result, bool isComplete, bool isEmpty, bool transfers);
+    Result* conclude(ClsRef<Result> result, bool isComplete, bool isEmpty, bool transfers);
 
     ClsRadiZiv& m_manager;
     Pop3& m_pop3;
@@ -95,13 +96,13 @@ void ClsRadiZiv::Download::planProgress(bool transfers) {
 
 // Takes the e-mail over. False when it isn't in the bundle.
 bool ClsRadiZiv::Download::add(ClsEmail* email, bool filters, ClsEmailBundle& bundle) {
-    Owned<ClsEmail> owned(email);
+    ClsRef<ClsEmail> owned(email);
     return (!filters || m_manager.passesFilter(*email->get_email2_careful())) && bundle.injectEmail(owned.release());
 }
 
 // What has come is returned also after a failure, when it stays on the server too: twice is better than never.
 template <typename Result>
-Result* ClsRadiZiv::Download::conclude(Owned<Result> result, bool isComplete, bool isEmpty, bool transfers) {
+Result* ClsRadiZiv::Download::conclude(ClsRef<Result> result, bool isComplete, bool isEmpty, bool transfers) {
     if (!isComplete) m_log.LogData("warning", "Not all messages were fetched.");
     const bool quits = transfers && m_manager.m_immediateDelete && m_pop3.inTransactionState() &&
                        (isComplete || m_pop3.hasMarkedForDelete());
@@ -111,7 +112,7 @@ Result* ClsRadiZiv::Download::conclude(Owned<Result> result, bool isComplete, bo
 }
 
 ClsEmailBundle* ClsRadiZiv::Download::fetchHeaders(int numBodyLines, bool filters) {
-    Owned<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
+    ClsRef<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
     if (!bundle) return nullptr;
     m_manager.planCommands(static_cast<int>(count()), m_params);
     size_t done = 0;
@@ -141,7 +142,7 @@ bool ClsRadiZiv::Download::reconnect(size_t from) {
 }
 
 ClsEmailBundle* ClsRadiZiv::Download::fetchFullEmails(bool filters, bool transfers) {
-    Owned<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
+    ClsRef<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
     if (!bundle) return nullptr;
     planProgress(transfers);
     const auto uidlOf = [this](int msgNum) { return std::string(textOf(m_pop3.lookupUidl(msgNum))); };
@@ -168,7 +169,7 @@ ClsEmailBundle* ClsRadiZiv::Download::fetchFullEmails(bool filters, bool transfe
 }
 
 ClsStringArray* ClsRadiZiv::Download::fetchFullMime(bool transfers) {
-    Owned<ClsStringArray> texts(ClsStringArray::createNewCls());
+    ClsRef<ClsStringArray> texts(ClsStringArray::createNewCls());
     if (!texts) return nullptr;
     planProgress(transfers);
     size_t done = 0;

@@ -76,7 +76,7 @@ bool ClsRadiZiv::sendToDL(const ClsStringArray& list, ClsEmail& email, SocketPar
 
 bool ClsRadiZiv::sendToFileDistList(const StringBuffer& path, ClsEmail& email, SocketParams& params) {
     clearGoodBadAddrs();
-    const Owned<ClsStringArray> list(ClsStringArray::createNewCls());
+    const ClsRef<ClsStringArray> list(ClsStringArray::createNewCls());
     if (!list || !list->loadFromFileUtf8(path.getString(), m_log)) return false;
     CritSecExitor lock(&email);
     email.removeHeaderField(Email2::kFileDistListField);
@@ -97,7 +97,7 @@ bool ClsRadiZiv::SendToDistributionList(ClsEmail& email, ClsStringArray& recipie
 bool ClsRadiZiv::SendMimeToList(const XString& from, const XString& path, const XString& mime, ProgressEvent* event) {
     return smtpCall("SendMimeToList", event, [&](SocketParams& params) {
         clearGoodBadAddrs();
-        const Owned<ClsStringArray> list(ClsStringArray::createNewCls());
+        const ClsRef<ClsStringArray> list(ClsStringArray::createNewCls());
         if (!list) return false;
         list->put_Unique(true);
         list->put_Trim(true);

@@ -364,7 +364,7 @@ bool ClsRadiZiv::DeleteMultiple(ClsStringArray& uidls, ProgressEvent* event) {
 
 bool ClsRadiZiv::DeleteBundle(ClsEmailBundle& bundle, ProgressEvent* event) {
     return popCall("DeleteBundle", event, false, [&](SocketParams& params) {
-        const Owned<ClsStringArray> uidls(bundle.GetUidls());
+        const ClsRef<ClsStringArray> uidls(bundle.GetUidls());
         if (uidls && uidls->get_Count() < bundle.get_MessageCount()) m_log.LogError("No X-UIDL header found");
         return uidls && deleteMultiple(*uidls, params);
     });

@@ -251,7 +251,7 @@ static void restoreBcc(ClsEmail& email, const XString& recipients, LogBase& log)
 
 ClsEmail* ClsRadiZiv::LoadQueuedEmail(const XString& path) {
     MethodCall call(*this, "LoadQueuedEmail");
-    Owned<ClsEmail> email(loadEml(path));
+    ClsRef<ClsEmail> email(loadEml(path));
     DataBuffer file;
     if (!email || !file.loadFileX(path, m_log)) return call.ends(kNoEmail);
     const Text block = textOf(file).substr(0, queueBlockSize(textOf(file)));

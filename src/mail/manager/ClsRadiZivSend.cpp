@@ -240,13 +240,13 @@ bool ClsRadiZiv::SendBundle(ClsEmailBundle& bundle, ProgressEvent* event) {
         m_log.LogDataLong("MessageCount", count);
         int64_t total = 200;
         for (int i = 0; params.m_progressMonitor && i < count; i++) {
-            if (const Owned<ClsEmail> email{bundle.getEmailReference(i, m_log)}) total += email->getSendCost();
+            if (const ClsRef<ClsEmail> email{bundle.getEmailReference(i, m_log)}) total += email->getSendCost();
         }
         resetProgress(params, total, m_log);
         for (int i = 0; i < count; i++) {
             LogContextExitor context(m_log, "sendEmail");
             m_log.LogDataLong("emailIndexInBundle", i);
-            const Owned<ClsEmail> email(bundle.getEmailReference(i, m_log));
+            const ClsRef<ClsEmail> email(bundle.getEmailReference(i, m_log));
             if (!email || !sendEmailInner(*email, false, params)) return false;
         }
         return true;
@@ -256,7 +256,7 @@ bool ClsRadiZiv::SendBundle(ClsEmailBundle& bundle, ProgressEvent* event) {
 bool ClsRadiZiv::QuickSend(const XString& from, const XString& to, const XString& subject, const XString& body,
                            const XString& smtpHost, ProgressEvent* event) {
     return smtpCall("QuickSend", event, [&](SocketParams& params) {
-        const Owned<ClsEmail> email(ClsEmail::createNewCls());
+        const ClsRef<ClsEmail> email(ClsEmail::createNewCls());
         if (!email) return false;
         email->put_Subject(subject);
         email->SetTextBody(body, XString("text/plain"));

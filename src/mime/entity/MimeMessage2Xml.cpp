@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "core/base/Owned.h"
+#include "core/base/ClsRef.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogContextExitor.h"
 #include "mime/entity/MimeMessage2.h"
@@ -16,7 +16,7 @@ namespace {
 
 constexpr char kEntityTag[] = "mime_message";
 
-using Element = Owned<ClsXml>;
+using Element = ClsRef<ClsXml>;
 
 }  // namespace
 

@@ -1,5 +1,5 @@
 // Headers, fields and addresses as XML elements.
-#include "core/base/Owned.h"
+#include "core/base/ClsRef.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "mime/header/_zvEmailAddress.h"
 #include "mime/header/MimeHeader.h"
@@ -17,7 +17,7 @@ static void makeXmlName(StringBuffer& name) {
 }
 
 bool _zvEmailAddress::toAddrXml(ClsXml& parent) const {
-    const Owned<ClsXml> element(parent.newChild("address", ""));
+    const ClsRef<ClsXml> element(parent.newChild("address", ""));
     return element && element->appendNewChild2("addr", m_address.getString()) &&
            element->appendNewChild2("name", m_friendlyName.getString());
 }
@@ -56,7 +56,7 @@ bool MimeField::mimeFieldToXml(ClsXml& parent, int codePage, const MimeControl& 
     StringBuffer tag;
     setLowerCase(tag, textOf(m_mfName));
     makeXmlName(tag);
-    const Owned<ClsXml> element(parent.createChildAtUtf8(parent.get_NumChildren(), tag.getString(), ""));
+    const ClsRef<ClsXml> element(parent.createChildAtUtf8(parent.get_NumChildren(), tag.getString(), ""));
     if (!element) return false;
 
     const Text name = textOf(tag);
@@ -76,12 +76,12 @@ bool MimeField::mimeFieldToXml(ClsXml& parent, int codePage, const MimeControl& 
 }
 
 bool MimeHeader::mimeHeaderToXml(ClsXml& parent, int codePage, const ExtPtrArray* bccAddresses, LogBase& log) const {
-    const Owned<ClsXml> header(parent.newChild("header", ""));
+    const ClsRef<ClsXml> header(parent.newChild("header", ""));
     if (!header) return false;
     for (int i = 0; i < getNumFields(); i++) {
         if (!fieldAt(i).mimeFieldToXml(*header, emitCodePage(codePage), m_control, log)) return false;
     }
     if (!bccAddresses || bccAddresses->getSize() == 0) return true;
-    const Owned<ClsXml> bcc(header->newChild("bcc", ""));
+    const ClsRef<ClsXml> bcc(header->newChild("bcc", ""));
     return bcc && addressesToXml(*bccAddresses, *bcc);
 }

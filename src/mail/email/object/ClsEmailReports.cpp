@@ -1,5 +1,5 @@
 // Messages inside the message, and reports about delivery and reading.
-#include "core/base/Owned.h"
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "mime/entity/MimeMessage2.h"
@@ -118,13 +118,13 @@ ClsStringArray* ClsEmail::GetDsnFinalRecipients() {
 // A line for each child of the root; none when it is no XML.
 static StringBuffer fieldsOf(const XString& xml, LogBase& log) {
     StringBuffer fields;
-    const Owned<ClsXml> root(ClsXml::createNewCls());
+    const ClsRef<ClsXml> root(ClsXml::createNewCls());
     if (!root || !root->loadXml(xml.getUtf8Sb(), true)) {
         log.LogError("The XML with the report's fields can't be parsed.  The report has none.");
         return fields;
     }
     for (int i = 0; i < root->get_NumChildren(); i++) {
-        const Owned<ClsXml> child(root->getChild(i));
+        const ClsRef<ClsXml> child(root->getChild(i));
         if (!child) break;
         StringBuffer name, value;
         child->get_Tag(name);

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/base/Owned.h"
+#include "core/base/ClsRef.h"
 #include "core/codings/ContentCoding.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
@@ -281,11 +281,11 @@ bool Email2::getEmailXmlR(ClsXml& element, LogBase& log) {
     if (!header().mimeHeaderToXml(element, get_charset_codepage(), hasHeaderField("Bcc") ? nullptr : &recipients(kBcc),
                                   log))
         return false;
-    const Owned<ClsXml> body(element.newChild("body", ""));
+    const ClsRef<ClsXml> body(element.newChild("body", ""));
     if (!body) return false;
     for (int i = 0; i < getNumParts(); i++) {
-        const Owned<ClsXml> subpart(body->newChild("subpart", ""));
-        const Owned<ClsXml> inner(subpart ? subpart->newChild("mime_message", "") : nullptr);
+        const ClsRef<ClsXml> subpart(body->newChild("subpart", ""));
+        const ClsRef<ClsXml> inner(subpart ? subpart->newChild("mime_message", "") : nullptr);
         if (!inner || !getPart(i)->getEmailXmlR(*inner, log)) return false;
     }
     if (bytes.empty()) return true;
@@ -302,7 +302,7 @@ bool Email2::getEmailXmlR(ClsXml& element, LogBase& log) {
 }
 
 bool Email2::getEmailXml(bool withDeclaration, StringBuffer& out, LogBase& log) {
-    const Owned<ClsXml> root(ClsXml::createNewCls());
+    const ClsRef<ClsXml> root(ClsXml::createNewCls());
     if (!root) return false;
     root->put_TagUtf8("mime_message");
     safeguardBodies();

@@ -1,6 +1,6 @@
 // LOGIN, and AUTHENTICATE with its mechanisms. Nothing that is made from the password is shown to anybody.
 
-#include "core/base/Owned.h"
+#include "core/base/ClsRef.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
@@ -129,7 +129,7 @@ bool _zvImap::authenticateDigestMd5(const ImapLogin& login, const ImapIo& io) {
 
 bool _zvImap::authenticateNTLM(const ImapLogin& login, const ImapIo& io) {
     LogContextExitor context(io.log, "authenticateNTLM");
-    const Owned<ClsNtlm> ntlm(ClsNtlm::createNewCls());
+    const ClsRef<ClsNtlm> ntlm(ClsNtlm::createNewCls());
     if (!ntlm) return false;
     ntlm->prepareLogin(login.user, login.password, login.domain);
     XBurnAfterUsing type1, type3;

@@ -279,7 +279,7 @@ ClsCert* ClsImap::GetSslServerCert() {
     Certificate* const certificate =
         m_imap.socket() ? m_imap.socket()->getRemoteServerCerts(getSystemCertsPtr(), &call.log) : nullptr;
     if (!certificate) call.log.LogError("No SSL server certificate.  Check to make sure the connection was SSL.");
-    Owned<ClsCert> cert(certificate ? ClsCert::createFromCert(certificate, call.log) : nullptr);
+    ClsRef<ClsCert> cert(certificate ? ClsCert::createFromCert(certificate, call.log) : nullptr);
     if (cert) cert->setSystemCerts(getSystemCertsPtr());
     return call.finish(std::move(cert));
 }

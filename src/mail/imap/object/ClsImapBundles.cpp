@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 #include <unordered_map>
 
 #include "core/containers/ExtPtrArraySb.h"
@@ -24,8 +25,8 @@ class ClsImap::Batch {
     bool prepare(const ClsMessageSet& messages);
     // In the server's order and by UID, where their structures have come.
     void followStructures();
-    Owned<ClsEmailBundle> fetchEmails();
-    Owned<ClsStringArray> fetchMimeTexts(bool stopsAtFailure);
+    ClsRef<ClsEmailBundle> fetchEmails();
+    ClsRef<ClsStringArray> fetchMimeTexts(bool stopsAtFailure);
 
     bool addHeaders(const std::string& set, bool isUid, ClsEmailBundle& bundle);
 
@@ -140,7 +141,7 @@ void ClsImap::Batch::followStructures() {
 }
 
 static std::string textOf(const ExtIntArray& ids) {
-    const Owned<ClsMessageSet> set(ClsMessageSet::createNewCls());
+    const ClsRef<ClsMessageSet> set(ClsMessageSet::createNewCls());
     if (set) set->replaceSet(ids, false);
     const std::vector<std::string> texts = set ? compactTextsOf(*set) : std::vector<std::string>();
     return texts.empty() ? "" : texts[0];  // of so few
@@ -215,20 +216,20 @@ void ClsImap::Batch::forEach(bool stopsAtFailure, Make make, Add add) {
     m_call.log.LogDataLong("SuccessCount", m_fetched.getSize());
 }
 
-Owned<ClsEmailBundle> ClsImap::Batch::fetchEmails() {
-    Owned<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
+ClsRef<ClsEmailBundle> ClsImap::Batch::fetchEmails() {
+    ClsRef<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
     if (!bundle) return nullptr;
-    forEach<Owned<ClsEmail>>(
+    forEach<ClsRef<ClsEmail>>(
         false,
         [this](ImapMessageRef message, const ImapMsgSummary& structure, const ImapMsgSummary& facts, DataBuffer& mime) {
-            return Owned<ClsEmail>(m_imap.makeEmail(m_call, message, structure, facts, mime));
+            return ClsRef<ClsEmail>(m_imap.makeEmail(m_call, message, structure, facts, mime));
         },
-        [&bundle](Owned<ClsEmail> email) { return bundle->injectEmail(email.release()); });
+        [&bundle](ClsRef<ClsEmail> email) { return bundle->injectEmail(email.release()); });
     return m_fetched.getSize() == 0 && (m_wasRefused || m_first) ? nullptr : std::move(bundle);
 }
 
-Owned<ClsStringArray> ClsImap::Batch::fetchMimeTexts(bool stopsAtFailure) {
-    Owned<ClsStringArray> texts(ClsStringArray::createNewCls());
+ClsRef<ClsStringArray> ClsImap::Batch::fetchMimeTexts(bool stopsAtFailure) {
+    ClsRef<ClsStringArray> texts(ClsStringArray::createNewCls());
     if (!texts) return nullptr;
     using Text = std::unique_ptr<StringBuffer>;
     forEach<Text>(
@@ -263,8 +264,8 @@ bool ClsImap::Batch::addHeaders(const std::string& set, bool isUid, ClsEmailBund
 
 ClsEmailBundle* ClsImap::fetchChunk_u(Call& call, int first, int count, ClsMessageSet* failed, ClsMessageSet* fetched) {
     Batch batch(*this, call);
-    if (!batch.prepare(first, count)) return call.finish(Owned<ClsEmailBundle>());
-    Owned<ClsEmailBundle> bundle = batch.fetchEmails();
+    if (!batch.prepare(first, count)) return call.finish(ClsRef<ClsEmailBundle>());
+    ClsRef<ClsEmailBundle> bundle = batch.fetchEmails();
     if (failed) failed->replaceSet(batch.m_failed, false);
     if (fetched) fetched->replaceSet(batch.m_fetched, false);
     return call.finish(std::move(bundle));
@@ -290,7 +291,7 @@ ClsStringArray* ClsImap::FetchSequenceAsMime(int first, int count, ProgressEvent
 ClsEmailBundle* ClsImap::FetchBundle(ClsMessageSet& messages, ProgressEvent* event) {
     Call call(*this, "FetchBundle", event);
     Batch batch(*this, call);
-    if (!batch.prepare(messages)) return call.finish(Owned<ClsEmailBundle>());
+    if (!batch.prepare(messages)) return call.finish(ClsRef<ClsEmailBundle>());
     batch.followStructures();
     return call.finish(batch.fetchEmails());
 }
@@ -308,7 +309,7 @@ static int64_t sizeOfHeaders(int64_t count) { return 2830 * count + 2000; }
 
 ClsEmailBundle* ClsImap::FetchSequenceHeaders(int first, int count, ProgressEvent* event) {
     Call call(*this, "FetchSequenceHeaders", event);
-    Owned<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
+    ClsRef<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
     Batch batch(*this, call);
     if (!bundle || !batch.setRange(first, count)) return call.finish(std::move(bundle), false);
     const int64_t numFromFirst = int64_t{m_imap.m_numEmailsInMailbox} - static_cast<uint32_t>(first) + 1;
@@ -319,7 +320,7 @@ ClsEmailBundle* ClsImap::FetchSequenceHeaders(int first, int count, ProgressEven
 
 ClsEmailBundle* ClsImap::FetchHeaders(ClsMessageSet& messages, ProgressEvent* event) {
     Call call(*this, "FetchHeaders", event);
-    Owned<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
+    ClsRef<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
     ExtPtrArraySb pieces;
     pieces.m_ownsObjects = true;
     if (!bundle || !messages.ToStrings(kIdsOfACommand, pieces)) return call.finish(std::move(bundle), false);

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "core/base/ClsRef.h"
 #include "core/base/CritSecExitor.h"
-#include "core/base/Owned.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
@@ -72,7 +72,7 @@ class ClsImap::Call {
         return ok;
     }
     template <class Object>
-    Object* finish(Owned<Object> result, bool ok = true) {
+    Object* finish(ClsRef<Object> result, bool ok = true) {
         return finish(ok && result) ? result.release() : nullptr;
     }
 

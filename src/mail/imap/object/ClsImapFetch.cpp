@@ -29,8 +29,8 @@ bool ClsImap::expectSizeOf(Call& call, const std::vector<std::string>& sets, boo
 
 ClsEmail* ClsImap::makeEmail(Call& call, ImapMessageRef message, const ImapMsgSummary& structure,
                              const ImapMsgSummary& facts, DataBuffer& mime) {
-    Owned<ClsEmail> email(getSystemCertsPtr() ? ClsEmail::createFromMime(mime, *getSystemCertsPtr(), call.log)
-                                              : nullptr);
+    ClsRef<ClsEmail> email(getSystemCertsPtr() ? ClsEmail::createFromMime(mime, *getSystemCertsPtr(), call.log)
+                                               : nullptr);
     if (!email) {
         call.log.LogError("Failed to load MIME");
         return nullptr;
@@ -54,7 +54,7 @@ ClsEmail* ClsImap::FetchSingle(int id, bool isUid, ProgressEvent* event) {
     DataBuffer mime;
     const bool ok = call.isValid(message) && expectSizeOf(call, {rangeText(id, 1)}, isUid) &&
                     call.heard(m_imap.fetchComplete_u(message, structure, facts, mime, call.io));
-    return call.finish(Owned<ClsEmail>(ok ? makeEmail(call, message, structure, facts, mime) : nullptr));
+    return call.finish(ClsRef<ClsEmail>(ok ? makeEmail(call, message, structure, facts, mime) : nullptr));
 }
 
 bool ClsImap::fetchSingleToDb_u(Call& call, ImapMessageRef message, DataBuffer& out) {
@@ -104,7 +104,7 @@ ClsEmail* ClsImap::FetchSingleHeader(int id, bool isUid, ProgressEvent* event) {
     Call call(*this, "FetchSingleHeader", event);
     const ImapMessageRef message = call.logged(id, isUid);
     ImapMsgSummary summary;
-    Owned<ClsEmail> email(ClsEmail::createNewCls());
+    ClsRef<ClsEmail> email(ClsEmail::createNewCls());
     if (!email || !getSystemCertsPtr() || !fetchSummary_u(call, message, summary))
         return call.finish(std::move(email), false);
 

@@ -212,7 +212,7 @@ ClsMailboxes* ClsImap::listMailboxes(Call& call, const char* command, const XStr
     call.log.LogDataX("mailbox", pattern);
     const std::string text = command + quotedString(reference.getUtf8()) + " " +
                              encodeMailboxName(pattern.isEmpty() ? "%" : pattern.getUtf8());
-    Owned<ClsMailboxes> mailboxes(ClsMailboxes::createNewCls());
+    ClsRef<ClsMailboxes> mailboxes(ClsMailboxes::createNewCls());
     const bool ok = mailboxes && call.run(text, "imapListResponse") && mailboxes->load(call.response, m_separatorChar);
     return call.finish(std::move(mailboxes), ok);
 }
@@ -319,7 +319,7 @@ static std::vector<std::string> textsFromHighest(const ClsMessageSet& messages) 
     for (int i = 0; i < ids.getSize(); i++) numbers.push_back(static_cast<uint32_t>(ids.elementAt(i)));
     std::sort(numbers.begin(), numbers.end());
     for (const uint32_t number : numbers) sorted.append(static_cast<int>(number));
-    const Owned<ClsMessageSet> inOrder(ClsMessageSet::createNewCls());
+    const ClsRef<ClsMessageSet> inOrder(ClsMessageSet::createNewCls());
     if (!inOrder || !inOrder->replaceSet(sorted, false)) return {};
     std::vector<std::string> sets = compactTextsOf(*inOrder);
     std::reverse(sets.begin(), sets.end());

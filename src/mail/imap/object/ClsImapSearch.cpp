@@ -5,9 +5,9 @@
 #include "mail/imap/object/ClsMessageSet.h"
 #include "mail/imap/parse/ImapResponses.h"
 
-static Owned<ClsMessageSet> setOf(const ExtIntArray& ids, bool areUids, LogBase& log) {
+static ClsRef<ClsMessageSet> setOf(const ExtIntArray& ids, bool areUids, LogBase& log) {
     log.LogDataLong("numMessages", ids.getSize());
-    Owned<ClsMessageSet> set(ClsMessageSet::createNewCls());
+    ClsRef<ClsMessageSet> set(ClsMessageSet::createNewCls());
     if (set && !set->replaceSet(ids, areUids)) set.reset();
     return set;
 }
@@ -94,7 +94,7 @@ ClsMessageSet* ClsImap::Sort(const XString& order, const XString& charset, const
 ClsJsonObject* ClsImap::ThreadCmd(const XString& algorithm, const XString& charset, const XString& criteria,
                                   bool asUids, ProgressEvent* event) {
     Call call(*this, "ThreadCmd", event);
-    Owned<ClsJsonObject> json(ClsJsonObject::createNewCls());
+    ClsRef<ClsJsonObject> json(ClsJsonObject::createNewCls());
     std::string text;
     const bool ok =
         json &&
@@ -123,7 +123,7 @@ ClsMessageSet* ClsImap::CheckForNewEmail(ProgressEvent* event) {
     // Without CLOSE, which would remove what is marked as deleted.
     if (!call.ensureSelectedState() ||
         !selectOrExamineMailbox(call, XString(m_selectedMailbox.getString()), m_imap.m_mailboxExamined))
-        return call.finish(Owned<ClsMessageSet>());
+        return call.finish(ClsRef<ClsMessageSet>());
     if (known != 0 && known == m_uidNext) {
         call.log.LogInfo("No new messages.");
         return call.finish(setOf(ExtIntArray(), true, call.log));

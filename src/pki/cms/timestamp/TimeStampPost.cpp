@@ -1,12 +1,12 @@
 // The one place where signatures reach up to HTTP.
-#include "core/base/Owned.h"
+#include "core/base/ClsRef.h"
 #include "http/client/ClsHttp.h"
 #include "pki/cms/timestamp/TimeStampProtocol.h"
 #include "pki/store/SystemCerts.h"
 
 bool TimeStampProtocol::post(const Post& how, const DataBuffer& request, DataBuffer& reply, SystemCerts& repository,
                              LogBase& log) {
-    const Owned<ClsHttp> own(how.http ? nullptr : ClsHttp::createNewCls());
+    const ClsRef<ClsHttp> own(how.http ? nullptr : ClsHttp::createNewCls());
     ClsHttp* const http = how.http ? static_cast<ClsHttp*>(how.http) : own.get();
     if (!http) return false;
     CritSecExitor lock(http);
