@@ -129,7 +129,7 @@ bool fetch(int proxyPort, int port) {
     char buffer[65536];
     unsigned int n = 0, total = 0;
     if (!socket.connectSocket("127.0.0.1", proxyPort, _clsTcp(), params, log) ||
-        !socket.sockSend(request, sizeof request, 0, false, false, 0, n, log, params))
+        !socket.sockSend(request, sizeof request, 0, false, 0, n, log, params))
         return false;
     while (socket.sockRecv_nb(buffer, n = sizeof buffer, false, 0, params, log)) total += n;
     return total > (2 << 20);

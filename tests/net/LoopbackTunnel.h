@@ -41,7 +41,7 @@ class LoopbackTunnel : public TunnelTransport {
     bool sendChannelData(int number, const void* data, unsigned int n, SshReadParams& read, SocketParams& params,
                          LogBase& log) override {
         unsigned int sent = 0;
-        return channels.at(number).sockSend(data, n, 0, true, false, read.m_rawIdleTimeoutMs, sent, log, params);
+        return channels.at(number).sockSend(data, n, 0, false, read.m_rawIdleTimeoutMs, sent, log, params);
     }
     bool readChannelData(int number, SshReadParams& read, SocketParams& params, LogBase& log) override {
         read.m_disconnected = isLost;

@@ -117,6 +117,11 @@ void ClsBase::put_DebugLogFilePath(const XString& path) {
     m_log.put_DebugLogFilePath(path);
 }
 
+void ClsBase::copyText(const XString& from, XString& to) const {
+    CritSecExitor lock(this);
+    to.copyFromX(from);
+}
+
 void ClsBase::noteProperty(const char* name, bool isWhole) {
     static constexpr char kSeveral[] = "several";  // nobody can set them all again
     const char *const first = m_lostProperty, *const second = m_alsoLost;

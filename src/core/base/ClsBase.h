@@ -135,6 +135,8 @@ class ClsBase : public RefCountedObject {
     int m_clsType = 0;  // set by classes whose objects can be the caller or the result of a background task
 
   protected:
+    void copyText(const XString& from, XString& to) const;  // under the lock: one of them is the object's
+
     mutable _zvLogger m_log;
     unsigned int m_heartbeatMs = 0;
     unsigned int m_percentDoneScale = 100;

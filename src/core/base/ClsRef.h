@@ -6,12 +6,12 @@
 template <class Counted>
 class ClsRef {
   public:
-    ClsRef() = default;
-    ClsRef(std::nullptr_t) {}
+    ClsRef(std::nullptr_t = nullptr) {}
     explicit ClsRef(Counted* object) : m_object(object) {}
+    ClsRef(const ClsRef& other) : ClsRef(sharing(other.m_object)) {}
     ClsRef(ClsRef&& other) noexcept : m_object(other.release()) {}
-    ClsRef& operator=(ClsRef&& other) noexcept {
-        reset(other.release());
+    ClsRef& operator=(ClsRef other) noexcept {
+        std::swap(m_object, other.m_object);
         return *this;
     }
     ~ClsRef() { reset(); }

@@ -55,7 +55,7 @@ bool FtpDataConnection::wasUnheard(const FtpIo& io) {
 void FtpDataConnection::drop() {
     if (!socket) return;
     LogNull quiet;
-    socket->sockClose(true, false, 0, quiet, nullptr, true);
+    socket->sockClose(Farewell::kNone, 0, quiet);
     std::exchange(socket, nullptr)->decRefCount();
 }
 

@@ -45,7 +45,7 @@ void _zvFtp2::releaseControlSocket() {
     m_repliesDue = m_preliminariesInARow = 0;
     if (!m_controlSocket) return;
     LogNull quiet;
-    m_controlSocket->sockClose(true, false, 0, quiet, nullptr, true);
+    m_controlSocket->sockClose(Farewell::kNone, 0, quiet);
     std::exchange(m_controlSocket, nullptr)->decRefCount();
 }
 
@@ -57,7 +57,7 @@ void _zvFtp2::closeControlConnection(bool sendQuit, const FtpIo& io) {
         if (sendCommandUtf8("QUIT", nullptr, io)) readReply(reply, idleTimeoutUpTo(kQuitWaitMs), io);
     }
     if (const RefCountedObjectOwner held(m_controlSocket); held.m_object)
-        m_controlSocket->sockClose(true, true, idleTimeoutUpTo(kCloseWaitMs), io.log, io.monitor(), false);
+        m_controlSocket->sockClose(Farewell::kTls, idleTimeoutUpTo(kCloseWaitMs), io.log, io.monitor());
     releaseControlSocket();
 }
 

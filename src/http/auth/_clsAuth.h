@@ -7,10 +7,6 @@
 // in and out under the lock.
 class _clsAuth : public ClsBase {
   protected:
-    void copyText(const XString& from, XString& to) const {
-        CritSecExitor lock(this);
-        to.copyFromX(from);
-    }
     void copyTrimmed(const XString& from, XString& to) const {
         CritSecExitor lock(this);
         to.copyFromX(from);

@@ -128,17 +128,20 @@ Certificate* ClsHttp::fetchServerCert(const StringBuffer& host, int port, Progre
     m_log.LogDataSb("domain", host);
     m_log.LogDataLong("port", port);
     m_control.percentDoneOnReceive = true;
-    const ClsRef<Socket2> socket(Socket2::createNewSocket2());
+    const auto socket = ClsRef<Socket2>::sharing(Socket2::createNewSocket2());
     if (!socket) return nullptr;
-    socket->incRefCount();
     const auto timeoutMs = static_cast<unsigned int>(m_control.ReadTimeoutMs);
     if (!callEngine(progress, m_log, [&](SocketParams& params) {
             return socket->socket2Connect(host, port, true, *this, timeoutMs, params, m_log);
         }))
         return nullptr;
     Certificate* const cert = socket->getRemoteServerCerts(getSystemCertsPtr(), &m_log);
-    cert ? cert->incRefCount() : static_cast<void>(m_log.LogError("No SSL certificate."));
-    socket->sockCloseNoLogging(true, true, timeoutMs, nullptr);
+    if (cert) {
+        cert->incRefCount();
+    } else {
+        m_log.LogError("No SSL certificate.");
+    }
+    socket->sockCloseNoLogging(Farewell::kTls, timeoutMs);
     return cert;
 }
 

@@ -11,11 +11,6 @@
 #include "objects/ClsSecureString.h"
 #include "objects/files/ClsCache.h"
 
-void _clsHttp::copyText(const XString& from, XString& to) const {
-    CritSecExitor lock(this);
-    to.copyFromX(from);
-}
-
 // ---- Credentials ----
 
 void _clsHttp::put_Login(const XString& login) {

@@ -104,7 +104,6 @@ class _clsHttp : public _clsTls {
     static constexpr unsigned int kMostKeptUnasked = 65536;  // bytes of LastResponseBody without KeepResponseBody
     static constexpr int kUrlVariableMode = 4;               // of variableSubstitute
 
-    void copyText(const XString& from, XString& to) const;
     bool checkLastStatus(LogBase& log, int wanted = 0) const;  // 0: any below 400
 
     HttpResult m_lastResult;

@@ -15,21 +15,22 @@ HttpBodyTarget::~HttpBodyTarget() { delete m_gunzip; }
 _zvOutput* HttpBodyTarget::unpackingInto(_zvOutput& sink, const HttpResult& result, const HttpControl& control) {
     const int numCodings = result.responseHeader.numGzipCodings();
     if (numCodings == 0) return &sink;
-    delete m_gunzip;
-    return m_gunzip = new (std::nothrow) GunzipOutput(sink, control.MaxResponseSize, numCodings);
+    m_gunzip.reset(new (std::nothrow) GunzipOutput(sink, control.MaxResponseSize, numCodings));
+    return m_gunzip.get();
 }
 
 bool HttpBodyTarget::finishUnpacking(bool whole, _zvIoParams& params, LogBase& log) {
     const bool ok = !m_gunzip || !whole || m_gunzip->finish(params, log);
-    delete m_gunzip;
-    m_gunzip = nullptr;
+    m_gunzip.reset();
     return ok || failWith(log, "Failed to ungzip response body.");
 }
 
 _zvOutput* HttpMemoryTarget::open(const HttpResult& result, const HttpControl& control, LogBase& log) {
     m_body.clear();
-    delete m_sink;
-    if (!*m_path) return m_sink = new (std::nothrow) OutputDataBuffer(&m_body);
+    if (!*m_path) {
+        m_sink.reset(new (std::nothrow) OutputDataBuffer(&m_body));
+        return m_sink.get();
+    }
     log.LogData("streamResponseBodyPath", m_path);
     auto* const file = new (std::nothrow) ReplacingOutput;
     m_sink = file;

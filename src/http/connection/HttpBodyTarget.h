@@ -30,7 +30,7 @@ class HttpBodyTarget {
     bool finishUnpacking(bool whole, _zvIoParams& params, LogBase& log);
 
   private:
-    GunzipOutput* m_gunzip = nullptr;  // owned
+    std::unique_ptr<GunzipOutput> m_gunzip;
 };
 
 // Into a buffer; or, with a path, unpacked into a file, which each complete response replaces.
@@ -46,7 +46,7 @@ class HttpMemoryTarget : public HttpBodyTarget {
   private:
     DataBuffer& m_body;
     const char* m_path;
-    _zvOutput* m_sink = nullptr;  // owned
+    std::unique_ptr<_zvOutput> m_sink;
 };
 
 // For downloads: only the body of a 2xx response is content, and it is unpacked on its way. Of other bodies the first

@@ -20,7 +20,7 @@ struct RecentTlsSession : ZelvaneObject {
     ~RecentTlsSession() override { delete session; }
 
     StringBuffer key;
-    TlsSessionInfo* session = nullptr;  // owned
+    std::unique_ptr<TlsSessionInfo> session;
 };
 
 // All that decides whom a connection reaches, and how well that was checked.
@@ -154,13 +154,12 @@ void HttpConnPool::saveTlsSessionInfo(HttpConnectionRc& connection) {
     if (m_recentTlsSessions.getSize() > kMostSessions) deleteObject(m_recentTlsSessions.removeAt(0));
 }
 
-TlsSessionInfo* HttpConnPool::grabRecentTlsSession(const StringBuffer& key, LogBase& log) {
+std::unique_ptr<TlsSessionInfo> HttpConnPool::grabRecentTlsSession(const StringBuffer& key, LogBase& log) {
     for (int i = 0; i < m_recentTlsSessions.getSize(); ++i) {
         auto* const recent = static_cast<RecentTlsSession*>(m_recentTlsSessions.elementAt(i));
         if (!recent->key.equals(key)) continue;
         if (log.m_verboseLogging) log.LogInfo("Returning matching recent TLS session.");
-        TlsSessionInfo* const session = recent->session;
-        recent->session = nullptr;
+        std::unique_ptr<TlsSessionInfo> session = std::move(recent->session);
         deleteObject(m_recentTlsSessions.removeAt(i));
         return session;
     }
@@ -185,7 +184,7 @@ void HttpConnPool::removeAllHttpConnections(bool immediate, ProgressMonitor* mon
     CritSecExitor lock(this);
     LogContextExitor context(log, "removeAllHttpConnections");
     while (m_connections.getSize() > 0) {
-        connectionAt(0)->quickCloseHttpConnection(monitor, log, immediate);
+        connectionAt(0)->quickCloseHttpConnection(monitor, log, immediate ? Farewell::kNone : Farewell::kTls);
         removeAt(0);
     }
 }

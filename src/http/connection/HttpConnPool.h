@@ -44,7 +44,7 @@ class HttpConnPool : public ZelvaneCritSec, public ZelvaneObject {
     HttpConnectionRc* findReusable(const StringBuffer& key, bool forceNew, HttpControl& control, LogBase& log);
     bool inactiveForTooLong(const HttpConnectionRc& connection, const LogBase& log) const;
     void saveTlsSessionInfo(HttpConnectionRc& connection);
-    TlsSessionInfo* grabRecentTlsSession(const StringBuffer& key, LogBase& log);  // the caller's, or null
+    std::unique_ptr<TlsSessionInfo> grabRecentTlsSession(const StringBuffer& key, LogBase& log);
 
     int m_maxConnections = 10;
     ExtPtrArrayRc m_connections;      // the least recently used first

@@ -3,7 +3,7 @@
 #include <new>
 
 #include "core/log/LogNull.h"
-#include "http/connection/PercentPause.h"
+#include "core/progress/PercentPause.h"
 #include "http/HttpControl.h"
 #include "net/options/_clsTls.h"
 #include "net/tls/TlsSessionInfo.h"
@@ -15,10 +15,7 @@ HttpConnectionRc::HttpConnectionRc() {
 
 HttpConnectionRc* HttpConnectionRc::createNewObject() { return new (std::nothrow) HttpConnectionRc; }
 
-HttpConnectionRc::~HttpConnectionRc() {
-    delete tlsSession;
-    objectTag = 0;
-}
+HttpConnectionRc::~HttpConnectionRc() { objectTag = 0; }
 
 void HttpConnectionRc::setSessionLogFilename(const XString& path) {
     socket.m_logToFile = !path.isEmpty();
@@ -75,8 +72,7 @@ bool HttpConnectionRc::connect(HttpControl& control, _clsTls& options, SocketPar
         socket.socket2Connect(origin.host, origin.port, origin.tls, options, control.ReadTimeoutMs, params, log);
     params.m_resumeTlsSession = false;
     params.m_tlsSessionToResume = nullptr;
-    delete tlsSession;
-    tlsSession = ok && origin.tls ? new (std::nothrow) TlsSessionInfo : nullptr;
+    tlsSession.reset(ok && origin.tls ? new (std::nothrow) TlsSessionInfo : nullptr);
     if (tlsSession) socket.getSslSessionInfo(*tlsSession);
     if (!ok) params.logSocketResults("connect", log);
     return ok;
@@ -138,25 +134,24 @@ Socket2* HttpConnectionRc::releaseSocket() {
 
 // ---- Closing ----
 
-void HttpConnectionRc::quickCloseHttpConnection(ProgressMonitor* monitor, LogBase& log, bool immediate) {
+void HttpConnectionRc::quickCloseHttpConnection(ProgressMonitor* monitor, LogBase& log, Farewell farewell) {
     constexpr unsigned int kFarewellMs = 10;
     m_isOpen = false;
     if (socket.isNullSocketPtr()) return;
     LogContextExitor context(log, "quickCloseHttpConnection");
-    socket.sockClose(true, true, kFarewellMs, log, monitor, immediate);
+    socket.sockClose(farewell, kFarewellMs, log, monitor);
 }
 
 void HttpConnectionRc::cleanCloseHttpConnection(bool waitForServer, unsigned int timeoutMs, ProgressMonitor* monitor,
                                                 LogBase& log) {
     LogContextExitor context(log, "cleanCloseHttpConnection");
     m_isOpen = false;
-    socket.sockClose(true, true, waitForServer ? timeoutMs : 1, log, monitor, false);
+    socket.sockClose(Farewell::kTls, waitForServer ? timeoutMs : 1, log, monitor);
 }
 
 void HttpConnectionRc::returnAfterReceive(SocketParams& params) {
     if (!params.m_tlsRenegotiated) return;
-    delete tlsSession;
-    tlsSession = nullptr;
+    tlsSession.reset();
     params.m_tlsRenegotiated = false;
 }
 

@@ -107,7 +107,7 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     bool openHttpConnection(HttpControl& control, _clsTls& options, const HttpOrigin& to, SocketParams& params,
                             LogBase& log);
     bool isUsable(SocketParams& params, LogBase& log);  // open, and nothing to read
-    void quickCloseHttpConnection(ProgressMonitor* monitor, LogBase& log, bool immediate = false);
+    void quickCloseHttpConnection(ProgressMonitor* monitor, LogBase& log, Farewell farewell = Farewell::kTls);
     void cleanCloseHttpConnection(bool waitForServer, unsigned int timeoutMs, ProgressMonitor* monitor, LogBase& log);
     bool isNonConnectedHttp() const { return !m_isOpen; }
     const char* getHost() const { return m_isOpen ? origin.host.getString() : ""; }
@@ -177,7 +177,7 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     DataBuffer authOwner;         // HttpControl::getLoginDigest of who has answered; empty: nobody
     StringBuffer proxyChallenge;  // of Digest, by the proxy that forwards; each request answers it
     unsigned int numProxyAnswers = 0;
-    TlsSessionInfo* tlsSession = nullptr;  // owned; of the last connect that succeeded
+    std::unique_ptr<TlsSessionInfo> tlsSession;  // of the last connect that succeeded
     // Of the last exchange.
     bool openedNow = false;
     bool sendHeaderFailed = false;

@@ -4,10 +4,10 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
+#include "core/progress/PercentPause.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/strings/chars/HexDigit.h"
 #include "http/connection/HttpConnectionRc.h"
-#include "http/connection/PercentPause.h"
 #include "http/HttpControl.h"
 #include "http/HttpText.h"
 #include "http/response/GunzipOutput.h"
@@ -111,7 +111,7 @@ bool HttpConnectionRc::failHeaderRead(const HttpControl& control, OnSilence onSi
         if (params.m_connectionClosed && !params.m_fatalError)
             log.LogData("cause", "The server has closed the connection without a whole answer.");
     }
-    quickCloseHttpConnection(params.m_progressMonitor, log, true);
+    quickCloseHttpConnection(params.m_progressMonitor, log, Farewell::kNone);
     StringBuffer first, shown;
     first.appendN(unread(), std::min(numUnread(), 2000u));
     first.replaceNullsWithSpaces();
@@ -169,7 +169,7 @@ bool HttpConnectionRc::readOneHeader(const HttpCall& call, OnSilence onSilence) 
         text.append(header);
         call.log.LogError("Failed to set response header.");
         logMaskedHeader("responseHeader", text, call.log);
-        quickCloseHttpConnection(monitor, call.log, true);
+        quickCloseHttpConnection(monitor, call.log, Farewell::kNone);
         return false;
     }
     m_savedCookies |= checkSaveCookies(call.result, origin.host.getString(), call.control, call.log, monitor);
@@ -185,7 +185,7 @@ bool HttpConnectionRc::readFinalResponseHeader(const HttpCall& call) {
         if (!readOneHeader(call, kCloseOnSilence)) return false;
         if (!call.result.isInterim()) return true;
     }
-    quickCloseHttpConnection(call.params.m_progressMonitor, call.log, true);
+    quickCloseHttpConnection(call.params.m_progressMonitor, call.log, Farewell::kNone);
     return failWith(call.log, "The server sends interim responses without end.");
 }
 
@@ -360,7 +360,7 @@ bool HttpConnectionRc::readResponseBody(const HttpControl& control, const HttpRe
     tell(monitor, "Begin reading response body...");
 
     if (!discard && !checkPacking(header, log)) {
-        quickCloseHttpConnection(monitor, log, true);
+        quickCloseHttpConnection(monitor, log, Farewell::kNone);
         return false;
     }
     BodyReader reader(*this, control, discard ? nullptr : &sink, params, log);
@@ -381,11 +381,8 @@ bool HttpConnectionRc::readResponseBody(const HttpControl& control, const HttpRe
     }
     if (!ok) {
         params.logSocketResults("readResponseBody", log);
-        if (params.m_connectionClosed && !params.m_fatalError)
-            log.LogData("cause", "The server has closed the connection before the end of its answer.");
-        else
-            ZelvaneSocket::logWhyNothingCame(params, static_cast<unsigned int>(control.ReadTimeoutMs), log);
-        quickCloseHttpConnection(monitor, log, true);
+        ZelvaneSocket::logWhyNothingCame(params, static_cast<unsigned int>(control.ReadTimeoutMs), log);
+        quickCloseHttpConnection(monitor, log, Farewell::kNone);
     }
     return ok;
 }
@@ -417,6 +414,6 @@ bool HttpConnectionRc::checkRequiredContentType(const HttpControl& control, cons
     log.LogError("Content-Type does not match the required content type");
     log.LogDataSb("requiredContentType", required);
     log.LogDataSb("receivedContentType", actual);
-    quickCloseHttpConnection(monitor, log, true);
+    quickCloseHttpConnection(monitor, log, Farewell::kNone);
     return false;
 }

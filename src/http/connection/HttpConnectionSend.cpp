@@ -2,8 +2,8 @@
 
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
+#include "core/progress/PercentPause.h"
 #include "http/connection/HttpConnectionRc.h"
-#include "http/connection/PercentPause.h"
 #include "http/request/HttpRequestData.h"
 #include "net/options/_clsTcp.h"
 
@@ -113,7 +113,7 @@ bool HttpConnectionRc::sendBody(Write write, SocketParams& params, LogBase& log)
     noteLoss(params);
     m_mustClose = true;
     log.LogError("Failed to send HTTP request body.");
-    quickCloseHttpConnection(params.m_progressMonitor, log, true);
+    quickCloseHttpConnection(params.m_progressMonitor, log, Farewell::kNone);
     return false;
 }
 

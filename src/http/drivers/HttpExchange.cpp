@@ -1,9 +1,9 @@
 #include "core/log/FailWith.h"
+#include "core/progress/PercentPause.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "http/connection/HttpBodyTarget.h"
 #include "http/connection/HttpConnectionRc.h"
 #include "http/connection/HttpConnPool.h"
-#include "http/connection/PercentPause.h"
 #include "http/HttpControl.h"
 #include "http/HttpText.h"
 #include "http/request/_zvHttpRequest.h"
@@ -189,7 +189,11 @@ bool HttpConnectionRc::receiveResponse(bool isHead, HttpBodyTarget& target, cons
          (isHead || canLeaveUnread(call) || receiveBody(target, call));
     socket.endPerformanceChunk(true, monitor, call.log);
     fireHttpEndReceive(ok, monitor);
-    ok ? checkCloseConnection(false, result, monitor, call.log) : quickCloseHttpConnection(monitor, call.log, true);
+    if (ok) {
+        checkCloseConnection(false, result, monitor, call.log);
+    } else {
+        quickCloseHttpConnection(monitor, call.log, Farewell::kNone);
+    }
     return ok;
 }
 

@@ -19,10 +19,7 @@
 
 static constexpr int kMostPasses = 20;
 
-HttpPasses::~HttpPasses() {
-    if (m_connection) m_connection->decRefCount();
-    m_call.control.hop.clear();
-}
+HttpPasses::~HttpPasses() { m_call.control.hop.clear(); }
 
 bool HttpPasses::run(const HttpOrigin& home) {
     m_home = m_origin = home;
@@ -42,7 +39,7 @@ bool HttpPasses::run(const HttpOrigin& home) {
 }
 
 bool HttpPasses::takeConnection(bool forceNew) {
-    if (m_connection) m_connection->decRefCount();
+    m_connection.reset();
     m_call.options.adoptSystemProxy(m_origin.tls, m_call.log);
     m_connection = m_pool.findAddHttpConn(m_origin.host.getString(), m_origin.port, m_origin.tls, forceNew,
                                           m_call.control, m_call.options, m_call.log);

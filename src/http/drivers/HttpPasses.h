@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/ClsRef.h"
 #include "http/connection/HttpConnectionRc.h"
 #include "http/drivers/HttpSspi.h"
 
@@ -53,7 +54,7 @@ class HttpPasses {
     const Rules m_rules;
     HttpConnPool& m_pool;
     HttpOrigin m_home;
-    HttpConnectionRc* m_connection = nullptr;  // one reference
+    ClsRef<HttpConnectionRc> m_connection;
     Login m_login = kNotAsked;
     HttpSspi m_sspi;
     int m_numRedirects = 0;

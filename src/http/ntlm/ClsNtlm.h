@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/buffers/zvSecureString.h"
+#include "core/buffers/StoredPassword.h"
 #include "core/codings/_clsEncode.h"
 #include "http/auth/_clsAuth.h"
 
@@ -76,8 +76,7 @@ class ClsNtlm : public _clsAuth, public _clsEncode {
     bool loadType3(const XString& text, LogBase& log);
     bool compareType3(const XString& first, const XString& second, LogBase& log);
 
-    DataBuffer m_passwordKey;
-    zvSecureString m_password;
+    StoredPassword m_password;
     std::atomic<int> m_ntlmVersion{1};
     std::atomic<int> m_oemCodePage;
     uint32_t m_flags;

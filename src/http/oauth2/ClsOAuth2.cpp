@@ -51,7 +51,7 @@ ClsOAuth2::ClsOAuth2() {
     m_redirectDenyHtml.setFromUtf8("<html><head></head><body>The app will not have access.</body></html>");
 }
 
-ClsOAuth2::~ClsOAuth2() { setFlow(nullptr); }
+ClsOAuth2::~ClsOAuth2() = default;
 
 ClsOAuth2* ClsOAuth2::createNewCls() { return new (std::nothrow) ClsOAuth2; }
 
@@ -78,17 +78,9 @@ bool ClsOAuth2::isEndpointOf(ServiceHosts::Service service, const XString& endpo
 
 // ---- Starting ----
 
-void ClsOAuth2::setFlow(OAuth2Flow* flow) {
-    if (flow) flow->incRefCount();
-    if (m_flow) m_flow->decRefCount();
-    m_flow = flow;
-}
-
-OAuth2Flow* ClsOAuth2::referenceRunningFlow() const {
+ClsRef<OAuth2Flow> ClsOAuth2::runningFlow() const {
     CritSecExitor lock(this);
-    if (!m_flow || (m_authFlowState != kWaiting && m_authFlowState != kExchanging)) return nullptr;
-    m_flow->incRefCount();
-    return m_flow;
+    return m_authFlowState == kWaiting || m_authFlowState == kExchanging ? m_flow : nullptr;
 }
 
 bool ClsOAuth2::openListener(OAuth2Flow& flow) {
@@ -170,22 +162,21 @@ bool ClsOAuth2::buildAuthorizationUrl(const OAuth2Flow& flow, StringBuffer& url)
 
 bool ClsOAuth2::startFlow(XString& out) {
     if (m_flow) m_flow->cancelled = true;  // another thread may have begun one meanwhile
-    setFlow(nullptr);
+    m_flow = nullptr;
     m_authFlowState = kIdle;
     for (XString* text : std::initializer_list<XString*>{&m_accessToken, &m_refreshToken, &m_tokenType,
                                                          &m_accessTokenResponse, &m_failureInfo})
         text->clear();
     m_redirectRequest.removeAllParams();
 
-    ClsRef<OAuth2Flow> flow(new (std::nothrow) OAuth2Flow(*this));
+    auto flow = ClsRef<OAuth2Flow>::sharing(new (std::nothrow) OAuth2Flow(*this));
     if (!flow) return false;
-    flow->incRefCount();
     StringBuffer url;
     if (!makeSecret(flow->stateValue) || (m_codeChallenge && !makeSecret(flow->codeVerifier)) || !openListener(*flow) ||
         !buildAuthorizationUrl(*flow, url))
         return false;
 
-    setFlow(flow.get());
+    m_flow = flow;
     incRefCount();
     m_authFlowState = kWaiting;
     if (Psdk::startThread(OAuth2AcceptThreadProc, flow.get())) {
@@ -193,7 +184,7 @@ bool ClsOAuth2::startFlow(XString& out) {
         return out.takeFromUtf8Sb(url);
     }
     decRefCount();
-    setFlow(nullptr);
+    m_flow = nullptr;
     m_authFlowState = kIdle;
     return failWith(m_log, "Failed to start accept thread");
 }
@@ -203,7 +194,7 @@ bool ClsOAuth2::StartAuth(XString& url) {
     url.clear();
     const int initialState = m_authFlowState;
     // Without the lock, which its thread needs to end. The new flow may want its port.
-    const ClsRef<OAuth2Flow> former(referenceRunningFlow());
+    const ClsRef<OAuth2Flow> former = runningFlow();
     if (former) {
         former->cancelled = true;
         former->waitForEnd(kMostWaitMs);
@@ -225,7 +216,7 @@ bool ClsOAuth2::Monitor(ProgressEvent* progress) {
     ProgressMonitorPtr monitor(progress, m_heartbeatMs, m_percentDoneScale, 0);
     LogNull quiet;
     bool aborted = false;
-    while (const ClsRef<OAuth2Flow> flow{referenceRunningFlow()}) {
+    while (const ClsRef<OAuth2Flow> flow = runningFlow()) {
         aborted = m_log.takeAbortRequest() || monitor.abortCheck(quiet);
         if (aborted) break;
         flow->waitForEnd(kAbortCheckMs);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/base/_clsBaseHolder.h"
+#include "core/base/ClsRef.h"
 #include "core/containers/_zvParamSet.h"
 #include "http/auth/_clsAuth.h"
 #include "http/request/_zvHttpRequest.h"
@@ -92,8 +93,7 @@ class ClsOAuth2 : public _clsAuth {
     static bool isEndpointOf(ServiceHosts::Service service, const XString& endpoint);
 
     // ---- Starting a flow, under the lock ----
-    void setFlow(OAuth2Flow* flow);
-    OAuth2Flow* referenceRunningFlow() const;  // takes the lock; may be null
+    ClsRef<OAuth2Flow> runningFlow() const;  // takes the lock; may be null
     bool startFlow(XString& url);
     bool openListener(OAuth2Flow& flow);
     bool buildAuthorizationUrl(const OAuth2Flow& flow, StringBuffer& url);
@@ -123,7 +123,7 @@ class ClsOAuth2 : public _clsAuth {
     enum AnswerKind { kTokens, kOtherShape, kNoToken };  // the second is for the application to read
     AnswerKind setAccessTokenFromResponse(const ClsRest& rest);
 
-    OAuth2Flow* m_flow = nullptr;  // one reference; the last that was started
+    ClsRef<OAuth2Flow> m_flow;  // the last that was started
     _zvParamSet m_authQueryParams;
     _zvParamSet m_tokenQueryParams;
     _zvParamSet m_refreshHeaders;

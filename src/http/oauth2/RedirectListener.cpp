@@ -63,9 +63,8 @@ unsigned int announcedSize(const StringBuffer& header, LogBase& debugLog) {
 }  // namespace
 
 bool RedirectListener::open(const StringBuffer& redirectHost, int port, int rangeEnd, LogBase& log) {
-    m_listener.reset(Socket2::createNewSocket2());
+    m_listener = ClsRef<Socket2>::sharing(Socket2::createNewSocket2());
     if (!m_listener) return false;
-    m_listener->incRefCount();
     m_options.m_clientIpAddress.setString(addressToBind(redirectHost));
     m_options.m_preferIpv6 = m_options.m_clientIpAddress.containsChar(':');
     // The port of the last login is free at once. On Windows it always is, and the option would share a port in use.
@@ -168,7 +167,7 @@ RedirectListener::Outcome RedirectListener::poll(unsigned int maxWaitMs, LogBase
 int RedirectListener::answer(const StringBuffer& html, LogBase& debugLog) {
     const int reason = sendResponse(*m_browser, "sendingResponseHeader",
                                     "Content-Type: text/html\r\nConnection: close\r\n", html, debugLog);
-    m_browser->sockCloseNoLogging(true, false, kShortWaitMs, nullptr);
+    m_browser->sockCloseNoLogging(Farewell::kTcp, kShortWaitMs);
     m_browser.reset();
     return reason;
 }

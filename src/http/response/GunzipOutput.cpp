@@ -94,8 +94,7 @@ GunzipOutput::Step GunzipOutput::readHeader(LogBase& log) {
         return kFailed;
     }
     m_used += header.m_size;
-    delete m_member;
-    m_member = new (std::nothrow) InflateState(InflateDecoder::kRaw);
+    m_member.reset(new (std::nothrow) InflateState(InflateDecoder::kRaw));
     if (!m_member) return kFailed;
     m_member->m_checksum = InflateState::kCrc32;
     m_state = kData;

@@ -52,6 +52,6 @@ class GunzipOutput : public _zvOutput {
     Limiter m_sink;
     State m_state = kStart;
     DataBuffer m_pending;
-    unsigned int m_used = 0;           // of those bytes
-    InflateState* m_member = nullptr;  // owned
+    unsigned int m_used = 0;  // of those bytes
+    std::unique_ptr<InflateState> m_member;
 };

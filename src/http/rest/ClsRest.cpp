@@ -13,20 +13,15 @@
 #include "objects/ClsStringBuilder.h"
 #include "objects/stream/ClsStream.h"
 
-ClsRest::ClsRest() : m_connection(HttpConnectionRc::createNewObject()) {
+ClsRest::ClsRest() : m_connection(ClsRef<HttpConnectionRc>::sharing(HttpConnectionRc::createNewObject())) {
     constexpr int kClassId = 41, kIdleTimeoutMs = 30000;
     m_clsType = kClassId;
     m_control.ReadTimeoutMs = kIdleTimeoutMs;
     m_control.timeoutProperty = "IdleTimeoutMs";
     m_fields.m_control.m_httpHeader = true;
-    if (m_connection) m_connection->incRefCount();
 }
 
-ClsRest::~ClsRest() {
-    if (m_connection) m_connection->decRefCount();
-    if (m_lender) m_lender->decRefCount();
-    if (m_responseStream) m_responseStream->decRefCount();
-}
+ClsRest::~ClsRest() = default;
 
 ClsRest* ClsRest::createNewCls() {
     auto* const rest = new (std::nothrow) ClsRest;
@@ -38,11 +33,7 @@ ClsRest* ClsRest::createNewCls() {
 // ---- The connection ----
 
 void ClsRest::forgetServer(ProgressMonitor* monitor, LogBase& log) {
-    if (m_lender) {
-        m_lender->decRefCount();
-    } else {
-        m_connection->quickCloseHttpConnection(monitor, log);
-    }
+    if (!m_lender) m_connection->quickCloseHttpConnection(monitor, log);
     m_lender = nullptr;
     m_connection->adoptSocket(nullptr);
     m_server.clear();
@@ -50,10 +41,9 @@ void ClsRest::forgetServer(ProgressMonitor* monitor, LogBase& log) {
 }
 
 bool ClsRest::adoptBorrowed(LogBase& log) {
-    Socket2* const connection = m_lender->getSocket2();
+    const ClsRef<Socket2> connection(m_lender->getSocket2());
     const bool isOpen = connection && connection->isSock2Connected(true, log);
-    if (isOpen) m_connection->adoptSocket(connection);
-    if (connection) connection->decRefCount();
+    if (isOpen) m_connection->adoptSocket(connection.get());
     return isOpen || failWith(log, "The socket object has no connection.");
 }
 
@@ -90,9 +80,8 @@ bool ClsRest::Connect(const XString& host, int port, bool tls, bool autoReconnec
 
 bool ClsRest::useConnection(ClsSocket& socket, bool autoReconnect, LogBase& log) {
     CritSecExitor lock(this);
-    socket.incRefCount();
     forgetServer(nullptr, log);
-    m_lender = &socket;
+    m_lender = ClsRef<ClsSocket>::sharing(&socket);
     m_autoReconnect = autoReconnect;
     if (!adoptBorrowed(log)) {
         forgetServer(nullptr, log);

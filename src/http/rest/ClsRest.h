@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/ClsRef.h"
 #include "core/containers/_zvParamSet.h"
 #include "http/HttpControl.h"
 #include "http/response/HttpResult.h"
@@ -210,8 +211,8 @@ class ClsRest : public _clsTls {
     bool readFullResponse(XString* text, DataBuffer* bytes, SocketParams& params, LogBase& log);
 
     HttpControl m_control;
-    HttpConnectionRc* m_connection;  // one reference
-    ClsSocket* m_lender = nullptr;   // one reference; of a borrowed connection
+    ClsRef<HttpConnectionRc> m_connection;
+    ClsRef<ClsSocket> m_lender;  // of a borrowed connection
     HttpOrigin m_server;
     bool m_autoReconnect = false;
     bool m_debugMode = false;
@@ -226,7 +227,7 @@ class ClsRest : public _clsTls {
     bool m_allowEncodedWords = false;
     bool m_streamNonChunked = true;
 
-    ClsStream* m_responseStream = nullptr;  // one reference
+    ClsRef<ClsStream> m_responseStream;
     int64_t m_firstStreamedStatus = 0, m_lastStreamedStatus = 0;
     bool m_setsStreamCharset = false;
 

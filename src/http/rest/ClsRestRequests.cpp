@@ -1,9 +1,9 @@
 // Making and sending the REST object's requests.
 #include "core/log/FailWith.h"
+#include "core/progress/PercentPause.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/text/CodePages.h"
 #include "http/connection/HttpConnectionRc.h"
-#include "http/connection/PercentPause.h"
 #include "http/EventCall.h"
 #include "http/HttpText.h"
 #include "http/Pieces.h"

@@ -202,9 +202,7 @@ bool ClsRest::fullRequestGetResponse(bool headOnly, XString& out, SocketParams& 
 
 bool ClsRest::SetResponseBodyStream(int status, bool setCharset, ClsStream& stream) {
     EventCall call(*this, "SetResponseBodyStream");
-    stream.incRefCount();
-    if (m_responseStream) m_responseStream->decRefCount();
-    m_responseStream = &stream;
+    m_responseStream = ClsRef<ClsStream>::sharing(&stream);
     m_setsStreamCharset = setCharset;
     m_firstStreamedStatus = status < 0 ? -int64_t{status} : status;
     m_lastStreamedStatus = m_firstStreamedStatus + (status >= 0         ? 0
@@ -216,7 +214,6 @@ bool ClsRest::SetResponseBodyStream(int status, bool setCharset, ClsStream& stre
 
 void ClsRest::ClearResponseBodyStream() {
     EventCall call(*this, "ClearResponseBodyStream");
-    if (m_responseStream) m_responseStream->decRefCount();
     m_responseStream = nullptr;
     call.end(true);
 }

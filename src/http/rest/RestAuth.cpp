@@ -15,7 +15,6 @@
 #include "http/rest/RestSigners.h"
 
 void RestAuth::clear() {
-    if (m_object) m_object->decRefCount();
     m_object = nullptr;
     m_basic.secureClear();
     m_kind = kNone;
@@ -32,9 +31,8 @@ bool RestAuth::setBasic(const XString& user, const XString& password, LogBase& l
 }
 
 void RestAuth::set(Kind kind, ClsBase& object) {
-    object.incRefCount();
     clear();
-    m_object = &object;
+    m_object = ClsRef<ClsBase>::sharing(&object);
     m_kind = kind;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "core/base/ClsBase.h"
+#include "core/base/ClsRef.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/buffers/zvSecureString.h"
 
@@ -32,7 +34,7 @@ class RestAuth {
     bool makeValue(RestRequest& request, StringBuffer& value, SocketParams& params, LogBase& log);
 
     Kind m_kind = kNone;
-    ClsBase* m_object = nullptr;  // one reference
+    ClsRef<ClsBase> m_object;
     DataBuffer m_basicKey;
     zvSecureString m_basic;  // user, ":" and password
 };

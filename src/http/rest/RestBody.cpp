@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "core/base/ClsRef.h"
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/streams/OutputDataBuffer.h"
@@ -20,11 +21,10 @@ class RestBody::Segment : public ZelvaneObject {
         if ((wasRead || isPumped) && !ended) stream->abandonSource(quiet);
         stream->closeSourceIfFile();
         if (isPumped) stream->cls_closeSink(quiet);
-        stream->decRefCount();
     }
 
     DataBuffer bytes;
-    ClsStream* stream = nullptr;  // one reference
+    ClsRef<ClsStream> stream;
     int64_t streamSize = 0;
     int64_t numRead = 0;
     DataBuffer piece;  // read, and not written yet
@@ -84,8 +84,7 @@ bool RestBody::appendStream(ClsStream& stream, LogBase& log) {
     if (!segment) return false;
     segment->isPumped = stream.isFedByApplication();
     if (segment->isPumped && !stream.beginPump(log)) return failWith(log, "Stream is already running.");
-    stream.incRefCount();
-    segment->stream = &stream;
+    segment->stream = ClsRef<ClsStream>::sharing(&stream);
     segment->streamSize = stream.getStreamSize();
     return true;
 }

@@ -171,11 +171,6 @@ ClsUpload* ClsUpload::createNewCls() { return new (std::nothrow) ClsUpload; }
 
 // ---- Settings ----
 
-void ClsUpload::copyText(const XString& from, XString& to) const {
-    CritSecExitor lock(this);
-    to.copyFromX(from);
-}
-
 void ClsUpload::get_Password(XString& out) {
     CritSecExitor lock(this);
     LogNull quiet;

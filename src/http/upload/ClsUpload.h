@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/buffers/zvSecureString.h"
+#include "core/buffers/StoredPassword.h"
 #include "core/containers/_zvParamSet.h"
 #include "http/response/HttpResult.h"
 #include "net/options/_clsTls.h"
@@ -79,7 +79,6 @@ class ClsUpload : public _clsTls {
     static constexpr int kFirstChunkSize = 65536;
 
     ClsUpload();
-    void copyText(const XString& from, XString& to) const;
     void setCurrentFilename(const char* path);
     Job* newJob(LogBase& log);
     Job* beginJob(LogBase& log);
@@ -89,8 +88,7 @@ class ClsUpload : public _clsTls {
     XString m_hostname;
     XString m_path{"/"};
     XString m_login;
-    DataBuffer m_passwordKey;
-    zvSecureString m_password;
+    StoredPassword m_password;
     int m_port = 80;
     bool m_ssl = false;
     bool m_expect100 = false;

@@ -6,11 +6,11 @@
 
 #include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
+#include "core/progress/PercentPause.h"
 #include "core/text/CodePages.h"
 #include "core/text/WholeCharacters.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/ZelvaneRand.h"
-#include "http/connection/PercentPause.h"
 #include "http/EventCall.h"
 #include "http/Pieces.h"
 #include "http/rest/ClsRest.h"
@@ -70,27 +70,23 @@ ClsWebSocket::ClsWebSocket() {
     m_clsType = kClassId;
 }
 
-ClsWebSocket::~ClsWebSocket() {
-    if (m_socket) m_socket->decRefCount();
-    if (m_rest) m_rest->decRefCount();
-}
+ClsWebSocket::~ClsWebSocket() = default;
 
 ClsWebSocket* ClsWebSocket::createNewCls() { return new (std::nothrow) ClsWebSocket; }
 
 // ---- The connection ----
 
-void ClsWebSocket::closeConnection(LogBase& log, bool abrupt) {
+void ClsWebSocket::closeConnection(Farewell farewell, LogBase& log) {
     constexpr unsigned int kFarewellMs = 50;
     m_isConnected = false;
     m_reader.reset();
     if (!m_socket) return;
-    m_socket->sockClose(true, true, kFarewellMs, log, nullptr, abrupt);
-    m_socket->decRefCount();
-    m_socket = nullptr;
+    m_socket->sockClose(farewell, kFarewellMs, log);
+    m_socket.reset();
 }
 
 void ClsWebSocket::resetSession(LogBase& log) {
-    closeConnection(log);
+    closeConnection(Farewell::kTls, log);
     m_frame.clear();
     m_unansweredPing.clear();
     m_closeReason.clear();
@@ -102,9 +98,7 @@ void ClsWebSocket::resetSession(LogBase& log) {
 bool ClsWebSocket::UseConnection(ClsRest& rest) {
     EventCall call(*this, "UseConnection");
     resetSession(call.log);
-    rest.incRefCount();
-    if (m_rest) m_rest->decRefCount();
-    m_rest = &rest;
+    m_rest = ClsRef<ClsRest>::sharing(&rest);
     return call.end(true);
 }
 
@@ -130,7 +124,7 @@ bool ClsWebSocket::ValidateServerHandshake() {
     resetSession(call.log);
     m_socket = connection;
     if (!checkHandshake(*m_rest, call.log)) {
-        closeConnection(call.log, true);
+        closeConnection(Farewell::kNone, call.log);
         return call.end(false);
     }
     m_socket->setTcpNoDelay(true, call.log);
@@ -142,7 +136,7 @@ bool ClsWebSocket::ValidateServerHandshake() {
 
 bool ClsWebSocket::CloseConnection() {
     EventCall call(*this, "CloseConnection");
-    closeConnection(call.log);
+    closeConnection(Farewell::kTls, call.log);
     m_unreportedLoss = kNoFailure;
     return call.end(true);
 }
@@ -158,7 +152,7 @@ bool ClsWebSocket::send(int opcode, bool isFinal, const void* data, unsigned int
         if (piece && m_socket->s2_sendManyBytes(piece->getData2(), piece->getSize(), piece->getSize(),
                                                 static_cast<unsigned int>(m_idleTimeoutMs), log, params))
             continue;
-        closeConnection(log, true);
+        closeConnection(Farewell::kNone, log);
         return failWith(log, "Failed to send the frame.");
     }
     return true;
@@ -224,7 +218,7 @@ bool ClsWebSocket::sendClose(int status, const char* reason, SocketParams& param
         payload.append(reason, wholeCharacters(reinterpret_cast<const unsigned char*>(reason), room, kUtf8));
     }
     m_closeSent = send(WebSocketFrame::kClose, true, payload.getData2(), payload.getSize(), params, log);
-    if (get_CloseReceived()) closeConnection(log);
+    if (get_CloseReceived()) closeConnection(Farewell::kTls, log);
     return m_closeSent;
 }
 
@@ -244,12 +238,10 @@ ClsWebSocket::FailReason ClsWebSocket::noteFailure(const SocketParams& params, L
     params.logSocketResults("readFrame", log);
     if (params.m_aborted) return kAborted;
     if (params.hasOnlyTimeout()) return kTimedOut;
-    const FailReason reason = params.m_socketErrorKind == SocketParams::kReset ? kReset
-                              : params.m_fatalError                            ? kSocketError
-                              : params.m_connectionClosed                      ? kClosed
-                                                                               : kOtherFailure;
-    closeConnection(log, true);
-    return reason;
+    closeConnection(Farewell::kNone, log);
+    if (params.m_socketErrorKind == SocketParams::kReset) return kReset;
+    if (params.m_fatalError) return kSocketError;
+    return params.m_connectionClosed ? kClosed : kOtherFailure;
 }
 
 ClsWebSocket::FailReason ClsWebSocket::readOneFrame(SocketParams& params, LogBase& log) {
@@ -269,7 +261,7 @@ ClsWebSocket::FailReason ClsWebSocket::readOneFrame(SocketParams& params, LogBas
     if (outcome == WebSocketFrameReader::kFrame) return kNoFailure;
     log.LogError(m_reader.failure);
     if (!m_closeSent) sendClose(m_reader.failureStatus, "", params, log);
-    closeConnection(log);
+    closeConnection(Farewell::kTls, log);
     return kProtocolError;
 }
 
@@ -285,7 +277,7 @@ void ClsWebSocket::answerFrame(SocketParams& params, LogBase& log) {
                               m_frame.payload.getSize() - 2);
         m_closeStatus = m_frame.closeStatus();
         if (m_closeSent) {
-            closeConnection(log);
+            closeConnection(Farewell::kTls, log);
         } else if (m_closeAutoRespond) {
             sendClose(m_closeStatus, "", params, log);
         }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/base/ClsBase.h"
+#include "core/base/ClsRef.h"
 #include "core/strings/StringBuffer.h"
 #include "http/websocket/WebSocketFrames.h"
 
@@ -10,6 +11,7 @@ class ClsStringBuilder;
 class ProgressEvent;
 class Socket2;
 class SocketParams;
+enum class Farewell;
 
 // The client's end of a WebSocket (RFC 6455, no extensions). A REST object makes the handshake; its connection moves
 // here when that has been validated.
@@ -80,7 +82,7 @@ class ClsWebSocket : public ClsBase {
 
   private:
     ClsWebSocket();
-    void closeConnection(LogBase& log, bool abrupt = false);
+    void closeConnection(Farewell farewell, LogBase& log);
     void resetSession(LogBase& log);
 
     bool send(int opcode, bool isFinal, const void* data, unsigned int n, SocketParams& params, LogBase& log);
@@ -98,8 +100,8 @@ class ClsWebSocket : public ClsBase {
     std::atomic<bool> m_pongAutoConsume{false};
     std::atomic<int> m_idleTimeoutMs{30000};
 
-    ClsRest* m_rest = nullptr;    // one reference
-    Socket2* m_socket = nullptr;  // one reference
+    ClsRef<ClsRest> m_rest;
+    ClsRef<Socket2> m_socket;
     std::atomic<bool> m_isConnected{false};
 
     WebSocketFrameWriter m_writer;

@@ -34,7 +34,7 @@ bool MailConnection::open(const StringBuffer& host, int port, bool useTls, _clsT
 void MailConnection::close() {
     constexpr unsigned int kFarewellMs = 60;
     LogNull log;
-    sockClose(true, true, kFarewellMs, log, nullptr, false);
+    sockClose(Farewell::kTls, kFarewellMs, log);
 }
 
 bool MailConnection::isConnected() {

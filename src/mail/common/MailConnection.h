@@ -1,29 +1,10 @@
 #pragma once
 
-#include "core/progress/ProgressMonitor.h"
-#include "core/progress/SocketParams.h"
+#include "core/progress/PercentPause.h"
 #include "net/connection/LoggedSocket2.h"
 
 class Certificate;
 class SystemCerts;
-
-// While it lasts, bytes that come and go don't count as progress: commands are no part of a message.
-class PercentPause {
-  public:
-    explicit PercentPause(const SocketParams& params)
-        : m_monitor(params.m_progressMonitor), m_before(m_monitor && m_monitor->m_suppressPercent) {
-        if (m_monitor) m_monitor->m_suppressPercent = true;
-    }
-    ~PercentPause() {
-        if (m_monitor) m_monitor->m_suppressPercent = m_before;
-    }
-    PercentPause(const PercentPause&) = delete;
-    PercentPause& operator=(const PercentPause&) = delete;
-
-  private:
-    ProgressMonitor* const m_monitor;
-    const bool m_before;
-};
 
 // The connection of an SMTP or POP3 client, with the transcript of what was said on it. An SSH tunnel, once it has one,
 // outlasts closing, and later connections go through it or fail, until sshCloseTunnel.

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "core/buffers/StoredPassword.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtIntArray.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "mail/common/MailConnection.h"
-#include "mail/common/StoredPassword.h"
 
 class ClsEmail;
 

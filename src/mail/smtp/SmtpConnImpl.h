@@ -1,7 +1,7 @@
 #pragma once
 
+#include "core/buffers/StoredPassword.h"
 #include "mail/common/MailConnection.h"
-#include "mail/common/StoredPassword.h"
 #include "mail/smtp/SmtpResponse.h"
 #include "mail/smtp/SmtpSend.h"
 

@@ -39,12 +39,6 @@ void LoggedSocket2::logAsSent(const void* data, unsigned int n) {
 
 // ---- The connection ----
 
-void LoggedSocket2::adoptSocket(Socket2* connection) {
-    if (connection) connection->incRefCount();
-    if (m_socket2) m_socket2->decRefCount();
-    m_socket2 = connection;
-}
-
 void LoggedSocket2::discardSock2() {
     adoptSocket(nullptr);
     m_logFile.closeHandle();
@@ -99,12 +93,11 @@ bool LoggedSocket2::convertToTls(const StringBuffer& host, _clsTls& options, uns
     return m_socket2 && m_socket2->convertToTls(host, options, idleTimeoutMs, params, log);
 }
 
-void LoggedSocket2::sockClose(bool forceClose, bool sendCloseNotify, unsigned int maxWaitMs, LogBase& log,
-                              ProgressMonitor* monitor, bool abrupt) {
+void LoggedSocket2::sockClose(Farewell farewell, unsigned int maxWaitMs, LogBase& log, ProgressMonitor* monitor) {
     constexpr unsigned int kPlainCloseMs = 5;
     if (!m_socket2) return;
     const bool isPlain = !m_socket2->isTls() && !m_socket2->isSsh();
-    m_socket2->sockClose(forceClose, sendCloseNotify, isPlain ? kPlainCloseMs : maxWaitMs, log, monitor, abrupt);
+    m_socket2->sockClose(farewell, isPlain ? kPlainCloseMs : maxWaitMs, log, monitor);
     releaseUnlessTunnel();
 }
 
@@ -114,7 +107,7 @@ bool LoggedSocket2::isSock2Connected(bool checkChannel, LogBase& log) {
 
 bool LoggedSocket2::isConnectedAndWriteable(SocketParams& params, LogBase& log) {
     return isSock2Connected(true, log) &&
-           m_socket2->getUnderlyingZelvaneSocket2()->waitWriteableMsHB(0, true, false, params, log);
+           m_socket2->getUnderlyingZelvaneSocket2()->waitUntilReady(NetSystem::kWritable, 0, params, log);
 }
 
 // ---- Options ----
@@ -270,7 +263,7 @@ bool LoggedSocket2::receiveBlock(DataBuffer& out, unsigned int most, unsigned in
         if (params.m_fatalError) log.LogError("Received fatal socket error.  Closing the connection.");
         if (params.m_fatalError || params.m_connectionClosed) {
             writeDelimiter(kNotConnected);
-            sockClose(true, false, 0, log, nullptr, true);
+            sockClose(Farewell::kNone, 0, log);
         }
         return false;
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/ClsRef.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/strings/XString.h"
 #include "net/connection/Socket2.h"
@@ -17,12 +18,13 @@ class LoggedSocket2 : public _zvOutput, public ReadUntilMatchSrc {
                         SocketParams& params, LogBase& log);
     bool sshTunnel(const StringBuffer& host, int port, _clsTcp& options, LogBase& log, SocketParams& params);
     void takeSshTunnel(TunnelTransport* transport, int channelNum);  // with the caller's reference; null is ignored
-    void adoptSocket(Socket2* connection);                           // takes a reference of its own
+    void adoptSocket(Socket2* connection) {
+        m_socket2 = ClsRef<Socket2>::sharing(connection);
+    }  // takes a reference of its own
     bool convertToTls(const StringBuffer& host, _clsTls& options, unsigned int idleTimeoutMs, SocketParams& params,
                       LogBase& log);
     // Plain TCP waits 5 ms at most.
-    void sockClose(bool forceClose, bool sendCloseNotify, unsigned int maxWaitMs, LogBase& log,
-                   ProgressMonitor* monitor, bool abrupt);
+    void sockClose(Farewell farewell, unsigned int maxWaitMs, LogBase& log, ProgressMonitor* monitor = nullptr);
     void discardSock2();  // a tunnel too
 
     // For options and all else that isn't logged. No new reference; may be null.
@@ -96,7 +98,7 @@ class LoggedSocket2 : public _zvOutput, public ReadUntilMatchSrc {
     bool finishMatch(bool ok, const SocketParams& params);
     bool receiveBlock(DataBuffer& out, unsigned int most, unsigned int timeoutMs, SocketParams& params, LogBase& log);
 
-    Socket2* m_socket2 = nullptr;  // one reference
+    ClsRef<Socket2> m_socket2;
     Delimiter m_lastDelim = kNone;
     ZelvaneHandle m_logFile;
     StringBuffer m_logFilePath;  // of the file that is open

@@ -17,7 +17,7 @@ Socket2* Socket2::createNewSocket2() { return new (std::nothrow) Socket2; }
 
 Socket2::~Socket2() {
     constexpr unsigned int kFarewellMs = 60;
-    sockCloseNoLogging(true, false, kFarewellMs, nullptr);
+    sockCloseNoLogging(Farewell::kTcp, kFarewellMs);
     dropSshTunnel();
     tlsDestroy();
 }
@@ -222,28 +222,26 @@ void Socket2::becomePlainTcp(LogBase& log) {
     m_rumBuffer.clear();
 }
 
-void Socket2::sockClose(bool forceClose, bool sendCloseNotify, unsigned int maxWaitMs, LogBase& log,
-                        ProgressMonitor* monitor, bool abrupt) {
+void Socket2::sockClose(Farewell farewell, unsigned int maxWaitMs, LogBase& log, ProgressMonitor* monitor) {
+    const bool skipFin = farewell == Farewell::kNone;
     m_rumBuffer.clear();
+    if (isTls() && farewell == Farewell::kTls) tlsShutDown(maxWaitMs, monitor, log);
     if (isSsh()) {
-        if (isTls() && sendCloseNotify && !abrupt) tlsShutDown(false, true, maxWaitMs, monitor, log);
         closeChannel(monitor, log);
     } else if (isTls()) {
-        if (!abrupt) tlsShutDown(forceClose, sendCloseNotify, maxWaitMs, monitor, log);
-        tlsCloseSocket(abrupt, log);
+        tlsCloseSocket(skipFin, log);
     } else {
         if (TlsArrivals* const arrivals = tlsArrivals()) arrivals->sendAllAway();
-        m_tcpSocket.terminateConnection(abrupt, maxWaitMs, monitor, log);
+        m_tcpSocket.terminateConnection(skipFin, maxWaitMs, monitor, log);
     }
 }
 
 static constexpr unsigned int kBriefCloseMs = 100;
 
-void Socket2::sockCloseNoLogging(bool forceClose, bool sendCloseNotify, unsigned int maxWaitMs,
-                                 ProgressMonitor* monitor) {
+void Socket2::sockCloseNoLogging(Farewell farewell, unsigned int maxWaitMs) {
     LogNull quiet;
     const unsigned int ms = maxWaitMs == 0 ? kBriefCloseMs : std::min(maxWaitMs, kBriefCloseMs);
-    sockClose(forceClose, sendCloseNotify, ms, quiet, monitor, false);
+    sockClose(farewell, ms, quiet);
 }
 
 void Socket2::forcefulClose2(LogBase& log) {
@@ -252,6 +250,6 @@ void Socket2::forcefulClose2(LogBase& log) {
         tunnel->forcefulClose(log);
         dropSshTunnel();
     } else {
-        sockClose(true, false, kBriefCloseMs, log, nullptr, false);
+        sockClose(Farewell::kTcp, kBriefCloseMs, log);
     }
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 
+#include "core/base/ClsRef.h"
 #include "core/buffers/DataBufferView.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvOutput.h"
@@ -34,6 +35,13 @@ struct SourceSend {
     int64_t totalSent = 0;  // is added to
     unsigned int bytesPerSec = 0;
     unsigned int percentDone = 0;
+};
+
+// How a connection is closed.
+enum class Farewell {
+    kNone,  // at once, and without waiting for anything
+    kTcp,   // the peer is told that nothing more comes, and may close first
+    kTls,   // the same, after an exchange of close_notify where there is TLS
 };
 
 // One network connection as the protocols see it: plain TCP, TLS, a channel of an SSH tunnel, or TLS inside such a
@@ -161,12 +169,9 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     bool _writeBytes(const char* data, unsigned int n, _zvIoParams& params, LogBase& log) override;
 
     // ---- Closing. Buffered bytes are dropped. ----
-    // In a tunnel only the channel is closed. TLS first exchanges close_notify when sendCloseNotify says so, and with
-    // forceClose ends the sending side before it waits for the peer's. `abrupt` waits for nothing.
-    void sockClose(bool forceClose, bool sendCloseNotify, unsigned int maxWaitMs, LogBase& log,
-                   ProgressMonitor* monitor, bool abrupt);
-    // Waits 100 ms at most.
-    void sockCloseNoLogging(bool forceClose, bool sendCloseNotify, unsigned int maxWaitMs, ProgressMonitor* monitor);
+    // In a tunnel only the channel is closed.
+    void sockClose(Farewell farewell, unsigned int maxWaitMs, LogBase& log, ProgressMonitor* monitor = nullptr);
+    void sockCloseNoLogging(Farewell farewell, unsigned int maxWaitMs);  // waits 100 ms at most
     // Without a farewell; closes a tunnel too.
     void forcefulClose2(LogBase& log);
 
@@ -298,8 +303,6 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     static SocketParams* socketParamsOf(_zvIoParams& params, LogBase& log);
     bool sendOnLayer(const void* data, unsigned int n, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
                      unsigned int& numSent, SocketParams& params, LogBase& log);
-    bool sendAndAsk(const void* data, unsigned int n, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
-                    unsigned int& numSent, const char* abortText, SocketParams& params, LogBase& log);
     bool sendPatiently(const void* data, unsigned int n, unsigned int chunkSize, unsigned int timeoutMs,
                        SocketParams& params, LogBase& log);
     bool sendSourceChunks(_zvDataSource& source, SourceSend& send, const char*& failureInfo, SocketParams& params,
@@ -336,8 +339,7 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     bool tlsIsConnected(LogBase& log);
     bool tlsRunRenegotiation(_clsTls& options, unsigned int timeoutMs, SocketParams& params, LogBase& log);
     bool tlsLeave(DataBuffer& unread, unsigned int timeoutMs, SocketParams& params, LogBase& log);
-    void tlsShutDown(bool forceClose, bool sendCloseNotify, unsigned int maxWaitMs, ProgressMonitor* monitor,
-                     LogBase& log);
+    void tlsShutDown(unsigned int maxWaitMs, ProgressMonitor* monitor, LogBase& log);
     void tlsCloseSocket(bool skipFin, LogBase& log);
     void tlsLetGoOfChannel();
     ZelvaneSocket* tlsSocket();
@@ -351,7 +353,7 @@ class Socket2 : public _zvOutput, public _zvDataSource, public ReadUntilMatchSrc
     SChannelZelvane* m_tlsChannel = nullptr;                // owned; made when it is first needed, and kept
     std::atomic<TunnelTransport*> m_sshTransport{nullptr};  // one reference
     std::atomic<int> m_sshChannelNum{-1};
-    Socket2* m_innerChannel = nullptr;  // holds those two while TLS runs in the channel; one reference
+    ClsRef<Socket2> m_innerChannel;  // holds those two while TLS runs in the channel
     std::atomic<unsigned int> m_idleTimeoutMs{30000};
     std::atomic<uint64_t> m_bytesReceived{0};
     bool m_tcpNoDelay = false;

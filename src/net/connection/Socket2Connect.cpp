@@ -15,11 +15,7 @@ void Socket2::applyThrottles(const _clsTcp& options) {
 
 // To applications no reason means that nothing failed. A proxy or a tunnel may refuse without giving one.
 static bool failedWithReason(SocketParams& params) {
-    if (!params.m_connectFailReason) {
-        params.m_connectFailReason = params.m_aborted    ? kConnectAborted
-                                     : params.m_timedOut ? kConnectTimedOut
-                                                         : kConnectRejected;
-    }
+    if (!params.m_connectFailReason) params.m_connectFailReason = ZelvaneSocket::connectFailReasonOf(params);
     return false;
 }
 

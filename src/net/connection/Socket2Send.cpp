@@ -18,14 +18,17 @@ bool Socket2::sendOnLayer(const void* data, unsigned int n, unsigned int chunkSi
     params.initFlags();
     params.m_sendConnType = m_connType;
     if (isTls()) return tlsSend(data, n, timeoutMs, numSent, params, log);
-    if (!isTcpSsh()) return m_tcpSocket.sockSend(data, n, chunkSize, true, noWait, timeoutMs, numSent, log, params);
+    if (!isTcpSsh()) {
+        return m_tcpSocket.sockSend(data, n, std::min(chunkSize, ZelvaneSocket::kUsualChunk), noWait, timeoutMs,
+                                    numSent, log, params);
+    }
     if (!sendOnChannel(data, n, noWait ? kNoWait : timeoutMs, params, log)) return false;
     numSent = n;
     return true;
 }
 
-bool Socket2::sendAndAsk(const void* data, unsigned int n, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
-                         unsigned int& numSent, const char* abortText, SocketParams& params, LogBase& log) {
+bool Socket2::s2_SendBytes2(const void* data, unsigned int n, unsigned int chunkSize, bool noWait,
+                            unsigned int timeoutMs, unsigned int& numSent, LogBase& log, SocketParams& params) {
     if (!sendOnLayer(data, n, chunkSize, noWait, timeoutMs, numSent, params, log)) return false;
     if (!params.m_progressMonitor || !params.m_progressMonitor->abortCheck(log)) return true;
     log.LogError(abortText);
@@ -33,22 +36,14 @@ bool Socket2::sendAndAsk(const void* data, unsigned int n, unsigned int chunkSiz
     return false;
 }
 
-bool Socket2::s2_SendBytes2(const void* data, unsigned int n, unsigned int chunkSize, bool noWait,
-                            unsigned int timeoutMs, unsigned int& numSent, LogBase& log, SocketParams& params) {
-    return sendAndAsk(data, n, chunkSize, noWait, timeoutMs, numSent, "Socket SendBytes2 aborted by application.",
-                      params, log);
-}
-
 bool Socket2::s2_SendBytes(const DataBuffer& bytes, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
                            unsigned int& numSent, LogBase& log, SocketParams& params) {
-    return sendAndAsk(bytes.getData2(), bytes.getSize(), chunkSize, noWait, timeoutMs, numSent,
-                      "Socket SendBytes aborted by application.", params, log);
+    return s2_SendBytes2(bytes.getData2(), bytes.getSize(), chunkSize, noWait, timeoutMs, numSent, log, params);
 }
 
 bool Socket2::s2_SendString(const StringBuffer& text, unsigned int chunkSize, unsigned int timeoutMs,
                             unsigned int& numSent, LogBase& log, SocketParams& params) {
-    return sendAndAsk(text.getString(), text.getSize(), chunkSize, false, timeoutMs, numSent,
-                      "Socket SendString aborted by application.", params, log);
+    return s2_SendBytes2(text.getString(), text.getSize(), chunkSize, false, timeoutMs, numSent, log, params);
 }
 
 bool Socket2::s2_SendSmallString(const StringBuffer& text, unsigned int chunkSize, unsigned int timeoutMs, LogBase& log,

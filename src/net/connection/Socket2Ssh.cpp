@@ -1,6 +1,5 @@
 // Tunnels and their channels.
 #include "core/base/CritSecExitor.h"
-#include "core/base/RefCountedObjectOwner.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "net/connection/Socket2.h"
@@ -13,15 +12,9 @@ class Socket2::Tunnel {
         CritSecExitor lock(&connection);
         Socket2& holder = connection.m_innerChannel ? *connection.m_innerChannel : connection;
         CritSecExitor holderLock(&holder);
-        m_transport = holder.m_sshTransport;
+        m_transport = ClsRef<TunnelTransport>::sharing(holder.m_sshTransport);
         m_channelNum = holder.m_sshChannelNum;
-        if (m_transport) m_transport->incRefCount();
     }
-    ~Tunnel() {
-        if (m_transport) m_transport->decRefCount();
-    }
-    Tunnel(const Tunnel&) = delete;
-    Tunnel& operator=(const Tunnel&) = delete;
 
     explicit operator bool() const { return m_transport != nullptr; }
     TunnelTransport* operator->() const { return m_transport; }
@@ -30,7 +23,7 @@ class Socket2::Tunnel {
     bool hasChannel() const { return m_transport && m_channelNum > 0; }
 
   private:
-    TunnelTransport* m_transport;
+    ClsRef<TunnelTransport> m_transport;
     int m_channelNum;
 };
 
@@ -252,9 +245,8 @@ void Socket2::closeChannel(ProgressMonitor* monitor, LogBase& log) {
 bool Socket2::startTlsInChannel(const StringBuffer& host, _clsTls& options, const DataBuffer& received,
                                 unsigned int idleTimeoutMs, SocketParams& params, LogBase& log) {
     log.LogInfo("Setting up SSL/TLS to run through an SSH tunnel...");
-    Socket2* const inner = createNewSocket2();
+    const auto inner = ClsRef<Socket2>::sharing(createNewSocket2());
     if (!inner) return false;
-    inner->incRefCount();
     inner->m_idleTimeoutMs = idleTimeoutMs;
     {
         CritSecExitor lock(this);
@@ -275,7 +267,7 @@ bool Socket2::startTlsInChannel(const StringBuffer& host, _clsTls& options, cons
 
 void Socket2::takeChannelBackFromTls() {
     tlsLetGoOfChannel();
-    RefCountedObjectOwner owner;
+    ClsRef<Socket2> inner;  // goes after the lock
     CritSecExitor lock(this);
     Socket2* const inner = m_innerChannel;
     if (!inner) return;

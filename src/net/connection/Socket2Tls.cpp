@@ -128,9 +128,8 @@ bool Socket2::tlsLeave(DataBuffer& unread, unsigned int timeoutMs, SocketParams&
     return m_tlsChannel->leaveTls(unread, timeoutMs, params, log);
 }
 
-void Socket2::tlsShutDown(bool forceClose, bool sendCloseNotify, unsigned int maxWaitMs, ProgressMonitor* monitor,
-                          LogBase& log) {
-    m_tlsChannel->shutdownChannel(forceClose, sendCloseNotify, maxWaitMs, log, monitor);
+void Socket2::tlsShutDown(unsigned int maxWaitMs, ProgressMonitor* monitor, LogBase& log) {
+    m_tlsChannel->shutdownChannel(maxWaitMs, log, monitor);
 }
 
 void Socket2::tlsCloseSocket(bool skipFin, LogBase& log) {

@@ -2,7 +2,8 @@
 
 #include <new>
 
-#include "core/base/RefCountedObjectOwner.h"
+#include "core/base/ClsRef.h"
+#include "core/base/RefCountedObject.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
@@ -95,8 +96,7 @@ bool HostnameResolve::resolveHostname(const char* host, NetAddress::Family famil
 bool HostnameResolve::resolveOnThread(const char* host, NetAddress::Family family, unsigned int maxWaitMs,
                                       NetAddressList& addresses, SocketParams& params, LogBase& log,
                                       Resolver resolver) {
-    auto* lookup = new (std::nothrow) Lookup;
-    const RefCountedObjectOwner owner(lookup);
+    const auto lookup = ClsRef<Lookup>::sharing(new (std::nothrow) Lookup);
     if (lookup) {
         lookup->resolver = resolver;
         lookup->host.append(host);

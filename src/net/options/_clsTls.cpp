@@ -6,12 +6,8 @@
 
 std::atomic<bool> _clsTls::m_noneVerifies{false};
 
-_clsTls::~_clsTls() { setClientCertChain(nullptr); }
-
-void _clsTls::copyLocked(const XString& from, XString& to) const {
-    CritSecExitor lock(this);
-    to.copyFromX(from);
-}
+_clsTls::_clsTls() = default;
+_clsTls::~_clsTls() = default;
 
 void _clsTls::put_SslAllowedCiphers(const XString& words) {
     CritSecExitor lock(this);
@@ -90,5 +86,5 @@ void _clsTls::copyFromTlsOptions(const _clsTls& from) {
     m_bestPractices = from.m_bestPractices;
     m_certReqName.setString(from.m_certReqName);
     m_certReqValue.setString(from.m_certReqValue);
-    setClientCertChain(from.m_clientCertChain);
+    m_clientCertChain = from.m_clientCertChain;
 }

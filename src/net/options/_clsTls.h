@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "core/base/ClsRef.h"
 #include "net/options/_clsTcp.h"
 #include "pki/store/SystemCertsHolder.h"
 
@@ -25,17 +26,17 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
     _clsTls() = default;
     ~_clsTls() override;
 
-    void get_TlsPinSet(XString& out) const { copyLocked(m_tlsPinSet, out); }
-    void put_TlsPinSet(const XString& pins) { copyLocked(pins, m_tlsPinSet); }
+    void get_TlsPinSet(XString& out) const { copyText(m_tlsPinSet, out); }
+    void put_TlsPinSet(const XString& pins) { copyText(pins, m_tlsPinSet); }
     // Kept in lower case. "rsa512", "rsa1024" and "rsa2048" among the words set the smallest key that is accepted.
-    void get_SslAllowedCiphers(XString& out) const { copyLocked(m_sslAllowedCiphers, out); }
+    void get_SslAllowedCiphers(XString& out) const { copyText(m_sslAllowedCiphers, out); }
     void put_SslAllowedCiphers(const XString& words);
     void get_SslProtocol(XString& out) const;
     void put_SslProtocol(const XString& name);
-    void get_AlpnProtocol(XString& out) const { copyLocked(m_alpnProtocol, out); }
-    void put_AlpnProtocol(const XString& name) { copyLocked(name, m_alpnProtocol); }
-    void get_SniHostname(XString& out) const { copyLocked(m_sniHostname, out); }
-    void put_SniHostname(const XString& host) { copyLocked(host, m_sniHostname); }
+    void get_AlpnProtocol(XString& out) const { copyText(m_alpnProtocol, out); }
+    void put_AlpnProtocol(const XString& name) { copyText(name, m_alpnProtocol); }
+    void get_SniHostname(XString& out) const { copyText(m_sniHostname, out); }
+    void put_SniHostname(const XString& host) { copyText(host, m_sniHostname); }
     bool get_RequireSslCertVerify() const { return certCheck(m_log) != CertCheck::kNone; }
     void put_RequireSslCertVerify(bool on) { m_requireSslCertVerify = on ? Choice::kYes : Choice::kNo; }
     void get_TlsVersion(XString& out) const;
@@ -47,7 +48,7 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
     bool SetSslClientCert(ClsCert& cert);
     bool SetSslClientCertPem(const XString& pemPath, XString& password);
     bool SetSslClientCertPfx(const XString& pfxPath, XString& password);
-    SharedCertChain* getClientCertChain() const { return m_clientCertChain; }  // no new reference; may be null
+    SharedCertChain* getClientCertChain() const { return m_clientCertChain.get(); }  // may be null
     virtual void afterInstallNewClientCert(LogBase& /*log*/) {}
 
     bool verifyRsaKeySize(int bits, LogBase& log) const;
@@ -73,10 +74,7 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
     StringBuffer m_certReqValue;
 
   private:
-    void copyLocked(const XString& from, XString& to) const;
-    // Takes a reference of its own and releases the old one. Null is fine.
-    void setClientCertChain(SharedCertChain* chain);
     bool installClientCertChain(SharedCertChain* built);  // takes the reference over; null is a failure
 
-    SharedCertChain* m_clientCertChain = nullptr;
+    ClsRef<SharedCertChain> m_clientCertChain;
 };

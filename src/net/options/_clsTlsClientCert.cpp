@@ -5,18 +5,9 @@
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/SharedCertChain.h"
 
-void _clsTls::setClientCertChain(SharedCertChain* chain) {
-    if (chain) chain->incRefCount();
-    if (m_clientCertChain) m_clientCertChain->decRefCount();
-    m_clientCertChain = chain;
-}
-
 bool _clsTls::installClientCertChain(SharedCertChain* built) {
-    setClientCertChain(built);
-    if (built) {
-        built->decRefCount();
-        afterInstallNewClientCert(mlog());
-    }
+    m_clientCertChain.reset(built);
+    if (built) afterInstallNewClientCert(mlog());
     logSuccessFailure(built != nullptr);
     return built != nullptr;
 }

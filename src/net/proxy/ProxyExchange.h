@@ -26,7 +26,7 @@ class ProxyExchange {
 
     bool send(const void* data, unsigned int n, const char* failure) {
         unsigned int numSent = 0;
-        return m_socket.sockSend(data, n, 0, true, false, m_maxWaitMs, numSent, m_log, m_params) || failToTalk(failure);
+        return m_socket.sockSend(data, n, 0, false, m_maxWaitMs, numSent, m_log, m_params) || failToTalk(failure);
     }
     bool receive(void* buffer, unsigned int n, const char* failure) {
         return m_socket.sockRecvN_buf(buffer, n, m_maxWaitMs, m_params, m_log) || failToTalk(failure);

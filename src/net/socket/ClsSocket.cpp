@@ -110,8 +110,8 @@ bool ClsSocket::takeSocket(ClsSocket& other, LogBase& log) {
     if (!other.checkAsyncInProgress(kBothWays, quiet))
         return refuse("Error: asynchronous method in progress in callee.", log);
 
-    if (const Held<Socket2> moved = other.connection(); moved.get() != connection().get()) {
-        setConnection(moved.get());
+    if (const ClsRef<Socket2> moved = other.connection(); moved.get() != connection().get()) {
+        setConnection(moved);
         other.setConnection(nullptr);
     }
     copySettings(other);
@@ -127,31 +127,23 @@ bool ClsSocket::takeSocket(ClsSocket& other, LogBase& log) {
 
 // ---- The connection object ----
 
-ClsSocket::Held<Socket2> ClsSocket::connection() const {
+ClsRef<Socket2> ClsSocket::connection() const {
     CritSecExitor lock(&m_stateLock);
-    return Held<Socket2>(m_socket2);
+    return m_socket2;
 }
 
-// Takes a reference of its own.
-void ClsSocket::setConnection(Socket2* connection) {
-    if (connection) connection->incRefCount();
-    {
-        CritSecExitor lock(&m_stateLock);
-        std::swap(m_socket2, connection);
-        m_peerHasClosed = false;
-    }
-    if (connection) connection->decRefCount();
+// The former one goes after the lock.
+void ClsSocket::setConnection(ClsRef<Socket2> connection) {
+    CritSecExitor lock(&m_stateLock);
+    std::swap(m_socket2, connection);
+    m_peerHasClosed = false;
 }
 
-Socket2* ClsSocket::getSocket2() {
-    const Held<Socket2> held = connection();
-    if (held) held->incRefCount();
-    return held.get();
-}
+Socket2* ClsSocket::getSocket2() { return connection().release(); }
 
 bool ClsSocket::checkCreate(LogBase& log) {
     if (connection()) return true;
-    const Held<Socket2> fresh(Socket2::createNewSocket2());
+    const auto fresh = ClsRef<Socket2>::sharing(Socket2::createNewSocket2());
     if (!fresh) return false;
     if (!m_soSndBufUnset) fresh->put_sock2SndBufSize(static_cast<unsigned int>(m_soSndBuf), log);
     if (!m_soRcvBufUnset) fresh->put_sock2RcvBufSize(static_cast<unsigned int>(m_soRcvBuf), log);
@@ -164,8 +156,8 @@ bool ClsSocket::checkCreate(LogBase& log) {
 bool ClsSocket::checkRecreate(bool keepSshTunnel, ProgressMonitor* monitor, LogBase& log) {
     m_listenPort = 0;
     m_settings.isSslServer = false;
-    if (const Held<Socket2> old = connection(); old && keepSshTunnel && old->isSsh()) {
-        old->sockClose(true, true, readIdleMs(), log, monitor, false);
+    if (const ClsRef<Socket2> old = connection(); old && keepSshTunnel && old->isSsh()) {
+        old->sockClose(Farewell::kTls, readIdleMs(), log, monitor);
         if (old->isSsh()) return true;
     }
     // The tunnel may be all that hides what is sent.
@@ -176,7 +168,7 @@ bool ClsSocket::checkRecreate(bool keepSshTunnel, ProgressMonitor* monitor, LogB
 }
 
 void ClsSocket::checkDeleteDisconnected(bool knownClosed, LogBase& log) {
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     if (!held || held->isSsh() || held->isListening()) return;
     if (knownClosed || !held->isSock2Connected(true, log)) setConnection(nullptr);
 }
@@ -208,10 +200,14 @@ bool ClsSocket::checkAsyncInProgress(Direction direction, LogBase& log) const {
     return true;
 }
 
-bool ClsSocket::checkReady(Direction direction, const Held<Socket2>& connection, int& failReason, LogBase& log) const {
-    failReason = !checkAsyncInProgress(direction, log) ? kAsyncInProgress : !connection ? kNotConnected : kNoFailure;
-    if (failReason == kNotConnected) log.LogError("No connection is established");
-    return failReason == kNoFailure;
+bool ClsSocket::checkReady(Direction direction, const ClsRef<Socket2>& connection, int& failReason,
+                           LogBase& log) const {
+    failReason = kAsyncInProgress;
+    if (!checkAsyncInProgress(direction, log)) return false;
+    failReason = kNotConnected;
+    if (!connection) return refuse("No connection is established", log);
+    failReason = kNoFailure;
+    return true;
 }
 
 int ClsSocket::failReasonOf(const SocketParams& params, int otherwise) {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "core/base/ClsRef.h"
 #include "core/containers/ExtIntArray.h"
 #include "core/containers/ExtPtrArrayRc.h"
 #include "core/containers/ExtPtrArraySb.h"
@@ -256,8 +257,6 @@ class ClsSocket : public _clsTls {
     ClsSocket* AsyncAcceptSocket();
 
   private:
-    template <typename Object>
-    class Held;
     class Selected;
     class Call;
     struct Async;
@@ -285,8 +284,8 @@ class ClsSocket : public _clsTls {
     bool takeSocket(ClsSocket& other, LogBase& log);
     bool isInsideMethod() const;
 
-    Held<Socket2> connection() const;
-    void setConnection(Socket2* connection);
+    ClsRef<Socket2> connection() const;
+    void setConnection(ClsRef<Socket2> connection);
     bool checkCreate(LogBase& log);
     bool checkRecreate(bool keepSshTunnel, ProgressMonitor* monitor, LogBase& log);
     void checkDeleteDisconnected(bool knownClosed, LogBase& log);
@@ -300,14 +299,14 @@ class ClsSocket : public _clsTls {
     int bytesPerSec(bool forReceive) const;
 
     bool checkAsyncInProgress(Direction direction, LogBase& log) const;
-    bool checkReady(Direction direction, const Held<Socket2>& connection, int& failReason, LogBase& log) const;
+    bool checkReady(Direction direction, const ClsRef<Socket2>& connection, int& failReason, LogBase& log) const;
     static int failReasonOf(const SocketParams& params, int otherwise);
 
     bool connectToHost(const StringBuffer& host, int port, bool ssl, SocketParams& params, LogBase& log);
     bool connectOnce(const StringBuffer& host, int port, bool ssl, SocketParams& params, LogBase& log);
-    Held<Socket2> prepareListening(LogBase& log);
+    ClsRef<Socket2> prepareListening(LogBase& log);
     Socket2* accept(int maxWaitMs, SocketParams& params, LogBase& log);
-    ClsSocket* wrapAccepted(Socket2* accepted, LogBase& log);
+    ClsSocket* wrapAccepted(const ClsRef<Socket2>& accepted, LogBase& log);
     bool closeOwnConnection(int maxWaitMs, ProgressEvent* event);
 
     enum AfterFailure { kKeepConnection, kDropIfDead };
@@ -326,7 +325,7 @@ class ClsSocket : public _clsTls {
     bool sendStringX(const char* method, const XString& text, ProgressEvent* event);
     bool sendNumber(const char* method, int value, unsigned int size, bool bigEndian, ProgressEvent* event);
 
-    Held<ClsSocket> getSelectorSocket() const;
+    ClsRef<ClsSocket> getSelectorSocket() const;
     ClsSocket* memberAt(int index) const { return static_cast<ClsSocket*>(m_childSockets.elementAt(index)); }
     int findSocketWithObjectId(int objectId) const;
     void deleteSocketInSet(int index);
@@ -360,7 +359,7 @@ class ClsSocket : public _clsTls {
 
     // For the fields down to the selector, which some members read without the object's lock. Never held in a wait.
     ZelvaneCritSec m_stateLock;
-    Socket2* m_socket2 = nullptr;   // one reference; clones share it
+    ClsRef<Socket2> m_socket2;      // clones share it
     ExtPtrArrayRc m_childSockets;   // of ClsSocket, in the order of their object ids
     ExtIntArray m_readableMembers;  // object ids, as the last selects found them
     ExtIntArray m_writableMembers;

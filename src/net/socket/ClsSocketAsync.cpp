@@ -4,7 +4,6 @@
 #include <new>
 #include <utility>
 
-#include "core/base/RefCountedObjectOwner.h"
 #include "core/platform/Psdk.h"
 #include "net/socket/ClsSocketCall.h"
 #include "net/socket/SocketReader.h"
@@ -17,7 +16,7 @@ struct ClsSocket::AsyncOperation {
     // Its arguments, and then its results.
     XString text;
     DataBuffer bytes;
-    RefCountedObjectOwner accepted;
+    ClsRef<Socket2> accepted;
 };
 
 struct ClsSocket::Async {
@@ -58,8 +57,7 @@ ClsSocket::AsyncOperation* ClsSocket::prepareAsync(AsyncKind kind, LogBase& log)
     operation.monitor.clearAbort();
     operation.text.clear();
     operation.bytes.clear();
-    if (operation.accepted.m_object) operation.accepted.m_object->decRefCount();
-    operation.accepted.m_object = nullptr;
+    operation.accepted.reset();
     return &operation;
 }
 
@@ -134,7 +132,7 @@ bool ClsSocket::startAsyncSend(const DataBuffer& bytes, LogBase& log) {
     const auto chunkSize = static_cast<unsigned int>(m_settings.sendPacketSize);
     const auto idleMs = sendIdleMs();
     return startAsync(*sending, "asyncSend", log, [this, sending, chunkSize, idleMs](SocketParams& params) {
-        const Held<Socket2> held = connection();
+        const ClsRef<Socket2> held = connection();
         if (!held) return refuse("No connection is established", sending->log);
         return held->s2_sendManyBytes(sending->bytes.getData2(), sending->bytes.getSize(), chunkSize, idleMs,
                                       sending->log, params);
@@ -166,7 +164,7 @@ bool ClsSocket::startAsyncReceive(const char* method, Core core) {
     const StringBuffer charsetName(socket->m_stringCharset.getUtf8());
     const unsigned int packetSize = socket->receivePacketSize(), idleMs = socket->readIdleMs();
     return socket->startAsync(*receiving, "asyncReceive", call.log, [=](SocketParams& params) {
-        const Held<Socket2> held = socket->connection();
+        const ClsRef<Socket2> held = socket->connection();
         if (!held) return refuse("No connection is established", receiving->log);
         const XString charset(charsetName.getString());
         SocketReader reader(*held, {packetSize, idleMs, charset, nullptr}, params, receiving->log);
@@ -261,7 +259,7 @@ void ClsSocket::get_AsyncReceivedBytes(DataBuffer& out) const {
 ClsSocket* ClsSocket::AsyncAcceptSocket() {
     ClsSocket* client = nullptr;
     readAsyncResult(kAsyncAccept, [&](ClsSocket& listener, AsyncOperation& operation) {
-        auto* const accepted = static_cast<Socket2*>(std::exchange(operation.accepted.m_object, nullptr));
+        const ClsRef<Socket2> accepted = std::move(operation.accepted);
         if (accepted) client = listener.wrapAccepted(accepted, operation.log);
     });
     return client;

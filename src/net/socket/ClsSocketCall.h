@@ -6,33 +6,11 @@
 #include "net/connection/Socket2.h"
 #include "net/socket/ClsSocket.h"
 
-// One reference for the length of a scope, so that an event handler or another thread may let go of the object.
-template <typename Object>
-class ClsSocket::Held {
-  public:
-    explicit Held(Object* object) : m_object(object) {
-        if (m_object) m_object->incRefCount();
-    }
-    ~Held() {
-        if (m_object) m_object->decRefCount();
-    }
-    Held(const Held&) = delete;
-    Held& operator=(const Held&) = delete;
-
-    explicit operator bool() const { return m_object != nullptr; }
-    Object* get() const { return m_object; }
-    Object* operator->() const { return m_object; }
-    Object& operator*() const { return *m_object; }
-
-  private:
-    Object* m_object;
-};
-
 // The socket that a member acts on: the selected one of the set, else the object itself.
 class ClsSocket::Selected {
   public:
     explicit Selected(const ClsSocket& object, bool forwards = true)
-        : m_member(forwards && object.m_numMembers > 0 ? object.getSelectorSocket() : Held<ClsSocket>(nullptr)),
+        : m_member(forwards && object.m_numMembers > 0 ? object.getSelectorSocket() : nullptr),
           m_socket(m_member ? *m_member : const_cast<ClsSocket&>(object)) {}
 
     bool isMember() const { return m_member.get() != nullptr; }
@@ -40,7 +18,7 @@ class ClsSocket::Selected {
     ClsSocket& operator*() const { return m_socket; }
 
   private:
-    Held<ClsSocket> m_member;
+    ClsRef<ClsSocket> m_member;
     ClsSocket& m_socket;
 };
 

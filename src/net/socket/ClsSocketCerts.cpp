@@ -1,5 +1,4 @@
 // The members that take or give certificates.
-#include "core/base/RefCountedObjectOwner.h"
 #include "net/socket/ClsSocketCall.h"
 #include "net/trust/SslCerts.h"
 #include "pki/cert/ClsCert.h"
@@ -31,9 +30,7 @@ static bool hasPrivateKey(ClsCert& cert, LogBase& log) {
 bool ClsSocket::initSslServer(ClsCert& cert, LogBase& log) {
     if (!hasPrivateKey(cert, log) || !getSystemCertsPtr()) return false;
     mergeSysCerts(cert, log);
-    RefCountedObjectOwner chainOwner;
-    SharedCertChain* const chain = SslCerts::buildSslClientCertChain(cert, *getSystemCertsPtr(), log);
-    chainOwner.m_object = chain;
+    const ClsRef<SharedCertChain> chain(SslCerts::buildSslClientCertChain(cert, *getSystemCertsPtr(), log));
     if (!chain) {
         log.LogError("Unable to build server certificate chain.");
         return false;
@@ -43,7 +40,7 @@ bool ClsSocket::initSslServer(ClsCert& cert, LogBase& log) {
     checkDeleteDisconnected(false, log);
     if (!connection()) log.LogInfo("Creating internal socket...");
     if (!checkCreate(log)) return false;
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     const bool isConnected = held->isSock2Connected(true, log);
     log.LogInfo(isConnected ? "Socket is already connected." : "Socket not yet connected.");
     if (!held->InitSslServer(chain, log)) return false;
@@ -68,7 +65,7 @@ static constexpr char kNoConnection[] = "There is no connection, or it was refus
 
 ClsCert* ClsSocket::GetSslServerCert() {
     Call call(*this, "GetSslServerCert");
-    const Held<Socket2> held = call->connection();
+    const ClsRef<Socket2> held = call->connection();
     if (!held) call.log.LogError(kNoConnection);
     return call->wrapCertificate(call,
                                  held ? held->getRemoteServerCerts(call->getSystemCertsPtr(), &call.log) : nullptr);
@@ -76,17 +73,15 @@ ClsCert* ClsSocket::GetSslServerCert() {
 
 ClsCert* ClsSocket::GetMyCert() {
     Call call(*this, "GetMyCert");
-    const Held<Socket2> held = call->connection();
+    const ClsRef<Socket2> held = call->connection();
     if (!held) call.log.LogError(kNoConnection);
     return call->wrapCertificate(call, held ? held->GetLocalSslServerCert(call.log) : nullptr);
 }
 
 ClsCert* ClsSocket::GetReceivedClientCert(int index) {
     Call call(*this, "GetReceivedClientCert", nullptr, Call::kOnItself);
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     if (!held) call.log.LogError(kNoConnection);
-    Certificate* const certificate = held ? held->getReceivedClientCert(index, call.log) : nullptr;
-    RefCountedObjectOwner owner;
-    owner.m_object = certificate;
-    return wrapCertificate(call, certificate);
+    const ClsRef<Certificate> certificate(held ? held->getReceivedClientCert(index, call.log) : nullptr);
+    return wrapCertificate(call, certificate.get());
 }

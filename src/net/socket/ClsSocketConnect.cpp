@@ -57,7 +57,7 @@ bool ClsSocket::clsSocketConnect(const XString& host, int port, bool ssl, int ma
     m_lastMethodFailed = !connectToHost(name, port, ssl, params, log);
     if (!m_lastMethodFailed) return true;
     m_connectFailReason = params.m_connectFailReason;
-    if (const Held<Socket2> held = connection(); held && !held->isSsh()) setConnection(nullptr);
+    if (const ClsRef<Socket2> held = connection(); held && !held->isSsh()) setConnection(nullptr);
     return false;
 }
 
@@ -86,7 +86,7 @@ unsigned int ClsSocket::answerWaitMs() const {
 
 bool ClsSocket::connectOnce(const StringBuffer& host, int port, bool ssl, SocketParams& params, LogBase& log) {
     const bool renewed = checkRecreate(true, params.m_progressMonitor, log);
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     if (!renewed || !held) {
         params.m_connectFailReason = kConnectInternalError;
         return false;
@@ -119,12 +119,12 @@ int ClsSocket::BindAndListenPortRange(int first, int last, int backlog, Progress
     return port;
 }
 
-ClsSocket::Held<Socket2> ClsSocket::prepareListening(LogBase& log) {
+ClsRef<Socket2> ClsSocket::prepareListening(LogBase& log) {
     m_listenPort = 0;
     const bool keepsCertificate = m_settings.isSslServer && connection();
     if (!checkAsyncInProgress(kBothWays, log) || !(keepsCertificate || checkRecreate(false, nullptr, log)))
-        return Held<Socket2>(nullptr);
-    if (const Held<Socket2> held = connection()) {
+        return nullptr;
+    if (const ClsRef<Socket2> held = connection()) {
         held->put_SoReuseAddr(m_soReuseAddr);
         held->SetKeepAlive(m_keepAlive);
     }
@@ -138,7 +138,7 @@ bool ClsSocket::bindAndListen(int port, int backlog, ProgressEvent* event, LogBa
     log.LogDataLong("backlog", backlog);
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
     SocketParams params(monitor.getPm());
-    const Held<Socket2> listener = prepareListening(log);
+    const ClsRef<Socket2> listener = prepareListening(log);
     m_lastMethodFailed = !listener || !listener->bindAndListen(*this, port, backlog, params, log);
     if (m_lastMethodFailed) return false;
     log.LogDataLong("listenPort", port);
@@ -153,7 +153,7 @@ int ClsSocket::bindAndListenPortRange(int first, int last, int backlog, LogBase&
     log.LogDataLong("endPort", last);
     log.LogDataLong("backlog", backlog);
     int port = 0;
-    const Held<Socket2> listener = prepareListening(log);
+    const ClsRef<Socket2> listener = prepareListening(log);
     m_lastMethodFailed = !listener || !listener->NewSocketAndListenAtPortRange(*this, first, last, backlog, port, log);
     m_listenPort = port;
     if (m_lastMethodFailed) port = -1;
@@ -171,7 +171,7 @@ ClsSocket* ClsSocket::AcceptNextConnection(int maxWaitMs, ProgressEvent* event) 
     socket->m_acceptFailReason = kAsyncInProgress;
     if (!socket->checkAsyncInProgress(kBothWays, call.log)) return call.finish<ClsSocket>(nullptr);
 
-    Socket2* const accepted = socket->accept(maxWaitMs, call.params, call.log);
+    const ClsRef<Socket2> accepted(socket->accept(maxWaitMs, call.params, call.log));
     ClsSocket* const client = accepted ? socket->wrapAccepted(accepted, call.log) : nullptr;
     // A client that came in vain says more than the time-out behind it.
     const int handshakeReason = call.params.m_aborted ? 0 : call.params.m_connectFailReason;
@@ -184,7 +184,7 @@ ClsSocket* ClsSocket::AcceptNextConnection(int maxWaitMs, ProgressEvent* event) 
 
 Socket2* ClsSocket::accept(int maxWaitMs, SocketParams& params, LogBase& log) {
     log.LogDataLong("listenPort", m_listenPort);
-    const Held<Socket2> listener = connection();
+    const ClsRef<Socket2> listener = connection();
     if (!listener || m_listenPort == 0) {
         log.LogError("Need to first Listen on a port");
         return nullptr;
@@ -194,25 +194,22 @@ Socket2* ClsSocket::accept(int maxWaitMs, SocketParams& params, LogBase& log) {
                                             log);
 }
 
-// Takes the caller's reference over.
-ClsSocket* ClsSocket::wrapAccepted(Socket2* accepted, LogBase& log) {
+ClsSocket* ClsSocket::wrapAccepted(const ClsRef<Socket2>& accepted, LogBase& log) {
     ClsSocket* const client = createNewCls();
-    if (client) {
-        client->setConnection(accepted);
-        client->m_sessionLogEncoding.clear();
-        client->_clsTcp::put_SoSndBuf(m_soSndBuf);
-        client->_clsTcp::put_SoRcvBuf(m_soRcvBuf);
-        client->m_tcpNoDelay = m_tcpNoDelay;
-        client->m_keepAlive = m_keepAlive;
-        client->m_preferIpv6 = m_preferIpv6;
-        client->m_tlsVersion.setString(m_tlsVersion);
-        client->m_tlsCipherSuite.setString(m_tlsCipherSuite);
-        client->put_SslAllowedCiphers(m_sslAllowedCiphers);
-        client->m_sslProtocol = m_sslProtocol;
-        client->applyOptions(*accepted, log);
-        accepted->put_EnablePerf(true);
-    }
-    accepted->decRefCount();
+    if (!client) return nullptr;
+    client->setConnection(accepted);
+    client->m_sessionLogEncoding.clear();
+    client->_clsTcp::put_SoSndBuf(m_soSndBuf);
+    client->_clsTcp::put_SoRcvBuf(m_soRcvBuf);
+    client->m_tcpNoDelay = m_tcpNoDelay;
+    client->m_keepAlive = m_keepAlive;
+    client->m_preferIpv6 = m_preferIpv6;
+    client->m_tlsVersion.setString(m_tlsVersion);
+    client->m_tlsCipherSuite.setString(m_tlsCipherSuite);
+    client->put_SslAllowedCiphers(m_sslAllowedCiphers);
+    client->m_sslProtocol = m_sslProtocol;
+    client->applyOptions(*accepted, log);
+    accepted->put_EnablePerf(true);
     return client;
 }
 
@@ -220,7 +217,7 @@ ClsSocket* ClsSocket::wrapAccepted(Socket2* accepted, LogBase& log) {
 
 int ClsSocket::CheckWriteable(int maxWaitMs, ProgressEvent* event) {
     Call call(*this, "CheckWriteable", event);
-    const Held<Socket2> held = call->connection();
+    const ClsRef<Socket2> held = call->connection();
     if (!held) return -1;
     return held->getUnderlyingZelvaneSocket2()->waitUntilReady(
         NetSystem::kWritable, static_cast<unsigned int>(maxWaitMs), call.params, call.log);
@@ -228,7 +225,7 @@ int ClsSocket::CheckWriteable(int maxWaitMs, ProgressEvent* event) {
 
 bool ClsSocket::PollDataAvailable(ProgressEvent* event) {
     Call call(*this, "PollDataAvailable", event, Call::kTransfer);
-    const Held<Socket2> held = call->connection();
+    const ClsRef<Socket2> held = call->connection();
     if (!held) return false;
     if (held->isListening()) return held->pollDataAvailable(call.params, call.log);
     if (!call->checkAsyncInProgress(kReading, call.log)) return false;
@@ -255,15 +252,14 @@ bool ClsSocket::closeOwnConnection(int maxWaitMs, ProgressEvent* event) {
     m_lastMethodFailed = false;
     for (const AsyncKind kind : {kAsyncConnect, kAsyncAccept, kAsyncSend, kAsyncReceive}) abortOwnAsync(kind);
 
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     if (!held) {
         call.log.LogError("No connection to close");
         return true;
     }
     // The layers of a connection that a background connect is still building are that thread's.
     if (!isAsyncRunning(kAsyncConnect))
-        held->sockClose(true, true, static_cast<unsigned int>(maxWaitMs), call.log, call.params.m_progressMonitor,
-                        false);
+        held->sockClose(Farewell::kTls, static_cast<unsigned int>(maxWaitMs), call.log, call.params.m_progressMonitor);
     m_listenPort = 0;
     if (held->isSsh()) {
         call.log.LogInfo("The SSH tunnel remains open for new tunneled connections...");
@@ -275,8 +271,8 @@ bool ClsSocket::closeOwnConnection(int maxWaitMs, ProgressEvent* event) {
 
 bool ClsSocket::forceClose(int maxWaitMs, LogBase& log) {
     CritSecExitor lock(this);
-    if (const Held<Socket2> held = connection())
-        held->sockClose(true, true, static_cast<unsigned int>(maxWaitMs), log, nullptr, false);
+    if (const ClsRef<Socket2> held = connection())
+        held->sockClose(Farewell::kTls, static_cast<unsigned int>(maxWaitMs), log);
     m_listenPort = 0;
     return true;
 }

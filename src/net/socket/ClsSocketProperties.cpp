@@ -65,7 +65,7 @@ bool ClsSocket::get_KeepAlive() const { return Selected(*this)->m_keepAlive; }
 void ClsSocket::put_KeepAlive(bool on) {
     Call call(*this, "KeepAlive");
     call->m_keepAlive = on;
-    if (const Held<Socket2> held = call->connection()) held->SetKeepAlive(on);
+    if (const ClsRef<Socket2> held = call->connection()) held->SetKeepAlive(on);
 }
 
 bool ClsSocket::get_TcpNoDelay() const { return Selected(*this)->m_tcpNoDelay; }
@@ -73,7 +73,7 @@ bool ClsSocket::get_TcpNoDelay() const { return Selected(*this)->m_tcpNoDelay; }
 void ClsSocket::put_TcpNoDelay(bool on) {
     Call call(*this, "TcpNoDelay");
     call->m_tcpNoDelay = on;
-    if (const Held<Socket2> held = call->connection()) held->setTcpNoDelay(on, call.log);
+    if (const ClsRef<Socket2> held = call->connection()) held->setTcpNoDelay(on, call.log);
 }
 
 int ClsSocket::get_MaxReadIdleMs() const { return Selected(*this)->m_settings.maxReadIdleMs; }
@@ -82,52 +82,52 @@ void ClsSocket::put_MaxReadIdleMs(int ms) {
     const Selected socket(*this);
     CritSecExitor lock(&*socket);
     socket->m_settings.maxReadIdleMs = ms;
-    if (const Held<Socket2> held = socket->connection()) held->put_IdleTimeoutMs(socket->readIdleMs());
+    if (const ClsRef<Socket2> held = socket->connection()) held->put_IdleTimeoutMs(socket->readIdleMs());
 }
 
 void ClsSocket::put_BandwidthThrottleUp(int limit) {
     const Selected socket(*this);
     CritSecExitor lock(&*socket);
     socket->m_bandwidthThrottleUp = limit;
-    if (const Held<Socket2> held = socket->connection()) held->setMaxSendBandwidth(limit);
+    if (const ClsRef<Socket2> held = socket->connection()) held->setMaxSendBandwidth(limit);
 }
 
 void ClsSocket::put_BandwidthThrottleDown(int limit) {
     const Selected socket(*this);
     CritSecExitor lock(&*socket);
     socket->m_bandwidthThrottleDown = limit;
-    if (const Held<Socket2> held = socket->connection()) held->setMaxRecvBandwidth(limit);
+    if (const ClsRef<Socket2> held = socket->connection()) held->setMaxRecvBandwidth(limit);
 }
 
 void ClsSocket::put_SoSndBuf(int size) {
     Call call(*this, "SoSndBuf", nullptr, Call::kOnItself);
     _clsTcp::put_SoSndBuf(size);
-    if (const Held<Socket2> held = connection()) held->setSoSndBuf(static_cast<unsigned int>(size), call.log);
+    if (const ClsRef<Socket2> held = connection()) held->setSoSndBuf(static_cast<unsigned int>(size), call.log);
 }
 
 void ClsSocket::put_SoRcvBuf(int size) {
     Call call(*this, "SoRcvBuf", nullptr, Call::kOnItself);
     _clsTcp::put_SoRcvBuf(size);
-    if (const Held<Socket2> held = connection()) held->setSoRcvBuf(static_cast<unsigned int>(size), call.log);
+    if (const ClsRef<Socket2> held = connection()) held->setSoRcvBuf(static_cast<unsigned int>(size), call.log);
 }
 
 // ---- What the connection knows ----
 
 bool ClsSocket::get_IsConnected() const {
     const Selected socket(*this);
-    const Held<Socket2> held = socket->connection();
+    const ClsRef<Socket2> held = socket->connection();
     LogNull quiet;
     quiet.m_recvNoMsgPeek = socket->m_log.m_recvNoMsgPeek;
     return held && !socket->m_peerHasClosed && held->isSock2Connected(true, quiet);
 }
 
 bool ClsSocket::isTlsConnection() const {
-    const Held<Socket2> held = Selected(*this)->connection();
+    const ClsRef<Socket2> held = Selected(*this)->connection();
     return held && held->isTls();
 }
 
 bool ClsSocket::getLastConnectedHost(StringBuffer& out) const {
-    const Held<Socket2> held = Selected(*this)->connection();
+    const ClsRef<Socket2> held = Selected(*this)->connection();
     out.setString(held ? held->getLastConnectedHost().getString() : "");
     return out.getSize() > 0;
 }
@@ -135,45 +135,45 @@ bool ClsSocket::getLastConnectedHost(StringBuffer& out) const {
 void ClsSocket::get_LocalIpAddress(XString& out) {
     out.clear();
     LogNull quiet;
-    if (const Held<Socket2> held = Selected(*this)->connection()) held->get_LocalIpAddress(out, quiet);
+    if (const ClsRef<Socket2> held = Selected(*this)->connection()) held->get_LocalIpAddress(out, quiet);
 }
 
 int ClsSocket::get_LocalPort() {
-    const Held<Socket2> held = Selected(*this)->connection();
+    const ClsRef<Socket2> held = Selected(*this)->connection();
     LogNull quiet;
     return held ? held->get_LocalPort(quiet) : 0;
 }
 
 void ClsSocket::get_RemoteIpAddress(XString& out) const {
     out.clear();
-    if (const Held<Socket2> held = Selected(*this)->connection()) held->get_RemoteIpAddress(out);
+    if (const ClsRef<Socket2> held = Selected(*this)->connection()) held->get_RemoteIpAddress(out);
 }
 
 int ClsSocket::get_RemotePort() const {
-    const Held<Socket2> held = Selected(*this)->connection();
+    const ClsRef<Socket2> held = Selected(*this)->connection();
     return held ? held->get_RemotePort() : 0;
 }
 
 int ClsSocket::get_ReceivedCount() const {
-    const Held<Socket2> held = Selected(*this)->connection();
+    const ClsRef<Socket2> held = Selected(*this)->connection();
     return held ? static_cast<int>(static_cast<uint32_t>(held->getBytesReceived())) : 0;
 }
 
 void ClsSocket::put_ReceivedCount(int count) {
-    if (const Held<Socket2> held = Selected(*this)->connection())
+    if (const ClsRef<Socket2> held = Selected(*this)->connection())
         held->setBytesReceived(count < 0 ? 0 : static_cast<uint64_t>(count));
 }
 
 int ClsSocket::bytesPerSec(bool forReceive) const {
     CritSecExitor lock(this);
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     const uint64_t rate = held ? held->getUnderlyingZelvaneSocket2()->performanceMon(forReceive).m_lastReportedRate : 0;
     return rate > INT_MAX ? 0 : static_cast<int>(rate);
 }
 
 void ClsSocket::ResetPerf(bool receiving) {
     Call call(*this, "ResetPerf", nullptr, Call::kOnItself);
-    if (const Held<Socket2> held = connection()) held->resetPerformanceMon(receiving, call.log);
+    if (const ClsRef<Socket2> held = connection()) held->resetPerformanceMon(receiving, call.log);
 }
 
 // ---- Logs ----
@@ -216,7 +216,7 @@ bool ClsSocket::SaveLastError(const XString& path) const { return Selected(*this
 
 void ClsSocket::put_AbortCurrent(bool abort) {
     ClsBase::put_AbortCurrent(abort);
-    if (const Held<ClsSocket> member = getSelectorSocket()) member->put_AbortCurrent(abort);
+    if (const ClsRef<ClsSocket> member = getSelectorSocket()) member->put_AbortCurrent(abort);
 }
 
 // ---- Tools ----

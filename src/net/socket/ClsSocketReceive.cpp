@@ -25,7 +25,7 @@ bool ClsSocket::receive(Call& call, AfterFailure afterFailure, Core core) {
         m_receiveFailReason = kBusy;
         return call.fail("Another thread is already reading this socket.");
     }
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     if (!checkReady(kReading, held, m_receiveFailReason, call.log)) return call.finish(false);
 
     SocketReader reader = readerOf(*held, call.params, call.log);

@@ -15,7 +15,7 @@ bool ClsSocket::send(Call& call, Core core) {
         m_sendFailReason = kBusy;
         return call.fail("Another thread is already writing this socket.");
     }
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     if (!checkReady(kSending, held, m_sendFailReason, call.log)) return call.finish(false);
     m_sendFailReason = core(*held);
     if (m_sendFailReason == kNoFailure) {

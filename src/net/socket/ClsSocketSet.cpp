@@ -32,7 +32,8 @@ int ClsSocket::findSocketWithObjectId(int objectId) const {
 }
 
 void ClsSocket::deleteSocketInSet(int index) {
-    const Held<ClsSocket> member(memberAt(index));  // closing may take a moment, so it ends outside the lock
+    const auto member =
+        ClsRef<ClsSocket>::sharing(memberAt(index));  // closing may take a moment, so it ends outside the lock
     if (!member) return;
     CritSecExitor lock(&m_stateLock);
     m_childSockets.removeRefCountedAt(index)->decRefCount();
@@ -46,7 +47,7 @@ void ClsSocket::hurryMembersClosing() {
     LogNull quiet;
     SocketParams params(nullptr);
     for (int i = 0; i < m_childSockets.getSize(); ++i) {
-        const Held<Socket2> held = memberAt(i)->connection();
+        const ClsRef<Socket2> held = memberAt(i)->connection();
         if (!held || held->getRefCount() > kMemberAndWe || held->isSsh()) continue;
         ZelvaneSocket& socket = *held->getUnderlyingZelvaneSocket2();
         if (socket.isMarkedConnected() && !socket.pollDataAvailable(params, quiet)) socket.sendFinOnly(quiet);
@@ -66,12 +67,13 @@ void ClsSocket::setSelector(Selector selector, int index) {
     m_selectorIndex = index;
 }
 
-ClsSocket::Held<ClsSocket> ClsSocket::getSelectorSocket() const {
+ClsRef<ClsSocket> ClsSocket::getSelectorSocket() const {
     CritSecExitor lock(&m_stateLock);
-    if (m_selector == kInSet) return Held<ClsSocket>(memberAt(m_selectorIndex));
+    if (m_selector == kInSet) return ClsRef<ClsSocket>::sharing(memberAt(m_selectorIndex));
     const ExtIntArray& ready = m_selector == kAmongReadable ? m_readableMembers : m_writableMembers;
     const bool isThere = m_selectorIndex >= 0 && m_selectorIndex < ready.getSize();
-    return Held<ClsSocket>(isThere ? memberAt(findSocketWithObjectId(ready.elementAt(m_selectorIndex))) : nullptr);
+    if (!isThere) return nullptr;
+    return ClsRef<ClsSocket>::sharing(memberAt(findSocketWithObjectId(ready.elementAt(m_selectorIndex))));
 }
 
 // ---- Waiting ----
@@ -80,7 +82,7 @@ ClsSocket::Held<ClsSocket> ClsSocket::getSelectorSocket() const {
 bool ClsSocket::buildFdSet(ZelvaneFdSet& set) {
     set.fd_Zero();
     for (int i = 0; i < m_childSockets.getSize();) {
-        const Held<Socket2> held = memberAt(i)->connection();
+        const ClsRef<Socket2> held = memberAt(i)->connection();
         const bool hasSocket = held && !held->isInvalidSocket() && held->getSshChannelNum() >= 0;
         if (hasSocket && !held->addToFdSet(set, memberAt(i)->m_objectId)) return false;
         if (hasSocket || (held && held->getRumAlreadyBufferedSize() > 0)) {
@@ -106,7 +108,7 @@ bool ClsSocket::hasSomethingToReceive(Socket2& connection) {
 void ClsSocket::collectReady(bool forRead, const ZelvaneFdSet* signalled, ExtIntArray& ready) {
     for (int i = 0; i < m_childSockets.getSize(); ++i) {
         ClsSocket& member = *memberAt(i);
-        const Held<Socket2> held = member.connection();
+        const ClsRef<Socket2> held = member.connection();
         if (!held || !(signalled ? held->isFdSet(*signalled) : held->hasBufferedData())) continue;
         if (!forRead || member.hasSomethingToReceive(*held)) ready.append(member.m_objectId);
     }

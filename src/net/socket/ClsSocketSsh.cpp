@@ -1,6 +1,5 @@
 // Tunnels and their channels.
 #include "core/base/BusyFlag.h"
-#include "core/base/RefCountedObjectOwner.h"
 #include "net/socket/ClsSocketCall.h"
 
 bool ClsSocket::SshOpenTunnel(const XString& host, int port, ProgressEvent* event) {
@@ -16,7 +15,7 @@ bool ClsSocket::sshOpenTunnel(const XString& host, int port, SocketParams& param
     log.LogDataX("sshHostname", host);
     log.LogDataLong("port", port);
     if (!checkRecreate(false, params.m_progressMonitor, log)) return false;
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     if (held->sshTunnel(host.getUtf8Sb(), port, *this, log, params)) {
         m_settings.wantsTunnel = true;
         applyOptions(*held, log);
@@ -31,7 +30,7 @@ bool ClsSocket::SshAuthenticatePw(const XString& login, XString& password, Progr
     password.setSecureX(true);
     Call call(*this, "SshAuthenticatePw", event);
     const BusyFlag reading(call->m_readInProgress), sending(call->m_sendInProgress);
-    const Held<Socket2> held = call->connection();
+    const ClsRef<Socket2> held = call->connection();
     return call.finish(call->checkReady(kBothWays, held, call->m_sendFailReason, call.log) &&
                        held->sshAuthenticatePw(login, password, call.log, call.params));
 }
@@ -39,7 +38,7 @@ bool ClsSocket::SshAuthenticatePw(const XString& login, XString& password, Progr
 bool ClsSocket::SshCloseTunnel(ProgressEvent* event) {
     Call call(*this, "SshCloseTunnel", event);
     call->m_settings.wantsTunnel = false;
-    const Held<Socket2> held = call->connection();
+    const ClsRef<Socket2> held = call->connection();
     return call.finish(call->checkReady(kBothWays, held, call->m_sendFailReason, call.log) &&
                        held->sshCloseTunnel(call.params, call.log));
 }
@@ -55,15 +54,13 @@ ClsSocket* ClsSocket::SshOpenChannel(const XString& host, int port, bool ssl, in
 ClsSocket* ClsSocket::clsSocketSshOpenChannel(const XString& host, int port, bool ssl, int maxWaitMs,
                                               SocketParams& params, LogBase& log) {
     LogContextExitor context(log, "clsSocketSshOpenChannel");
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     if (!held || !held->isSsh()) {
         log.LogError(held ? "Must be an SSH tunnel to create an SSH channel."
                           : "No SSH tunnel for creating a new channel.");
         return nullptr;
     }
-    RefCountedObjectOwner channelOwner;
-    Socket2* const channel = held->cloneForNewSshChannel(log);
-    channelOwner.m_object = channel;
+    const ClsRef<Socket2> channel(held->cloneForNewSshChannel(log));
     ClsSocket* const socket = channel ? createClone() : nullptr;
     if (!socket) return nullptr;
     socket->setConnection(channel);
@@ -75,7 +72,7 @@ ClsSocket* ClsSocket::clsSocketSshOpenChannel(const XString& host, int port, boo
 TunnelTransport* ClsSocket::getSshTransport(LogBase& log) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "getSshTransport");
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     TunnelTransport* const tunnel = held ? held->getSshTunnel() : nullptr;
     if (tunnel) tunnel->incRefCount();
     return tunnel;
@@ -84,7 +81,7 @@ TunnelTransport* ClsSocket::getSshTransport(LogBase& log) {
 bool ClsSocket::useTunnel(TunnelTransport& tunnel, LogBase& log) {
     CritSecExitor lock(this);
     if (!checkCreate(log)) return false;
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     if (held->getSshTunnel() != &tunnel) tunnel.incRefCount();
     held->takeSshTunnel(&tunnel, -1);
     m_settings.wantsTunnel = true;

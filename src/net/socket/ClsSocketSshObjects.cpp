@@ -6,7 +6,7 @@
 
 bool ClsSocket::SshAuthenticatePk(const XString& login, ClsSshKey& key, ProgressEvent* event) {
     Call call(*this, "SshAuthenticatePk", event);
-    const Held<Socket2> held = call->connection();
+    const ClsRef<Socket2> held = call->connection();
     _zvPublicKey copy;
     return call.finish(call->checkReady(kBothWays, held, call->m_sendFailReason, call.log) &&
                        key.toKey(copy, call.log) &&

@@ -9,7 +9,7 @@ unsigned int ClsSocket::handshakeWaitMs() const { return sendIdleMs() ? sendIdle
 bool ClsSocket::ConvertToSsl(ProgressEvent* event) {
     Call call(*this, "ConvertToSsl", event);
     const BusyFlag reading(call->m_readInProgress);
-    const Held<Socket2> held = call->connection();
+    const ClsRef<Socket2> held = call->connection();
     int& reason = call->m_receiveFailReason;
     if (!call->checkReady(kBothWays, held, reason, call.log)) return call.finish(false);
     if (!held->isSock2Connected(true, call.log)) {
@@ -24,7 +24,7 @@ bool ClsSocket::ConvertToSsl(ProgressEvent* event) {
 bool ClsSocket::ConvertFromSsl(ProgressEvent* event) {
     Call call(*this, "ConvertFromSsl", event);
     const BusyFlag reading(call->m_readInProgress);
-    const Held<Socket2> held = call->connection();
+    const ClsRef<Socket2> held = call->connection();
     int& reason = call->m_receiveFailReason;
     if (!call->checkReady(kBothWays, held, reason, call.log)) return call.finish(false);
     const bool ok = held->convertFromTls(call->readIdleMs(), call.params, call.log);
@@ -34,7 +34,7 @@ bool ClsSocket::ConvertFromSsl(ProgressEvent* event) {
 
 bool ClsSocket::TlsRenegotiate(ProgressEvent* event) {
     Call call(*this, "TlsRenegotiate", event);
-    const Held<Socket2> held = call->connection();
+    const ClsRef<Socket2> held = call->connection();
     int& reason = call->m_sendFailReason;
     if (!call->checkReady(kBothWays, held, reason, call.log)) return call.finish(false);
     const BusyFlag reading(call->m_readInProgress), sending(call->m_sendInProgress);
@@ -67,19 +67,19 @@ bool ClsSocket::AddSslAcceptableClientCaDn(const XString& dn) {
 
 int ClsSocket::get_NumSslAcceptableClientCAs() {
     CritSecExitor lock(this);
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     return held ? held->get_NumSslAcceptableClientCAs() : 0;
 }
 
 bool ClsSocket::GetSslAcceptableClientCaDn(int index, XString& out) {
     Call call(*this, "GetSslAcceptableClientCaDn", nullptr, Call::kOnItself);
     out.clear();
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     if (!held) call.log.LogError("Not connected.");
     return held && (held->GetSslAcceptableClientCaDn(index, out) || notFoundAt(call.log, "name", index));
 }
 
 int ClsSocket::get_NumReceivedClientCerts() {
-    const Held<Socket2> held = connection();
+    const ClsRef<Socket2> held = connection();
     return held ? held->get_NumReceivedClientCerts() : 0;
 }

@@ -26,7 +26,8 @@ class ZelvaneFdSet;
 //   receiver is refused. The owner keeps the object alive for as long as calls are inside it.
 class ZelvaneSocket {
   public:
-    static constexpr unsigned int kPollOnce = 0xABCD0123;
+    static constexpr unsigned int kPollOnce = ReadUntilMatchSrc::kNoWait;
+    static constexpr unsigned int kUsualChunk = 16800;
     // What one call of the system is given or asked for when nobody watches the pieces.
     static constexpr unsigned int kBulkChunk = 256 * 1024;
     // The same where the bytes, or the room for them, are there anyway.
@@ -85,6 +86,7 @@ class ZelvaneSocket {
     // application aborts. On Linux the lookup of the name can neither be aborted nor time out.
     bool connectSocket(const StringBuffer& host, int port, const _clsTcp& options, SocketParams& params, LogBase& log);
     static void logConnectFailReason(int reason, LogBase& log);
+    static int connectFailReasonOf(const SocketParams& params);  // of a connect that got as far as the peer
     // As the cause: the other side was silent for so long, or has closed the connection. Nothing for other failures.
     static StringBuffer whyNothingCame(const SocketParams& params, unsigned int waitedMs);
     static void logWhyNothingCame(const SocketParams& params, unsigned int waitedMs, LogBase& log);
@@ -109,20 +111,20 @@ class ZelvaneSocket {
 
     // ---- Waiting ----
     bool waitReadableMsHB(unsigned int timeoutMs, SocketParams& params, LogBase& log);
-    bool waitWriteableMsHB(unsigned int timeoutMs, bool noWait, bool forConnect, SocketParams& params, LogBase& log);
+    bool waitWriteableMsHB(unsigned int timeoutMs, SocketParams& params, LogBase& log);
     static unsigned int toReceiveWaitMs(unsigned int timeoutMs);  // how long such a time-out waits
     // Here 0 only looks.
     bool waitUntilReady(NetSystem::Readiness what, unsigned int ms, SocketParams& params, LogBase& log);
     bool pollDataAvailable(SocketParams& params, LogBase& log);  // "no" is a time-out
 
     // ---- Sending. All bytes or false; numSent tells how many went out. ----
-    // chunkSize (0: 16,800, which capChunk makes the most) counts only while a throttle, a data receiver or a monitor
-    // watches the pieces. With noWait a full socket fails with m_sendWouldBlock.
-    bool sockSend(const void* data, unsigned int n, unsigned int chunkSize, bool capChunk, bool noWait,
-                  unsigned int timeoutMs, unsigned int& numSent, LogBase& log, SocketParams& params);
+    // chunkSize (0: kUsualChunk) counts only while a throttle, a data receiver or a monitor watches the pieces. With
+    // noWait a full socket fails with m_sendWouldBlock.
+    bool sockSend(const void* data, unsigned int n, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
+                  unsigned int& numSent, LogBase& log, SocketParams& params);
     // An empty buffer is false.
-    bool tcpSendBytes(const DataBuffer& bytes, unsigned int chunkSize, bool capChunk, bool noWait,
-                      unsigned int timeoutMs, unsigned int& numSent, LogBase& log, SocketParams& params);
+    bool tcpSendBytes(const DataBuffer& bytes, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
+                      unsigned int& numSent, LogBase& log, SocketParams& params);
     bool tcpSendString(const StringBuffer& text, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
                        LogBase& log, SocketParams& params);
 

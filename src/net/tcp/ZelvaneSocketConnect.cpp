@@ -236,6 +236,11 @@ bool ZelvaneSocket::bindToClientAddress(NetAddress::Family family, const _clsTcp
     return false;
 }
 
+int ZelvaneSocket::connectFailReasonOf(const SocketParams& params) {
+    if (params.m_aborted) return kConnectAborted;
+    return params.m_timedOut ? kConnectTimedOut : kConnectRejected;
+}
+
 bool ZelvaneSocket::connectToAddress(NetAddress address, int port, const _clsTcp& options, SocketParams& params,
                                      LogBase& log) {
     log.goOn();
@@ -252,10 +257,7 @@ bool ZelvaneSocket::connectToAddress(NetAddress address, int port, const _clsTcp
     }
     if (!connectSocketInner(address, static_cast<unsigned int>(options.m_connectTimeoutMs), params, log)) {
         ensureSocketClosed();
-        return failed(params.m_aborted    ? kConnectAborted
-                      : params.m_timedOut ? kConnectTimedOut
-                                          : kConnectRejected,
-                      params);
+        return failed(connectFailReasonOf(params), params);
     }
     m_connected = true;
     m_recvPerf.resetPerformanceMon(log);
@@ -288,7 +290,7 @@ bool ZelvaneSocket::connectSocketInner(const NetAddress& address, unsigned int t
     NetError error = NetSystem::connect(use.handle(), address);
     if (error.kind == NetError::kInProgress) {
         if (log.m_verboseLogging) log.LogInfo("Waiting for the connect to complete...");
-        if (!waitWriteableMsHB(timeoutMs, false, true, params, log)) {
+        if (!waitWriteableMsHB(timeoutMs, params, log)) {
             params.logSocketResults("failedWaitToConnect", log);
             if (params.m_timedOut) logNoConnection(address, "no answer came in time", log);
             return false;

@@ -22,12 +22,7 @@ static bool aborted(const char* text, SocketParams& params, LogBase& log) {
 
 unsigned int ZelvaneSocket::toReceiveWaitMs(unsigned int timeoutMs) {
     constexpr unsigned int kLongestMs = 201600000;
-    return timeoutMs == 0 ? kLongestMs : timeoutMs == kPollOnce ? 0 : timeoutMs;
-}
-
-static unsigned int toSendWaitMs(unsigned int timeoutMs) {
-    constexpr unsigned int kLongestMs = 21600000;
-    return timeoutMs == 0 ? kLongestMs : timeoutMs == ZelvaneSocket::kPollOnce ? 0 : timeoutMs;
+    return timeoutMs == 0 ? kLongestMs : ReadUntilMatchSrc::toWaitMs(timeoutMs);
 }
 
 bool ZelvaneSocket::isBeingClosed(const Use& use, SocketParams& params, LogBase& log) const {
@@ -79,17 +74,8 @@ bool ZelvaneSocket::pollDataAvailable(SocketParams& params, LogBase& log) {
     return waitFor(use, NetSystem::kReadable, 0, params, log);
 }
 
-bool ZelvaneSocket::waitWriteableMsHB(unsigned int timeoutMs, bool noWait, bool forConnect, SocketParams& params,
-                                      LogBase& log) {
-    params.initFlags();
-    const Use use(*this);
-    if (!use) return fatal("invalid socket, not ready for writing.", params, log);
-    if (waitFor(use, NetSystem::kWritable, noWait ? 0 : toSendWaitMs(timeoutMs), params, log)) return true;
-    if (params.m_timedOut && !noWait) {
-        log.LogError(forConnect ? "timeout waiting for connect to complete;" : "socket is not ready for writing;");
-        log.LogDataUint32("timeoutMs", timeoutMs);
-    }
-    return false;
+bool ZelvaneSocket::waitWriteableMsHB(unsigned int timeoutMs, SocketParams& params, LogBase& log) {
+    return waitUntilReady(NetSystem::kWritable, ReadUntilMatchSrc::toWaitMs(timeoutMs), params, log);
 }
 
 // For a reader, who is told again how the connection ended.
@@ -113,13 +99,7 @@ struct ZelvaneSocket::Send {
     unsigned int& numSent;
 };
 
-static unsigned int chunkSizeFor(unsigned int asked, bool capChunk) {
-    constexpr unsigned int kUsual = 16800, kSmallest = 1024;
-    if (asked == 0) return kUsual;
-    return std::max(capChunk ? std::min(asked, kUsual) : asked, kSmallest);
-}
-
-bool ZelvaneSocket::sockSend(const void* data, unsigned int n, unsigned int chunkSize, bool capChunk, bool noWait,
+bool ZelvaneSocket::sockSend(const void* data, unsigned int n, unsigned int chunkSize, bool noWait,
                              unsigned int timeoutMs, unsigned int& numSent, LogBase& log, SocketParams& params) {
     params.initFlags();
     numSent = 0;
@@ -140,8 +120,10 @@ bool ZelvaneSocket::sockSend(const void* data, unsigned int n, unsigned int chun
     // Listening needs no small pieces: it goes on while the send waits.
     const bool watched =
         (params.m_dataReceiver && !listens) || params.m_progressMonitor || m_sendThrottle.getMaxBytesPerSec() > 0;
-    chunkSize = watched ? chunkSizeFor(chunkSize, capChunk) : kLargestChunk;
-    Send send{static_cast<const unsigned char*>(data), 0, toSendWaitMs(timeoutMs), noWait, listens, numSent};
+    if (chunkSize == 0) chunkSize = kUsualChunk;
+    chunkSize = watched ? std::max(chunkSize, kSmallestChunk) : kLargestChunk;
+    Send send{
+        static_cast<const unsigned char*>(data), 0, ReadUntilMatchSrc::toWaitMs(timeoutMs), noWait, listens, numSent};
     while (numSent < n) {
         send.leftOfChunk = std::min(chunkSize, n - numSent);
         if (params.spAbortCheck(log)) return aborted("Socket SendBytes2 aborted by application. (1a)", params, log);
@@ -230,16 +212,16 @@ bool ZelvaneSocket::receiveWhileSending(SocketParams& params, LogBase& log) {
     return !abort;
 }
 
-bool ZelvaneSocket::tcpSendBytes(const DataBuffer& bytes, unsigned int chunkSize, bool capChunk, bool noWait,
-                                 unsigned int timeoutMs, unsigned int& numSent, LogBase& log, SocketParams& params) {
-    return sockSend(bytes.getData2(), bytes.getSize(), chunkSize, capChunk, noWait, timeoutMs, numSent, log, params) &&
+bool ZelvaneSocket::tcpSendBytes(const DataBuffer& bytes, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
+                                 unsigned int& numSent, LogBase& log, SocketParams& params) {
+    return sockSend(bytes.getData2(), bytes.getSize(), chunkSize, noWait, timeoutMs, numSent, log, params) &&
            !bytes.empty();
 }
 
 bool ZelvaneSocket::tcpSendString(const StringBuffer& text, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
                                   LogBase& log, SocketParams& params) {
     unsigned int numSent = 0;
-    return sockSend(text.getString(), text.getSize(), chunkSize, true, noWait, timeoutMs, numSent, log, params);
+    return sockSend(text.getString(), text.getSize(), chunkSize, noWait, timeoutMs, numSent, log, params);
 }
 
 // ---- Receiving ----

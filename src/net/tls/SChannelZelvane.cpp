@@ -91,7 +91,7 @@ bool SChannelZelvane::convertToTls(const StringBuffer& host, _clsTls& options, Z
     LogContextExitor context(log, "convertToTls", log.m_verboseLogging);
     params.initFlags();
     const bool asServer = tcpSocket.m_acceptedForTls;
-    const TlsRef<SharedCertChain> chain = ownServerCertChain();
+    const ClsRef<SharedCertChain> chain = ownServerCertChain();
     if (asServer && !chain) {
         return failToStart(TlsFailReason::kNoServerCertificate, "No server certificate has been specified.", params,
                            log);
@@ -133,14 +133,14 @@ bool SChannelZelvane::runClient(const StringBuffer& host, _clsTls& options, int 
     LogBase& log = call.log;
     tellProgress(call.params, "SslHandshake", "Starting");
     const bool shookHands = m_tls.clientHandshake(host, options, call);
-    const TlsRef<TlsCertificates> certs = m_tls.peerCerts();
+    const ClsRef<TlsCertificates> certs = m_tls.peerCerts();
     if (!shookHands || !certs) {
         logNumbered("Client handshake failed.", way, log);
         if (way == kConverted) log.LogDataBool("connectionClosed", call.params.m_connectionClosed);
         scCloseSocket(log, true);
         return false;
     }
-    const TlsRef<Certificate> cert = Certificate::createFromZelvaneX509_2(certs->getCertificate(0));
+    const auto cert = ClsRef<Certificate>::sharing(Certificate::createFromZelvaneX509_2(certs->getCertificate(0)));
     {
         CritSecExitor lock(&m_certsLock);
         m_remoteServerCerts = certs;
@@ -223,7 +223,7 @@ bool SChannelZelvane::scAcceptConnection(_clsTls& options, ZelvaneSocket& accept
     LogContextExitor context(log, "scAcceptConnection");
     startAnew(params, log, true);
     copyServerSettings(listener);
-    const TlsRef<SharedCertChain> chain = ownServerCertChain();
+    const ClsRef<SharedCertChain> chain = ownServerCertChain();
     if (!chain)
         return failToStart(TlsFailReason::kNoServerCertificate, "No server certificate has been specified.", params,
                            log);
@@ -244,11 +244,11 @@ bool SChannelZelvane::scAcceptConnection(_clsTls& options, ZelvaneSocket& accept
 bool SChannelZelvane::InitializeServer(SharedCertChain* chain, LogBase& log) {
     scCloseSocket(log);
     CritSecExitor lock(&m_certsLock);
-    m_ownServerCertChain = chain;
+    m_ownServerCertChain = ClsRef<SharedCertChain>::sharing(chain);
     return true;
 }
 
-TlsRef<SharedCertChain> SChannelZelvane::ownServerCertChain() const {
+ClsRef<SharedCertChain> SChannelZelvane::ownServerCertChain() const {
     CritSecExitor lock(&m_certsLock);
     return m_ownServerCertChain;
 }
@@ -258,23 +258,23 @@ void SChannelZelvane::copyServerSettings(SChannelZelvane& listener) {
     m_tls.clearAcceptedCAs();
     StringBuffer dn;
     for (int i = 0; listener.getAcceptedCA(i, dn); ++i) addAcceptedCA(dn.getString());
-    const TlsRef<SharedCertChain> chain = listener.ownServerCertChain();
+    const ClsRef<SharedCertChain> chain = listener.ownServerCertChain();
     CritSecExitor lock(&m_certsLock);
     m_ownServerCertChain = chain;
 }
 
 Certificate* SChannelZelvane::getMySslServerCert(LogBase& log) {
-    const TlsRef<SharedCertChain> chain = ownServerCertChain();
+    const ClsRef<SharedCertChain> chain = ownServerCertChain();
     return chain ? chain->getCert_doNotDelete(0, log) : nullptr;
 }
 
 int SChannelZelvane::get_NumReceivedClientCerts() {
-    const TlsRef<TlsCertificates> certs = m_tls.peerCerts();
+    const ClsRef<TlsCertificates> certs = m_tls.peerCerts();
     return certs && m_tls.isServer() ? certs->getNumCertificates() : 0;
 }
 
 ZelvaneX509* SChannelZelvane::getReceivedClientCert(int index, LogBase& log) {
-    const TlsRef<TlsCertificates> certs = m_tls.peerCerts();
+    const ClsRef<TlsCertificates> certs = m_tls.peerCerts();
     ZelvaneX509* cert = certs && m_tls.isServer() ? certs->getCertificate(index) : nullptr;
     if (!cert) log.LogError("Certificate not available in TlsCertificates object.");
     return cert;
@@ -340,23 +340,17 @@ bool SChannelZelvane::leaveTls(DataBuffer& unread, unsigned int idleTimeoutMs, S
     return m_endpoint.takeReadAhead(unread);
 }
 
-bool SChannelZelvane::shutdownChannel(bool forceClose, bool sendCloseNotify, unsigned int idleTimeoutMs, LogBase& log,
-                                      ProgressMonitor* monitor) {
+bool SChannelZelvane::shutdownChannel(unsigned int idleTimeoutMs, LogBase& log, ProgressMonitor* monitor) {
     LogContextExitor context(log, "shutdownChannel");
-    bool answered = true;
-    if (sendCloseNotify && !isInvalidSocket()) {
-        SocketParams params(monitor);
-        if (!m_tls.sendCloseNotify({idleTimeoutMs, params, log})) log.LogError("Failed to send SSL/TLS close notify.");
-        if (forceClose) m_endpoint.sendFinOnly(log);
-        LogNull quiet(log);
-        answered = m_tls.readCloseNotify(
-            nullptr, {idleTimeoutMs, params, log.m_verboseLogging || log.m_verboseTls ? log : quiet});
-        if (!answered && log.m_verboseLogging) {
-            log.LogError("Did not receive SSL/TLS close notify (this is common and not an error).");
-        }
-    }
-    if (forceClose) scCloseSocket(log);
-    return answered;
+    if (isInvalidSocket()) return true;
+    SocketParams params(monitor);
+    if (!m_tls.sendCloseNotify({idleTimeoutMs, params, log})) log.LogError("Failed to send SSL/TLS close notify.");
+    m_endpoint.sendFinOnly(log);
+    LogNull quiet(log);
+    LogBase& details = log.m_verboseLogging || log.m_verboseTls ? log : quiet;
+    if (m_tls.readCloseNotify(nullptr, {idleTimeoutMs, params, details})) return true;
+    if (log.m_verboseLogging) log.LogError("Did not receive SSL/TLS close notify (this is common and not an error).");
+    return false;
 }
 
 void SChannelZelvane::scCloseSocket(LogBase& log, bool skipFin) {
@@ -378,7 +372,8 @@ Certificate* SChannelZelvane::getRemoteServerCerts(SystemCerts* repository, LogB
     LogNull quiet;
     LogBase& out = log ? *log : quiet;
     for (int i = 0; repository && m_remoteServerCerts && i < m_remoteServerCerts->getNumCertificates(); ++i) {
-        const TlsRef<Certificate> cert = Certificate::createFromZelvaneX509_2(m_remoteServerCerts->getCertificate(i));
+        const auto cert =
+            ClsRef<Certificate>::sharing(Certificate::createFromZelvaneX509_2(m_remoteServerCerts->getCertificate(i)));
         if (cert) repository->addReceivedCert(cert.get(), out);
     }
     return m_remoteServerCert.get();

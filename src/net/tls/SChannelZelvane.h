@@ -85,9 +85,8 @@ class SChannelZelvane : public ZelvaneObject {
     // the peer's and the plain bytes behind it. A peer that stays silent is no failure. The caller then takes the
     // connection from getUnderlyingZelvaneSocket2, or the channel from endpoint().takeSshTunnel.
     bool leaveTls(DataBuffer& unread, unsigned int idleTimeoutMs, SocketParams& params, LogBase& log);
-    // False when close_notify was sent and the peer's didn't come, which is common.
-    bool shutdownChannel(bool forceClose, bool sendCloseNotify, unsigned int idleTimeoutMs, LogBase& log,
-                         ProgressMonitor* monitor);
+    // Exchanges close_notify, before a close. False when the peer's didn't come, which is common.
+    bool shutdownChannel(unsigned int idleTimeoutMs, LogBase& log, ProgressMonitor* monitor = nullptr);
     void scCloseSocket(LogBase& log, bool skipFin = false);
     void closeSocketKeepAcceptableCaDNs(LogBase& log);
 
@@ -119,7 +118,7 @@ class SChannelZelvane : public ZelvaneObject {
     // A client has so much time for its whole part, 10 s where that is 0.
     bool runServer(SharedCertChain& chain, _clsTls& options, unsigned int handshakeMs, SocketParams& params,
                    LogBase& log);
-    TlsRef<SharedCertChain> ownServerCertChain() const;
+    ClsRef<SharedCertChain> ownServerCertChain() const;
 
     TlsEndpoint m_endpoint;
     TlsProtocol m_tls{m_endpoint};
@@ -128,7 +127,7 @@ class SChannelZelvane : public ZelvaneObject {
     std::atomic<bool> m_serverCertVerified{false};
 
     ZelvaneCritSec m_certsLock;
-    TlsRef<SharedCertChain> m_ownServerCertChain;
-    TlsRef<TlsCertificates> m_remoteServerCerts;
-    TlsRef<Certificate> m_remoteServerCert;  // the first of them
+    ClsRef<SharedCertChain> m_ownServerCertChain;
+    ClsRef<TlsCertificates> m_remoteServerCerts;
+    ClsRef<Certificate> m_remoteServerCert;  // the first of them
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "core/base/ClsRef.h"
 #include "core/base/CritSecExitor.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitor.h"
@@ -16,20 +17,12 @@ class TlsEndpoint::Carrier {
   public:
     explicit Carrier(const TlsEndpoint& endpoint) {
         CritSecExitor lock(&endpoint.m_carrierLock);
-        channel = endpoint.m_sshChannel;
-        if (channel) {
-            channel->incRefCount();
-        } else {
-            tcp = endpoint.m_tcpSocket;
-        }
+        channel = ClsRef<Socket2>::sharing(endpoint.m_sshChannel);
+        if (!channel) tcp = endpoint.m_tcpSocket;
     }
-    ~Carrier() {
-        if (channel) channel->decRefCount();
-    }
-    Carrier(const Carrier&) = delete;
 
     ZelvaneSocket* tcp = nullptr;
-    Socket2* channel = nullptr;
+    ClsRef<Socket2> channel;
 };
 
 static bool noConnection(SocketParams& params, LogBase& log) {
@@ -60,7 +53,7 @@ ZelvaneSocket* TlsEndpoint::getUnderlyingZelvaneSocket2() {
 
 void TlsEndpoint::terminateEndpoint(unsigned int maxWaitMs, ProgressMonitor* monitor, LogBase& log, bool skipFin) {
     const Carrier carrier(*this);
-    if (carrier.channel) carrier.channel->sockClose(true, false, maxWaitMs, log, monitor, skipFin);
+    if (carrier.channel) carrier.channel->sockClose(Farewell::kTcp, maxWaitMs, log, monitor);
     if (carrier.tcp && !carrier.tcp->isInvalidSocket())
         carrier.tcp->terminateConnection(skipFin, maxWaitMs, monitor, log);
     m_dropReadAhead = true;
@@ -174,7 +167,7 @@ bool TlsEndpoint::tlsSendBytes2(const unsigned char* data, unsigned int n, unsig
     params.m_sendConnType = SocketParams::kTls;
     numSent = 0;
     const Carrier carrier(*this);
-    if (carrier.tcp) return carrier.tcp->sockSend(data, n, 0, true, false, idleTimeoutMs, numSent, log, params);
+    if (carrier.tcp) return carrier.tcp->sockSend(data, n, 0, false, idleTimeoutMs, numSent, log, params);
     if (!carrier.channel) return noConnection(params, log);
     if (carrier.channel->s2_SendBytes2(data, n, 0, false, idleTimeoutMs, numSent, log, params)) return true;
     numSent = std::max(numSent, 1u);  // a channel doesn't tell how far it came

@@ -4,32 +4,12 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/log/LogContextExitor.h"
-#include "core/progress/ProgressMonitor.h"
+#include "core/progress/PercentPause.h"
 #include "core/strings/TlsProtocolNames.h"
 #include "net/options/_clsTls.h"
 #include "net/tcp/ZelvaneSocket.h"
 #include "net/tls/handshake/TlsClientHandshake.h"
 #include "net/tls/handshake/TlsServerHandshake.h"
-
-namespace {
-
-// The bytes of a handshake are no progress of the transfer.
-class PercentPause {
-  public:
-    explicit PercentPause(ProgressMonitor* monitor)
-        : m_monitor(monitor), m_wasSuppressed(monitor && monitor->m_suppressPercent) {
-        if (m_monitor) m_monitor->m_suppressPercent = true;
-    }
-    ~PercentPause() {
-        if (m_monitor) m_monitor->m_suppressPercent = m_wasSuppressed;
-    }
-
-  private:
-    ProgressMonitor* const m_monitor;
-    const bool m_wasSuppressed;
-};
-
-}  // namespace
 
 void TlsProtocol::tlsClearAll(const LogBase& log) {
     if (log.hasOption("EnableTls13")) {
@@ -58,7 +38,7 @@ void TlsProtocol::takeOptions(_clsTls& options, LogBase& log) {
     if (m_isServer) return;
 
     m_settings.allowsTls13 = m_tls13Enabled;
-    m_settings.ownChain = options.getClientCertChain();
+    m_settings.ownChain = ClsRef<SharedCertChain>::sharing(options.getClientCertChain());
     if (!m_settings.ownChain) return;
     if (log.m_verboseLogging) m_settings.ownChain->logCertChain(log);
     m_settings.ownChain->ljdCertChain("tls.params", log);
@@ -76,7 +56,7 @@ bool TlsProtocol::clientHandshake(const StringBuffer& host, _clsTls& options, co
 bool TlsProtocol::serverHandshake(SharedCertChain* chain, _clsTls& options, const TlsCall& call) {
     CritSecExitor reading(&m_records.m_readLock);
     m_isServer = true;
-    m_settings.ownChain = chain;
+    m_settings.ownChain = ClsRef<SharedCertChain>::sharing(chain);
     return runHandshake(Start::kFirst, &options, call);
 }
 
@@ -110,7 +90,7 @@ bool TlsProtocol::runHandshake(Start start, _clsTls* options, const TlsCall& giv
         const PercentPause pause(call.params.m_progressMonitor);
         // Ours meanwhile, in case that one of the application's callbacks closes the connection.
         const std::shared_ptr<const TlsAgreement> previous = m_agreement;
-        const TlsRef<SharedCertChain> ownChain = m_settings.ownChain;
+        const ClsRef<SharedCertChain> ownChain = m_settings.ownChain;
         const TlsHandshake::Context context = {m_records, m_settings, previous.get(), m_appDataPending, *agreement};
         if (m_isServer) {
             TlsServerHandshake handshake(context, m_acceptableCaDns, call);
@@ -141,7 +121,7 @@ void TlsProtocol::refuseServer(const TlsCall& call) {
 
 // ---- What was agreed ----
 
-TlsRef<TlsCertificates> TlsProtocol::peerCerts() const {
+ClsRef<TlsCertificates> TlsProtocol::peerCerts() const {
     CritSecExitor lock(&m_agreementLock);
     return m_agreement ? m_agreement->peerCerts : nullptr;
 }

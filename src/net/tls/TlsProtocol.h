@@ -40,7 +40,7 @@ class TlsProtocol {
 
     // ---- What the last handshake agreed ----
     bool isServer() const { return m_isServer; }
-    TlsRef<TlsCertificates> peerCerts() const;
+    ClsRef<TlsCertificates> peerCerts() const;
     bool getSslSessionInfo(TlsSessionInfo& info) const;
     bool sessionWasReused() const;
 

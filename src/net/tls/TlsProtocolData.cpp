@@ -12,12 +12,6 @@
 
 static constexpr unsigned int kRecordsOfAWrite = 4;
 
-// A time-out as the length of a wait.
-static unsigned int waitMs(unsigned int idleTimeoutMs) {
-    constexpr unsigned int kSixHours = 21600000;
-    return idleTimeoutMs == ZelvaneSocket::kPollOnce ? 0 : idleTimeoutMs ? idleTimeoutMs : kSixHours;
-}
-
 // ---- Sending ----
 
 bool TlsProtocol::sendApplicationData(TlsBytes data, const TlsCall& call, unsigned int& numSent) {
@@ -36,7 +30,7 @@ bool TlsProtocol::sendApplicationData(TlsBytes data, const TlsCall& call, unsign
 bool TlsProtocol::checkWaitForTlsRenegotiate(const TlsCall& call) const {
     if (!m_renegotiateInProgress) return true;
     constexpr unsigned int kSliceMs = 10;
-    for (SlicedWait wait(waitMs(call.idleTimeoutMs), kSliceMs); m_renegotiateInProgress;) {
+    for (SlicedWait wait(ReadUntilMatchSrc::toWaitMs(call.idleTimeoutMs), kSliceMs); m_renegotiateInProgress;) {
         if (wait.isOver()) {
             call.log.LogError("Timeout waiting for another thread to finish renegotiation.");
             call.params.m_timedOut = true;
@@ -214,7 +208,7 @@ bool TlsProtocol::readCloseNotify(DataBuffer* data, const TlsCall& given) {
 
     DataBuffer dropped;
     DataBuffer& out = data ? *data : dropped;
-    const SlicedWait wait(waitMs(given.idleTimeoutMs), nullptr);
+    const SlicedWait wait(ReadUntilMatchSrc::toWaitMs(given.idleTimeoutMs), nullptr);
     TlsCall call = {ZelvaneSocket::kPollOnce, given.params, given.log};
     const bool logsTimeouts = std::exchange(call.params.m_logTimeouts, false);
     bool goesOn = takeHeldData(out, call);

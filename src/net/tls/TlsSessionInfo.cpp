@@ -8,7 +8,7 @@ void TlsSessionInfo::clearSessionInfo() {
     m_clientCertDigest.clear();
     m_version = m_cipherSuiteId = 0;
     m_extendedMasterSecret = false;
-    setServerCerts(nullptr);
+    m_serverCerts = nullptr;
 }
 
 void TlsSessionInfo::copySessionInfo(const TlsSessionInfo& other) {
@@ -20,11 +20,5 @@ void TlsSessionInfo::copySessionInfo(const TlsSessionInfo& other) {
     m_version = other.m_version;
     m_cipherSuiteId = other.m_cipherSuiteId;
     m_extendedMasterSecret = other.m_extendedMasterSecret;
-    setServerCerts(other.m_serverCerts);
-}
-
-void TlsSessionInfo::setServerCerts(TlsCertificates* certs) {
-    if (certs) certs->incRefCount();
-    if (m_serverCerts) m_serverCerts->decRefCount();
-    m_serverCerts = certs;
+    m_serverCerts = other.m_serverCerts;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/ClsRef.h"
 #include "core/buffers/DataBuffer.h"
 
 class TlsCertificates;
@@ -15,8 +16,6 @@ class TlsSessionInfo : public ZelvaneObject {
     bool containsValidSessionInfo() const { return !m_sessionId.empty() && !m_masterSecret.empty(); }
     void clearSessionInfo();
     void copySessionInfo(const TlsSessionInfo& other);
-    void setServerCerts(TlsCertificates* certs);  // takes a reference; null is fine
-    TlsCertificates* serverCerts() const { return m_serverCerts; }
 
     DataBuffer m_sessionId;
     DataBuffer m_masterSecret;
@@ -24,7 +23,5 @@ class TlsSessionInfo : public ZelvaneObject {
     unsigned int m_cipherSuiteId = 0;
     bool m_extendedMasterSecret = false;
     DataBuffer m_clientCertDigest;  // of the certificate that the client had; empty without one
-
-  private:
-    TlsCertificates* m_serverCerts = nullptr;
+    ClsRef<TlsCertificates> m_serverCerts;
 };

@@ -3,9 +3,9 @@
 #include <new>
 
 #include "core/base/_clsOwner.h"
+#include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
 #include "core/base/ObjectOwner.h"
-#include "core/base/RefCountedObjectOwner.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
@@ -61,9 +61,7 @@ bool ClsTrustedRoots::addTrustedRoot(const XString& subjectDN, DataBuffer& der, 
 
 bool ClsTrustedRoots::addCert(ClsCert& cert, ProgressMonitor* monitor, LogBase& log) {
     LogContextExitor context(log, "addCert");
-    RefCountedObjectOwner owner;
-    Certificate* shared = cert.shareCertificate();
-    owner.m_object = shared;
+    const ClsRef<Certificate> shared(cert.shareCertificate());
     if (!shared) return failWith(log, "No certificate.");
     XString subject;
     DataBuffer der;

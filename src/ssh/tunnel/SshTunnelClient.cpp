@@ -160,7 +160,7 @@ void SshTunnelClient::receiveFromServer() {
         m_bytesIn += block.getSize();
         m_forwarder.m_bytesIn += block.getSize();
         unsigned int numSent = 0;
-        if (!block.empty() && !socket().tcpSendBytes(block, 0, false, false, 0, numSent, m_log, params)) return;
+        if (!block.empty() && !socket().tcpSendBytes(block, 0, false, 0, numSent, m_log, params)) return;
         if (!read.m_eof || sawEof) continue;
         sawEof = true;
         socket().sendFinOnly(m_log);

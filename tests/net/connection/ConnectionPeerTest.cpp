@@ -106,7 +106,7 @@ TEST_F(ConnectionPeer, SourcesAreSentAsTheyAreOrDeflated) {
         EXPECT_TRUE(deflated ? connection->SendZlibOnSocketFromSource(source, log, params)
                              : connection->SendOnSocketFromSource(source, transfer, log, params));
         EXPECT_EQ(transfer.percentDone, deflated ? 0u : 50u);
-        connection->sockClose(true, true, kPatientMs, log, nullptr, false);
+        connection->sockClose(Farewell::kTls, kPatientMs, log);
     }
     EXPECT_EQ(server.receivedInAll(0), data);
     EXPECT_EQ(text(last), "xxxxxxxxxxxxxend");
@@ -167,7 +167,7 @@ TEST_F(TunnelPeer, ChannelsAreIndependentAndLeaveNothingBehind) {
     ASSERT_TRUE(connectFar(*connection, server) && connectFar(*second, server));
     EXPECT_TRUE(send(*connection, "1\n") && send(*second, "2\n"));
     EXPECT_EQ(line(*connection), "1\n");
-    connection->sockClose(true, true, kPatientMs, log, nullptr, false);
+    connection->sockClose(Farewell::kTls, kPatientMs, log);
     EXPECT_FALSE(send(*connection, "x"));
     EXPECT_TRUE(connection->sshCloseTunnel(params, log));
     EXPECT_FALSE(tunnel->isLost);
@@ -201,7 +201,7 @@ TEST_F(TunnelPeer, NeitherFailuresNorProxiesLeadRoundIt) {
     options.setProxyHostnameAndPort("127.0.0.1:1");
     EXPECT_FALSE(connectLogged(1, "far.test"));
     EXPECT_FALSE(logged.socket2Connect("far.test", server.port(), true, options, kPatientMs, params, log));
-    logged.sockClose(true, true, kBriefMs, log, nullptr, false);
+    logged.sockClose(Farewell::kTls, kBriefMs, log);
     EXPECT_TRUE(connectLogged(server.port(), "far.test"));
     EXPECT_EQ(tunnel->channels.size(), 1u);
 }

@@ -33,7 +33,7 @@ struct SocksServerPeer : NetTest {
         peer->send(request);
         peer->endSending();
         const std::string result = serve(password, failReason);
-        client->sockClose(true, false, kPatientMs, log, nullptr, false);
+        client->sockClose(Farewell::kTcp, kPatientMs, log);
         reply = peer->readToEnd();
         return result;
     }
@@ -67,7 +67,7 @@ TEST_F(SocksServerPeer, Curl) {
             EXPECT_EQ(line(*client), "GET / HTTP/1.1\r\n");
             send(*client, "HTTP/1.0 200 OK\r\nContent-Length: 2\r\n\r\nhi");
         }
-        client->sockClose(true, false, kPatientMs, log, nullptr, false);
+        client->sockClose(Farewell::kTcp, kPatientMs, log);
         EXPECT_EQ(curl.get() == 0, isOpen) << c.proxy;
         EXPECT_EQ(output, isOpen ? "hi" : "");
     }

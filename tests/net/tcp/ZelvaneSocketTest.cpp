@@ -18,7 +18,7 @@ struct TcpTest : NetTest {
         ASSERT_TRUE(listener.acceptNextConnection(theirs, false, kPatientMs, params, log));
     }
     bool send(ZelvaneSocket& from, const std::string& bytes, unsigned int ms = kPatientMs, bool noWait = false) {
-        return from.sockSend(bytes.data(), static_cast<unsigned int>(bytes.size()), 0, true, noWait, ms, numSent, log,
+        return from.sockSend(bytes.data(), static_cast<unsigned int>(bytes.size()), 0, noWait, ms, numSent, log,
                              params);
     }
     std::string receive(unsigned int ms = kPatientMs) {

@@ -27,7 +27,7 @@ const TestCert* issue(const std::string& name, const TestCert* issuer, bool isCa
     return &ca().issue(order);
 }
 
-TlsRef<TlsCertificates> received(const Chain& chain) {
+ClsRef<TlsCertificates> received(const Chain& chain) {
     DataBuffer body;
     TlsWriter writer(body);
     writer.nested(3, [&] {
@@ -36,7 +36,7 @@ TlsRef<TlsCertificates> received(const Chain& chain) {
             writer.field(3, {der.data(), static_cast<unsigned int>(der.size())});
         }
     });
-    const TlsRef<TlsCertificates> certs = new TlsCertificates;
+    const auto certs = ClsRef<TlsCertificates>::sharing(new TlsCertificates);
     _zvLogger log;
     EXPECT_EQ(certs->parse(body, kTls12, log), TlsAlert::kNone);
     return certs;
@@ -246,7 +246,8 @@ TEST(SlowTlsCertPathPeer, FindsItsWayPastCrossSignaturesAndRings) {
 TEST(TlsCertPathPeer, TrustsOnlyTheApplicationsOwnRoots) {
     const TestCert* lone = issue("a.test", nullptr, false);
     TlsEnd end;
-    const TlsRef<Certificate> cert = Certificate::createFromZelvaneX509_2(received({lone})->getCertificate(0));
+    const auto cert =
+        ClsRef<Certificate>::sharing(Certificate::createFromZelvaneX509_2(received({lone})->getCertificate(0)));
     end.options.getSystemCertsPtr()->addReceivedCert(cert.get(), end.log);
     EXPECT_FALSE(validates({lone}, end));
     end.trust(*lone);
@@ -276,7 +277,7 @@ TEST(TlsCertPathPeer, MatchesHostNames) {
     const auto mailOnly = with("email:a@b.test");
     const auto withZero = with("", "subjectAltName=DER:300b8209612e74657374002e78");  // "a.test\0.x"
     const struct {
-        const TlsRef<TlsCertificates>& certs;
+        const ClsRef<TlsCertificates>& certs;
         const char* host;
         bool matches;
     } rows[] = {{many, "one.TEST.", true},      {many, "a.wild.test", true},    {many, "wild.test", false},

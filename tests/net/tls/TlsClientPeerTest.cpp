@@ -153,7 +153,7 @@ TEST(SlowTlsClientPeer, GoesOnWhenTheServerDeclinesToRenegotiate) {
     ASSERT_TRUE(client.connect(server.port()));
     EXPECT_FALSE(client.channel.tlsRenegotiate(client.options, kPatienceMs, client.log, client.params));
     EXPECT_TRUE(client.isReversed()) << client.text();
-    EXPECT_TRUE(client.channel.shutdownChannel(true, true, kPatienceMs, client.log, nullptr));
+    EXPECT_TRUE(client.channel.shutdownChannel(kPatienceMs, client.log));
 }
 
 TEST(TlsClientPeer, ResumesASessionAndChecksItsServerAgain) {
@@ -167,9 +167,9 @@ TEST(TlsClientPeer, ResumesASessionAndChecksItsServerAgain) {
         EXPECT_EQ(client.connect(server.port(), host), reason == 0) << client.text();
         EXPECT_EQ(client.reason(), reason);
         EXPECT_EQ(client.channel.sessionWasReused(), resumed);
-        EXPECT_EQ(client.isReversed(), reason == 0);
-        EXPECT_EQ(client.channel.getSslSessionInfo(session), reason == 0);
-        client.channel.shutdownChannel(true, true, kPatienceMs, client.log, nullptr);
+        EXPECT_EQ(client.isReversed(), reason == Reason::kNone);
+        EXPECT_EQ(client.channel.getSslSessionInfo(session), reason == Reason::kNone);
+        client.channel.shutdownChannel(kPatienceMs, client.log);
     };
     auto plain = [](TlsEnd&) {};
     auto trusting = [](TlsEnd& client) { client.trust(ca().root()); };

@@ -8,19 +8,20 @@
 #include "support/Hex.h"
 #include "support/Texts.h"
 
-static TlsRef<Certificate> load(const TestCert& cert) {
+static ClsRef<Certificate> load(const TestCert& cert) {
     LogNull log;
     const std::string der = cert.der();
-    return Certificate::createFromDer2(bytesOf(der), static_cast<unsigned int>(der.size()), nullptr, log);
+    return ClsRef<Certificate>::sharing(
+        Certificate::createFromDer2(bytesOf(der), static_cast<unsigned int>(der.size()), nullptr, log));
 }
 
 // The repository gets its issuers but for the root.
-static TlsRef<Certificate> loadWithKey(const TestCert& cert, SystemCerts& repository) {
+static ClsRef<Certificate> loadWithKey(const TestCert& cert, SystemCerts& repository) {
     LogNull log;
     for (const TestCert* above = cert.issuer; above && above->issuer; above = above->issuer) {
         repository.addCertificate(load(*above).get(), log);
     }
-    const TlsRef<Certificate> loaded = load(cert);
+    const ClsRef<Certificate> loaded = load(cert);
     Text key(cert.keyPem());
     EXPECT_TRUE(loaded->setPrivateKeyPem(key, log));
     return loaded;
@@ -39,14 +40,13 @@ void TlsEnd::trust(const TestCert& root) {
 }
 
 void TlsEnd::present(const TestCert& cert) {
-    const TlsRef<ClsCert> object = ClsCert::createNewCls();
-    object->decRefCount();
+    const ClsRef<ClsCert> object(ClsCert::createNewCls());
     object->injectCert(loadWithKey(cert, *options.getSystemCertsPtr()).get(), log);
     EXPECT_TRUE(options.SetSslClientCert(*object));
 }
 
 void TlsEnd::serve(const TestCert& cert) {
-    const TlsRef<SystemCerts> issuers = SystemCerts::createNewRcObject();
+    const auto issuers = ClsRef<SystemCerts>::sharing(SystemCerts::createNewRcObject());
     SharedCertChain* chain = SharedCertChain::createWithRefcount1(
         ClsCertChain::constructCertChain(loadWithKey(cert, *issuers).get(), *issuers, false, true, log));
     channel.InitializeServer(chain, log);

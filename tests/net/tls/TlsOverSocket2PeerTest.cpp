@@ -11,7 +11,7 @@ struct TlsOverSocket2Peer : testing::Test {
         server.serve(TestCa::shared().ecLeaf());
         client.trust(TestCa::shared().root());
     }
-    ~TlsOverSocket2Peer() override { connection->sockClose(true, false, 0, client.log, nullptr, true); }
+    ~TlsOverSocket2Peer() override { connection->sockClose(Farewell::kNone, 0, client.log); }
 
     bool connect(bool useTls) {
         return connection->socket2Connect("localhost", server.port, useTls, client.options, kPatienceMs, client.params,
@@ -39,7 +39,7 @@ struct TlsOverSocket2Peer : testing::Test {
 
     TlsEnd server, client;  // of the client only the options and the log
     ZelvaneSocket plain;
-    const TlsRef<Socket2> connection = Socket2::createNewSocket2();
+    const ClsRef<Socket2> connection = ClsRef<Socket2>::sharing(Socket2::createNewSocket2());
 };
 
 TEST_F(TlsOverSocket2Peer, TriesAgainWithoutTls13) {

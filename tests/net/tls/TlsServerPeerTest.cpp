@@ -23,7 +23,7 @@ bool fetches(TlsEnd& server, const std::string& command, const std::string& expe
     });
     if (server.accept() && server.receive(1).substr(0, 3) == "GET") {
         EXPECT_TRUE(server.send("HTTP/1.0 200 OK\r\n\r\n" + kPage));
-        server.channel.shutdownChannel(false, true, kPatienceMs, server.log, nullptr);
+        server.channel.shutdownChannel(kPatienceMs, server.log);
     }
     server.channel.endpoint().terminateEndpoint(kPatienceMs, nullptr, server.log);
     return client.get() == 0 && output.find(kPage) != std::string::npos &&

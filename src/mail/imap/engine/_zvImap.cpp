@@ -63,7 +63,7 @@ void _zvImap::handleSocketFailure() {
     m_idleTag.clear();
     if (!m_socket) return;
     LogNull quiet;
-    m_socket->sockClose(true, false, 0, quiet, nullptr, true);
+    m_socket->sockClose(Farewell::kNone, 0, quiet);
     if (!m_socket->isSsh()) std::exchange(m_socket, nullptr)->decRefCount();
 }
 
@@ -83,7 +83,7 @@ void _zvImap::imapDisconnect(const ImapIo& io) {
     m_numEmailsInMailbox = 0;
     if (const RefCountedObjectOwner held(m_socket); m_seemsConnected) {
         logSession(kInfo, "Disconnecting...");
-        m_socket->sockClose(true, true, kCloseWaitMs, io.log, io.params.m_progressMonitor, false);
+        m_socket->sockClose(Farewell::kTls, kCloseWaitMs, io.log, io.params.m_progressMonitor);
     }
     handleSocketFailure();
 }

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <vector>
 
+#include "core/base/ClsRef.h"
 #include "core/containers/_zvStringTable.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "net/tls/certs/TlsCertificates.h"
-#include "net/tls/TlsRef.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/store/TrustedRoots.h"
 #include "pki/system/SystemStores.h"
@@ -78,7 +78,7 @@ class PathSearch {
 
   private:
     struct Link {
-        TlsRef<ZelvaneX509> cert;
+        ClsRef<ZelvaneX509> cert;
         bool isStoredRoot;  // these very bytes are in one of the sets of roots
     };
 
@@ -146,7 +146,7 @@ bool PathSearch::run() {
     ZelvaneX509* leaf = m_received.getCertificate(0);
     if (!leaf) return false;
     if (m_log.m_verboseLogging) m_received.logCerts(m_log);
-    if (reachesRoot({leaf, false})) {
+    if (reachesRoot({ClsRef<ZelvaneX509>::sharing(leaf), false})) {
         if (m_log.m_verboseLogging) m_log.LogInfo("All certificate signatures verified.");
         return true;
     }
@@ -217,13 +217,13 @@ std::vector<PathSearch::Link> PathSearch::findIssuers(const ZelvaneX509& cert, c
         if (candidate && candidate->getDN(ZelvaneX509::kSubject, ZelvaneX509::kValuesOnly, subjectDN, m_quiet) &&
             subjectDN.equalsX(issuerDN) && cert.isIssuedBy(*candidate, m_quiet) &&
             std::none_of(issuers.begin(), issuers.end(), isSame)) {
-            issuers.push_back({candidate, isStoredRoot});
+            issuers.push_back({ClsRef<ZelvaneX509>::sharing(candidate), isStoredRoot});
         }
     };
     const auto addStoredRoots = [&](bool (*getRoot)(const char*, int, DataBuffer&)) {
         DataBuffer der;
         for (int n = 0; getRoot(issuerDN.getUtf8(), n, der); ++n) {
-            const TlsRef<ZelvaneX509> root(ZelvaneX509::createNewX509());
+            const auto root = ClsRef<ZelvaneX509>::sharing(ZelvaneX509::createNewX509());
             if (root && root->loadX509Der(der, m_quiet)) add(root.get(), true);
         }
     };

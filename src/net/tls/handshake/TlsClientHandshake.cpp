@@ -88,7 +88,7 @@ void TlsClientHandshake::offerSession() {
     const TlsSessionInfo* session = params.m_tlsSessionToResume;
     if (m_previous || !params.m_resumeTlsSession || !session || m_log.hasOption("TlsNoReuseSession")) return;
     params.m_resumeTlsSession = session->containsValidSessionInfo() &&
-                                session->m_masterSecret.getSize() == kTlsMasterSecretSize && session->serverCerts() &&
+                                session->m_masterSecret.getSize() == kTlsMasterSecretSize && session->m_serverCerts &&
                                 session->m_clientCertDigest.equals(m_agreed.session.m_clientCertDigest) &&
                                 session->m_version >= m_offer.lowestVersion && session->m_version <= m_offer.version &&
                                 tlsListHas(m_offer.cipherSuites, session->m_cipherSuiteId);

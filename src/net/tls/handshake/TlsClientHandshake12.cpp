@@ -50,7 +50,7 @@ void TlsClientHandshake::saveSession() {
     session.m_version = m_agreed.version;
     session.m_cipherSuiteId = m_agreed.suite->id;
     session.m_extendedMasterSecret = m_serverHello.hasExtendedMasterSecret;
-    session.setServerCerts(m_agreed.peerCerts.get());
+    session.m_serverCerts = m_agreed.peerCerts;
 }
 
 bool TlsClientHandshake::finishClientHandshakeForReuse() {
@@ -61,7 +61,7 @@ bool TlsClientHandshake::finishClientHandshakeForReuse() {
         return fail(TlsAlert::kIllegalParameter, Reason::kReadServerHello,
                     "The server resumed the session with other parameters.");
     }
-    m_agreed.peerCerts = session.serverCerts();
+    m_agreed.peerCerts = session.m_serverCerts;
     m_keys->resume(session.m_masterSecret.getData2());
     return checkTlsPinSet() &&
            receiveFinished(kNoChange, kNoFinished, "Verify data in Server FINISHED message is invalid (1).") &&

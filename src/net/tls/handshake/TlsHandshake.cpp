@@ -120,7 +120,7 @@ TlsBytes TlsHandshake::take() {
 }
 
 bool TlsHandshake::takePeerCertificates(Reason reason) {
-    m_agreed.peerCerts = new (std::nothrow) TlsCertificates;
+    m_agreed.peerCerts = ClsRef<TlsCertificates>::sharing(new (std::nothrow) TlsCertificates);
     if (!m_agreed.peerCerts) return fail(TlsAlert::kInternalError, Reason::kInternal);
     return check(m_agreed.peerCerts->parse(take(), m_agreed.version, m_log), reason);
 }

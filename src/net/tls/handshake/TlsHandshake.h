@@ -14,7 +14,7 @@
 struct TlsAgreement {
     unsigned int version = kNoTlsVersion;
     const TlsCipherSuite* suite = nullptr;
-    TlsRef<TlsCertificates> peerCerts;
+    ClsRef<TlsCertificates> peerCerts;
     bool secureRenegotiation = false;
     DataBuffer clientVerifyData, serverVerifyData;  // of the two Finished messages
 

@@ -15,7 +15,7 @@ void TlsSettings::copyFromTlsOptions(const _clsTls& options) {
     minRsaKeyBits = isBestPractice ? 1024 : static_cast<unsigned int>(options.m_minRsaKeyBits);
     requiresSecureRenegotiation = options.m_secureRenegotiation;
     quietServerHello = options.m_quietServerHello;
-    repository = options.getSystemCertsPtr();
+    repository = ClsRef<SystemCerts>::sharing(options.getSystemCertsPtr());
 }
 
 // Servers refuse an address, and a dot at the end.

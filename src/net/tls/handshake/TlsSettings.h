@@ -1,7 +1,7 @@
 #pragma once
 
+#include "core/base/ClsRef.h"
 #include "core/strings/XString.h"
-#include "net/tls/TlsRef.h"
 #include "net/tls/TlsVersionWindow.h"
 #include "pki/cert/SharedCertChain.h"
 #include "pki/store/SystemCerts.h"
@@ -23,10 +23,10 @@ struct TlsSettings {
     unsigned int minRsaKeyBits = 1024;
     bool requiresSecureRenegotiation = false;
     bool quietServerHello = false;
-    TlsRef<SystemCerts> repository;
+    ClsRef<SystemCerts> repository;
 
     bool allowsTls13 = true;
     StringBuffer serverName;
     bool serverNameIsOfOptions = false;
-    TlsRef<SharedCertChain> ownChain;
+    ClsRef<SharedCertChain> ownChain;
 };
