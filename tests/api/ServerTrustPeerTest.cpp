@@ -271,7 +271,7 @@ TEST(TlsPeer, ASilentServerIsNoBrokenOne) {
     const ScriptedServer silent([](Conversation&c) { c.stall(); }), closing([](Conversation&c) { c.readLine(); });
     const TlsRelay relay({&TestCa::shared().ecLeaf()}, {silent.port(), closing.port()});
     const char* const kCauses[] = {"cause: Timed out: the other side has sent nothing for 50 milliseconds.",
-                                   "cause: The server has closed the connection without a whole answer."};
+                                   "cause: The other side has closed the connection."};
     for (const int server : {0, 1}) {
         ZvRestU rest;
         ZvString answer, log;

@@ -13,11 +13,13 @@ TEST(HttpLoginPeer, AUrlsLoginServesItsOriginAndStaysOutOfLogs) {
     client.pool.sessionLogFilename.setFromUtf8(dir.path("log").c_str());
     ASSERT_TRUE(client.get("http://joe:sesame@" + own.address() + "/"));
     EXPECT_TRUE(has(client.body, "Authorization: Basic am9lOnNlc2FtZQ==\r\n"));
-    EXPECT_TRUE(client.get(other.url()) && !has(client.body, "Authorization"));
+    EXPECT_TRUE(client.get(other.url()));
+    EXPECT_FALSE(has(client.body, "Authorization"));
     EXPECT_FALSE(has(client.logText(), "sesame") || has(client.logText(), "am9l"));
     const string session = TempDir::read(dir.path("log"));
     const string sent = session.substr(0, session.find("---- Received"));
-    EXPECT_TRUE(has(sent, "Authorization: Basic ***\r\n") && !has(sent, "am9l")) << sent;
+    EXPECT_TRUE(has(sent, "Authorization: Basic ***\r\n")) << sent;
+    EXPECT_FALSE(has(sent, "am9l")) << sent;
 }
 
 TEST(HttpLoginPeer, BasicIsNotOfferedInTheClear) {
@@ -25,13 +27,16 @@ TEST(HttpLoginPeer, BasicIsNotOfferedInTheClear) {
         serving([](const string&) { return response("401 No", "WWW-Authenticate: Basic realm=\"r\"\r\n"); }));
     TestClient client;
     client.logIn("joe", "sesame");
-    EXPECT_TRUE(client.get(server.url()) && client.send("PUT", server.url()) && client.status() == 401);
+    EXPECT_TRUE(client.get(server.url()));
+    EXPECT_TRUE(client.send("PUT", server.url()));
+    EXPECT_EQ(client.status(), 401);
     EXPECT_FALSE(has(server.received(), "Authorization"));
     EXPECT_TRUE(has(client.logText(), "Set the BasicAuth property"));
     TestClient willing;
     willing.logIn("joe", "wrong");
     willing.control.AuthMethod.setString("basic");
-    EXPECT_TRUE(willing.get(server.url()) && has(willing.logText(), "refused the login")) << willing.logText();
+    EXPECT_TRUE(willing.get(server.url())) << willing.logText();
+    EXPECT_TRUE(has(willing.logText(), "The server wants a valid login: Basic")) << willing.logText();
 }
 
 // Refuses all logins, and notes their schemes, "-" for none.
@@ -70,7 +75,8 @@ TEST(HttpLoginPeer, TakesTheStrongestChallengeThatIsSetUp) {
         TestClient client;
         client.logIn("joe", "sesame");
         client.control.AuthMethod.setString(c.method);
-        EXPECT_TRUE(client.get(refusal.server.url()) && client.status() == 401);
+        EXPECT_TRUE(client.get(refusal.server.url()));
+        EXPECT_EQ(client.status(), 401);
         EXPECT_EQ(refusal.schemes(), c.schemes) << c.challenges;
     }
 }
@@ -119,7 +125,9 @@ TEST(HttpRequestPeer, ARefusedExpectationSparesTheBody) {
     TestClient client;
     client.request.setAltBody("the body");
     client.request.setHeaderFieldUtf8("Expect", "100-continue", false, client.mlog());
-    EXPECT_TRUE(client.send("PUT", server.url()) && client.status() == 417 && client.body == "why");
+    EXPECT_TRUE(client.send("PUT", server.url()));
+    EXPECT_EQ(client.status(), 417);
+    EXPECT_EQ(client.body, "why");
     EXPECT_FALSE(has(server.receivedInAll(), "the body"));
 }
 
@@ -129,7 +137,8 @@ TEST(HttpRequestPeer, ASilentServerGetsTheBodySoon) {
     client.control.ReadTimeoutMs = 0;
     client.request.setAltBody("the body");
     client.request.setHeaderFieldUtf8("Expect", "100-continue", false, client.mlog());
-    EXPECT_TRUE(client.send("PUT", server.url()) && has(client.body, "the body"));
+    EXPECT_TRUE(client.send("PUT", server.url()));
+    EXPECT_TRUE(has(client.body, "the body"));
 }
 
 TEST(HttpText, CharsetsOfResponses) {

@@ -10,7 +10,8 @@
 #include "http/response/GunzipOutput.h"
 #include "http/response/HttpResult.h"
 
-HttpBodyTarget::~HttpBodyTarget() { delete m_gunzip; }
+HttpBodyTarget::HttpBodyTarget() = default;
+HttpBodyTarget::~HttpBodyTarget() = default;
 
 _zvOutput* HttpBodyTarget::unpackingInto(_zvOutput& sink, const HttpResult& result, const HttpControl& control) {
     const int numCodings = result.responseHeader.numGzipCodings();
@@ -33,13 +34,13 @@ _zvOutput* HttpMemoryTarget::open(const HttpResult& result, const HttpControl& c
     }
     log.LogData("streamResponseBodyPath", m_path);
     auto* const file = new (std::nothrow) ReplacingOutput;
-    m_sink = file;
+    m_sink.reset(file);
     return file && file->create(m_path, log) ? unpackingInto(*file, result, control) : nullptr;
 }
 
 bool HttpMemoryTarget::close(bool whole, _zvIoParams& params, LogBase& log) {
     const bool unpacked = finishUnpacking(whole, params, log);
-    return *m_path ? static_cast<ReplacingOutput*>(m_sink)->close(whole && unpacked, log) : unpacked;
+    return *m_path ? static_cast<ReplacingOutput*>(m_sink.get())->close(whole && unpacked, log) : unpacked;
 }
 
 bool HttpDownloadTarget::ErrorSink::_writeBytes(const char* data, unsigned int n, _zvIoParams&, LogBase&) {
@@ -54,7 +55,10 @@ static bool hasRange(const HttpResponseHeader& header, int64_t first, int64_t la
     range.removeCharOccurances('=');
     expected.appendInt64(first);
     expected.appendChar('-');
-    if (last >= 0) expected.appendInt64(last) && expected.appendChar('/');
+    if (last >= 0) {
+        expected.appendInt64(last);
+        expected.appendChar('/');
+    }
     return range.beginsWithIgnoreCase(expected.getString());
 }
 
@@ -79,6 +83,22 @@ static bool hasChanged(const HttpResponseHeader& header, const HttpContentVersio
     return false;
 }
 
+// Why a 2xx response isn't the content that was asked for; null when it is.
+static const char* faultOf(const HttpResult& result, int64_t resumePoint) {
+    const HttpResponseHeader& header = result.responseHeader;
+    const int status = result.getStatusCode();
+    // Only status 200 brings the whole content; no other may take the place of what is there.
+    if (resumePoint != 0)
+        return status == 200 || (status == 206 && hasRange(header, resumePoint))
+                   ? nullptr
+                   : "The response doesn't begin where the download is to be resumed.";
+    StringBuffer sent;
+    result.getLastRequestHeader(sent);
+    const bool isWanted = status != 206 || sent.containsSubstringNoCase("\nRange:") ||
+                          !header.hasHeaderField("Content-Range") || isWhole(header);
+    return isWanted ? nullptr : "The server has sent a part of the content, though it was asked for the whole.";
+}
+
 _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl& control, LogBase& log) {
     errorBody.clear();
     const int status = result.getStatusCode();
@@ -88,19 +108,11 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
     isOutdated =
         status == 416 && control.ResumePoint > 0 && (control.resumed || (size >= 0 && size < control.ResumePoint));
     if (!m_isContent) return unpackingInto(m_errorSink, result, control);
-    StringBuffer sent;
-    result.getLastRequestHeader(sent);
-    if (status == 206 && !sent.containsSubstringNoCase("\nRange:") &&
-        result.responseHeader.hasHeaderField("Content-Range") && !isWhole(result.responseHeader)) {
-        log.LogError("The server has sent a part of the content, though it was asked for the whole.");
+    if (const char* const fault = faultOf(result, control.ResumePoint)) {
+        log.LogError(fault);
         return nullptr;
     }
-    // Only status 200 brings the whole content; no other may take the place of what is there.
     const bool continues = control.ResumePoint != 0 && status != 200;
-    if (continues && !(status == 206 && hasRange(result.responseHeader, control.ResumePoint))) {
-        log.LogError("The response doesn't begin where the download is to be resumed.");
-        return nullptr;
-    }
     isOutdated = continues && hasChanged(result.responseHeader, control.resumed);
     if (isOutdated) return nullptr;
     _zvOutput* const sink = openContent(continues, log);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "core/streams/OutputDataBuffer.h"
 #include "core/streams/OutputFile.h"
@@ -13,7 +14,7 @@ class HttpResult;
 // Where the body of a response goes; decided when its header has arrived. One call may bring several responses.
 class HttpBodyTarget {
   public:
-    HttpBodyTarget() = default;
+    HttpBodyTarget();
     virtual ~HttpBodyTarget();
     HttpBodyTarget(const HttpBodyTarget&) = delete;
 
@@ -37,7 +38,6 @@ class HttpBodyTarget {
 class HttpMemoryTarget : public HttpBodyTarget {
   public:
     explicit HttpMemoryTarget(DataBuffer& body, const char* path = "") : m_body(body), m_path(path) {}
-    ~HttpMemoryTarget() override { delete m_sink; }
 
     _zvOutput* open(const HttpResult& result, const HttpControl& control, LogBase& log) override;
     bool close(bool whole, _zvIoParams& params, LogBase& log) override;

@@ -74,7 +74,11 @@ void HttpConnectionRc::dropReceived() {
 
 // At least one more byte. A time-out of 0 is none.
 bool HttpConnectionRc::receiveMore(unsigned int timeoutMs, SocketParams& params, LogBase& log) {
-    numUnread() == 0 ? received.clear() : received.removeHead(m_numRead);
+    if (numUnread() == 0) {
+        received.clear();
+    } else {
+        received.removeHead(m_numRead);
+    }
     m_numRead = 0;
     Socket2* const layer = socket.getSock2_careful();
     if (!layer) {
@@ -82,11 +86,13 @@ bool HttpConnectionRc::receiveMore(unsigned int timeoutMs, SocketParams& params,
         return false;
     }
     const PercentPause pause(params.m_progressMonitor);
-    bool eof = false;
-    const bool ok = layer->getRumAlreadyBufferedSize() > 0
-                        ? layer->takeRumBuffered(received)
-                        : socket.rumReceiveBytes(received, ZelvaneSocket::kBulkChunk, timeoutMs ? timeoutMs : INT32_MAX,
-                                                 eof, params, log);
+    bool eof = false, ok;
+    if (layer->getRumAlreadyBufferedSize() > 0) {
+        ok = layer->takeRumBuffered(received);
+    } else {
+        const unsigned int waitMs = timeoutMs ? timeoutMs : INT32_MAX;  // there 0 doesn't wait
+        ok = socket.rumReceiveBytes(received, ZelvaneSocket::kBulkChunk, waitMs, eof, params, log);
+    }
     m_heardFromPeer |= ok;
     returnAfterReceive(params);
     return ok;
@@ -108,8 +114,7 @@ bool HttpConnectionRc::failHeaderRead(const HttpControl& control, OnSilence onSi
     } else {
         log.LogError("Failed to read response header.");
         params.logSocketResults("readResponseHeader", log);
-        if (params.m_connectionClosed && !params.m_fatalError)
-            log.LogData("cause", "The server has closed the connection without a whole answer.");
+        ZelvaneSocket::logWhyNothingCame(params, 0, log);
     }
     quickCloseHttpConnection(params.m_progressMonitor, log, Farewell::kNone);
     StringBuffer first, shown;

@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr int kMostQuickRedirects = 16, kMostRedirects = 9;
-
 bool unpack(HttpBodyTarget& target, const HttpCall& call) {
     DataBuffer* const body = target.memory();
     return !body || HttpConnectionRc::checkUngzipResponse(call.control, *body, call.result,
@@ -38,9 +36,9 @@ void logErrorBody(const char* label, const DataBuffer& body, const HttpCall& cal
 
 class QuickPasses : public HttpPasses {
   public:
-    QuickPasses(const Rules& rules, const UrlObject& url, const char* verbText, HttpBodyTarget& target,
-                HttpConnPool& pool, const HttpCall& call)
-        : HttpPasses(rules, pool, call), m_url(&url), m_verb(verbText), m_target(target) {}
+    QuickPasses(Kind kind, const UrlObject& url, const char* verbText, HttpBodyTarget& target, HttpConnPool& pool,
+                const HttpCall& call)
+        : HttpPasses(kind, pool, call), m_url(&url), m_verb(verbText), m_target(target) {}
 
     bool run() {
         m_call.control.takeLoginFromUrl(*m_url, m_call.log);
@@ -75,8 +73,8 @@ class QuickPasses : public HttpPasses {
 
 class FullPasses : public HttpPasses {
   public:
-    FullPasses(const Rules& rules, _zvHttpRequest& request, DataBuffer& body, HttpConnPool& pool, const HttpCall& call)
-        : HttpPasses(rules, pool, call),
+    FullPasses(_zvHttpRequest& request, DataBuffer& body, HttpConnPool& pool, const HttpCall& call)
+        : HttpPasses(kFull, pool, call),
           m_request(request),
           m_ownVerb(request.verb),
           m_ownPath(request.path),
@@ -185,9 +183,7 @@ bool HttpConnectionRc::quickRequest(const UrlObject& url, const char* verb, Http
                                     const HttpCall& call) {
     LogContextExitor context(call.log, "a_quickReq");
     HttpMemoryTarget target(body);
-    return QuickPasses({kMostQuickRedirects, true, false, "retryAfterLostConnectionDiscovered3"}, url, verb, target,
-                       pool, call)
-        .run();
+    return QuickPasses(HttpPasses::kQuick, url, verb, target, pool, call).run();
 }
 
 bool HttpConnectionRc::a_quickReq(const char* url, HttpConnPool& pool, const char* verb, HttpControl& control,
@@ -216,10 +212,7 @@ bool HttpConnectionRc::a_synchronousRequest(HttpConnPool& pool, HttpControl& con
                                             HttpResult& result, DataBuffer& body, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, "a_synchronousRequest");
     const HttpCall call{control, options, result, params, log};
-    const char* const retry =
-        log.hasOption("NoHttpRetryAfterLostConnection") ? nullptr : "retryAfterLostConnectionDiscovered2";
-    const bool ok =
-        FullPasses({kMostRedirects, true, true, retry}, request, body, pool, call).run(HttpOrigin(host, port, tls));
+    const bool ok = FullPasses(request, body, pool, call).run(HttpOrigin(host, port, tls));
     log.LogDataBool("success", ok);
     return ok;
 }
@@ -230,9 +223,7 @@ bool HttpConnectionRc::downloadTo(const UrlObject& url, int64_t resumePoint, Htt
                                   HttpConnPool& pool, const HttpCall& call) {
     LogContextExitor context(call.log, "a_httpDownload");
     call.control.ResumePoint = resumePoint;
-    const bool ok = QuickPasses({kMostRedirects, false, false, "retryAfterLostConnectionDiscovered1"}, url, "GET",
-                                target, pool, call)
-                        .run();
+    const bool ok = QuickPasses(HttpPasses::kDownload, url, "GET", target, pool, call).run();
     call.control.ResumePoint = 0;
     if (resumePoint > 0 && target.isOutdated) {
         call.log.LogInfo("The content has changed since its beginning was downloaded. Downloading the whole.");

@@ -199,6 +199,15 @@ bool HttpConnectionRc::receiveResponse(bool isHead, HttpBodyTarget& target, cons
 
 // ---- Without a body ----
 
+static void logHintsFor401(LogBase& log) {
+    log.LogInfo(
+        "Hint: If using an access token and it previously succeeded, it may be that the token expired and needs to "
+        "be refreshed.");
+    log.LogInfo(
+        "Hint: In this case, your application can check for a 401 response and try to auto-recover by refreshing "
+        "the access token (no user interaction required), and then re-try the request.");
+}
+
 bool HttpConnectionRc::quickHttpRequest(const UrlObject& url, const char* verb, HttpBodyTarget& target,
                                         const HttpCall& call) {
     LogBase& log = call.log;
@@ -240,14 +249,7 @@ bool HttpConnectionRc::quickHttpRequest(const UrlObject& url, const char* verb, 
     if (!beginExchange(HttpOrigin(url), call) || !sendHeaderOfExchange(header, nullptr, call) ||
         !receiveResponse(isHead, target, call))
         return false;
-    if (call.result.getStatusCode() == 401) {
-        log.LogInfo(
-            "Hint: If using an access token and it previously succeeded, it may be that the token expired and needs to "
-            "be refreshed.");
-        log.LogInfo(
-            "Hint: In this case, your application can check for a 401 response and try to auto-recover by refreshing "
-            "the access token (no user interaction required), and then re-try the request.");
-    }
+    if (call.result.getStatusCode() == 401) logHintsFor401(log);
     cache.takeResponse(!authOwner.empty() || hasHeaderLine(header, "Authorization"), m_savedCookies);
     return true;
 }
@@ -270,7 +272,10 @@ bool HttpConnectionRc::sendFullRequest(const StringBuffer& header, int rqdType, 
         return data.genRequestBody(rqdType, body, call.params, call.log) && sendHeaderOfExchange(header, &body, call);
     }
     if (!sendHeaderOfExchange(header, nullptr, call) || (expects && !awaitContinue(call))) return false;
-    if (call.result.getStatusCode() != 0 && !call.result.isInterim()) return m_mustClose = true;
+    if (call.result.getStatusCode() != 0 && !call.result.isInterim()) {
+        m_mustClose = true;
+        return true;
+    }
     if (expects) fireHttpBeginSend(monitor);
 
     const PercentPause pause(call.control.percentDoneOnReceive ? monitor : nullptr);

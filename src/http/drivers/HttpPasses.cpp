@@ -2,7 +2,6 @@
 
 #include <initializer_list>
 
-#include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
@@ -41,17 +40,18 @@ bool HttpPasses::run(const HttpOrigin& home) {
 bool HttpPasses::takeConnection(bool forceNew) {
     m_connection.reset();
     m_call.options.adoptSystemProxy(m_origin.tls, m_call.log);
-    m_connection = m_pool.findAddHttpConn(m_origin.host.getString(), m_origin.port, m_origin.tls, forceNew,
-                                          m_call.control, m_call.options, m_call.log);
-    return m_connection != nullptr;
+    m_connection.reset(m_pool.findAddHttpConn(m_origin.host.getString(), m_origin.port, m_origin.tls, forceNew,
+                                              m_call.control, m_call.options, m_call.log));
+    return m_connection.get() != nullptr;
 }
 
 bool HttpPasses::exchangeOrRetry() {
     HttpConnectionRc& connection = *m_connection;
     connection.lostBeforeResponse = false;
     bool ok = exchange(connection, m_login == kHandshakeBegun);
-    if (!ok && connection.lostBeforeResponse && !connection.openedNow && m_rules.retryContext) {
-        LogContextExitor context(m_call.log, m_rules.retryContext);
+    const bool mayRetry = m_kind != kFull || !m_call.log.hasOption("NoHttpRetryAfterLostConnection");
+    if (!ok && connection.lostBeforeResponse && !connection.openedNow && mayRetry) {
+        LogContextExitor context(m_call.log, "retryAfterLostConnection");
         HttpConnectionRc::warnOfRepeat(verb(), m_call.log);
         m_call.log.goOn();
         ok = exchange(connection, m_login == kHandshakeBegun);
@@ -62,21 +62,27 @@ bool HttpPasses::exchangeOrRetry() {
 }
 
 HttpPasses::Next HttpPasses::judge(bool exchanged) {
-    const int status = m_call.result.getStatusCode();
+    const HttpResponseHeader& header = m_call.result.responseHeader;
+    const int status = header.getStatusCode();
     const bool refusedTunnel = !exchanged && m_call.params.m_connectFailReason == kConnectProxyLoginFailed;
     if (status == 407 && (exchanged || refusedTunnel) && answerProxy(exchanged)) return kAgain;
     if (exchanged) m_answeredProxy = false;
-    if (status == 407 && exchanged) explainProxyRefusal();
-    if (status == 407 && m_rules.failsUnanswered) m_call.log.LogError("Proxy authentication failed or not satisfied.");
+    LoginChallenges offered;
+    if (status == 407 && exchanged) {
+        header.getProxyChallenges(offered);
+        offered.logRefusal("The HTTP proxy", m_call.log);
+    }
+    if (status == 407 && m_kind == kFull) m_call.log.LogError("Proxy authentication failed or not satisfied.");
     if (!exchanged) return kFailed;
-    if (status == 407) return m_rules.failsUnanswered ? kRefused : kDone;
+    if (status == 407) return m_kind == kFull ? kRefused : kDone;
     if (status == 401) {
-        const Next next = answerChallenge();
-        if (next != kAgain) m_call.result.logRefusal(m_call.log);
+        header.getLoginChallenges(offered);
+        const Next next = answerChallenge(offered);
+        if (next != kAgain) offered.logRefusal("The server", m_call.log);
         return next;
     }
     // A server that needs no handshake after all has had the request without its body.
-    if (m_login == kHandshakeBegun && m_rules.failsUnanswered && status < 300) {
+    if (m_login == kHandshakeBegun && m_kind == kFull && status < 300) {
         m_login = kAnswered;
         return kAgain;
     }
@@ -99,7 +105,7 @@ bool HttpPasses::answerProxy(bool exchanged) {
     if (!exchanged || m_connection->route != HttpRoute::kForwarded) return isLearned && takeConnection(true);
 
     if (!m_connection->learnProxyLogin(m_call)) return false;
-    m_call.log.LogDataX(m_rules.failsUnanswered ? "proxyAuthMethodRequired1" : "proxyAuthMethodRequired2", method);
+    m_call.log.LogDataX("proxyAuthMethodRequired", method);
     if (m_connection->proxyChallenge.getSize() > 0) return true;
     if (method.equalsIgnoreCaseUsAscii(former.getString())) return false;
     m_call.log.LogInfo("Retrying the HTTP request with the indicated proxy authentication method.");
@@ -107,43 +113,44 @@ bool HttpPasses::answerProxy(bool exchanged) {
     return takeConnection(true);
 }
 
-void HttpPasses::explainProxyRefusal() {
-    const _clsTls& options = m_call.options;
-    LoginChallenges offered;
-    m_call.result.responseHeader.getProxyChallenges(offered);
-    offered.explainFailure("The HTTP proxy", !options.m_httpProxyUsername.isEmpty(), options.chosenHttpProxyLogin(),
-                           m_call.result.reason);
+bool HttpPasses::answerDigest(const StringBuffer& challenge, const XString& login, const XString& password,
+                              StringBuffer& value) {
+    StringBuffer sent, sentVerb, target;
+    m_call.result.getLastRequestHeader(sent);
+    getStartLine(sent, sentVerb, target);
+    return HttpDigestMd5::calculateResponseHdr(login.getUtf8(), password.getUtf8(), sentVerb.getString(),
+                                               originFormOf(target.getString()), challenge.getString(), value,
+                                               m_call.log);
+}
+
+bool HttpPasses::answerNtlm(const LoginChallenges& offered, const XString& login, const XString& password,
+                            StringBuffer& value) {
+    LogBase& log = m_call.log;
+    StringBuffer token;
+    if (login.isEmpty()) log.LogData("notSupported", "NTLM");
+    if (login.isEmpty() || (m_login == kHandshakeBegun && !offered.getToken("NTLM", token))) return false;
+    return value.append("NTLM ") && appendNtlmMessage(login, password, m_call.control.LoginDomain,
+                                                      token.getSize() > 0 ? token.getString() : nullptr, value, log);
 }
 
 // The one place where a login method is chosen.
-bool HttpPasses::computeAuthorization(StringBuffer& value) {
+bool HttpPasses::computeAuthorization(const LoginChallenges& offered, StringBuffer& value) {
     LogBase& log = m_call.log;
     LogContextExitor context(log, "computeAuthorization");
-    LoginChallenges offered;
-    m_call.result.responseHeader.getLoginChallenges(offered);
-    ProgressMonitor* const monitor = m_call.params.m_progressMonitor;
+    const auto tell = [this](const char* text) {
+        if (m_call.params.m_progressMonitor) m_call.params.m_progressMonitor->progressInfo("HttpAuth", text);
+    };
     XString login, password;
     m_call.control.getLoginFor(m_origin, login, password, log);
-    if (password.isEmpty()) {
-        if (offered.getSize() > 0) log.LogDataSb("WwwAuthenticate", *offered.sbAt(0));
-        return failWith(log, "There is no login name and password for this server.");
-    }
+    if (password.isEmpty()) return failWith(log, "There is no login name and password for this server.");
     if (m_sspi.isUnderWay()) return m_sspi.goOn(offered, value, log);
 
-    // A method that the application chose comes first.
+    // Unless the application chose another method that the server offers.
     const StringBuffer& chosen = m_call.control.AuthMethod;
-    const auto mayBe = [&](const char* method) {
-        return chosen.equals(method) || !offered.has(chosen.getString()) || chosen.getSize() == 0;
-    };
-    const StringBuffer* const challenge = mayBe("digest") ? HttpDigestMd5::findChallenge(offered) : nullptr;
-    if (challenge) {
-        if (monitor) monitor->progressInfo("HttpAuth", "Starting Digest Authentication");
-        StringBuffer sent, target, sentVerb;
-        m_call.result.getLastRequestHeader(sent);
-        getStartLine(sent, sentVerb, target);
-        return HttpDigestMd5::calculateResponseHdr(login.getUtf8(), password.getUtf8(), sentVerb.getString(),
-                                                   originFormOf(target.getString()), challenge->getString(), value,
-                                                   log);
+    const bool mayBeDigest = chosen.getSize() == 0 || chosen.equals("digest") || !offered.has(chosen.getString());
+    if (const StringBuffer* const challenge = mayBeDigest ? HttpDigestMd5::findChallenge(offered) : nullptr) {
+        tell("Starting Digest Authentication");
+        return answerDigest(*challenge, login, password, value);
     }
     // The system would answer for the logged-on user: a server can't ask for that by the user information of a
     // Location.
@@ -152,20 +159,10 @@ bool HttpPasses::computeAuthorization(StringBuffer& value) {
             isCallersLogin && m_login == kNotAsked ? HttpSspi::chooseScheme(offered, login) : nullptr)
         return m_sspi.begin(scheme, m_origin.host.getString(), {m_call.control.LoginDomain, login, password}, value,
                             log);
-    if (offered.has("NTLM")) {
-        StringBuffer token;
-        if (login.isEmpty()) log.LogData("notSupported", "NTLM");
-        if (login.isEmpty() || (m_login == kHandshakeBegun && !offered.getToken("NTLM", token))) return false;
-        return value.append("NTLM ") &&
-               appendNtlmMessage(login, password, m_call.control.LoginDomain,
-                                 token.getSize() > 0 ? token.getString() : nullptr, value, log);
-    }
+    if (offered.has("NTLM")) return answerNtlm(offered, login, password, value);
     if (offered.has("Basic")) {
-        if (monitor) monitor->progressInfo("HttpAuth", "Server requests Basic Authentication");
-        StringBuffer both;
-        both.setSecureBuf(true);
-        both.append3(login.getUtf8(), ":", password.getUtf8());
-        return value.append("Basic ") && ContentCoding::encodeBase64_noCrLf(both.getString(), both.getSize(), value);
+        tell("Server requests Basic Authentication");
+        return appendBasicLogin(login.getUtf8(), password.getUtf8(), value);
     }
     for (const char* scheme : {"Negotiate", "Kerberos"}) {
         if (!offered.has(scheme)) continue;
@@ -175,47 +172,23 @@ bool HttpPasses::computeAuthorization(StringBuffer& value) {
     return failWith(log, "No useful WWW-Authenticate response header was found.");
 }
 
-void HttpPasses::explainRefusal() {
-    HttpResult& result = m_call.result;
-    const HttpControl& control = m_call.control;
-    LoginChallenges offered;
-    result.responseHeader.getLoginChallenges(offered);
-    StringBuffer sent;
-    result.getLastRequestHeader(sent);
-    XString login, password;
-    m_call.control.getLoginFor(m_origin, login, password, m_call.log);
-    if (m_login != kNotAsked) {
-        result.reason.setString("The server has refused the login name or the password.");
-    } else if (password.isEmpty() && hasHeaderLine(sent, "Authorization")) {
-        result.reason.setString("The server has refused the Authorization that was sent. A token may have expired.");
-    } else if (password.isEmpty() && control.hop.away && !control.Login.isEmpty()) {
-        result.reason.append3("The login was for another server than ", m_origin.host.getString(),
-                              ", to which a redirect has led.");
-    } else if (offered.getSize() > 0 || !password.isEmpty()) {  // else the answer may tell
-        offered.explainFailure("The server", !password.isEmpty(), control.AuthMethod.getString(), result.reason);
-    }
-}
-
-HttpPasses::Next HttpPasses::answerChallenge() {
+HttpPasses::Next HttpPasses::answerChallenge(const LoginChallenges& offered) {
     StringBuffer& value = m_connection->authValue;
     value.secureClear();
-    explainRefusal();
     if (m_login == kAnswered) return kDone;
-    if (!computeAuthorization(value)) {
+    if (!computeAuthorization(offered, value)) {
         value.secureClear();
-        m_call.log.LogError(m_rules.failsUnanswered ? "computeAuthorization failed (2)."
-                            : m_rules.answersBasic  ? "computeAuthorization failed (3)."
-                                                    : "computeAuthorization failed (1).");
-        return m_rules.failsUnanswered ? kRefused : kDone;
+        m_call.log.LogError("computeAuthorization failed.");
+        return m_kind == kFull ? kRefused : kDone;
     }
-    if (value.beginsWith("Basic") && !(m_origin.tls && m_rules.answersBasic)) {
+    if (value.beginsWith("Basic") && (!m_origin.tls || m_kind == kDownload)) {
         value.secureClear();
         if (m_origin.tls) return kDone;
         StringBuffer sent;
         m_call.result.getLastRequestHeader(sent);
         if (sent.containsSubstringNoCase("\nAuthorization: Basic ")) return kDone;
-        m_call.result.reason.setString(
-            "The server wants a login by Basic authentication. Without TLS it isn't sent unless BasicAuth is true.");
+        m_call.log.LogData("cause",
+                           "Without TLS, a login by Basic authentication isn't sent unless BasicAuth is true.");
         m_call.log.LogError(
             "Cannot automatically choose non-secure Basic authentication for non-SSL/TLS connections...");
         m_call.log.LogError("Set the BasicAuth property to explicitly request Basic authentication.");
@@ -239,6 +212,12 @@ const char* HttpPasses::verbAfter(int status) const {
     return isLeft ? chosen.getString() : nullptr;
 }
 
+bool HttpPasses::loadRedirectUrl(const StringBuffer& text, UrlObject& url) const {
+    if (!text.beginsWithIgnoreCase("http://") && !text.beginsWithIgnoreCase("https://"))
+        return failWith(m_call.log, "The redirect leads to a URL that isn't for HTTP. FinalRedirectUrl has it.");
+    return url.loadUrlUtf8(text.getString(), m_call.log) || failWith(m_call.log, "Invalid redirect URL.");
+}
+
 HttpPasses::Next HttpPasses::followRedirect() {
     LogBase& log = m_call.log;
     HttpResult& result = m_call.result;
@@ -250,25 +229,19 @@ HttpPasses::Next HttpPasses::followRedirect() {
     if (hasUrl) result.finalRedirectUrl = next;
     if (!control.FollowRedirects || StringBuffer(verb()).equalsIgnoreCase("HEAD")) return kDone;
 
+    if (!hasUrl) {
+        log.LogError("Failed to get redirect URL.");
+        return kRefused;
+    }
     UrlObject url;
-    if (hasUrl && !next.beginsWithIgnoreCase("http://") && !next.beginsWithIgnoreCase("https://")) {
-        log.LogError("The redirect leads to a URL that isn't for HTTP. FinalRedirectUrl has it.");
-        return kRefused;
-    }
-    if (!hasUrl || !url.loadUrlUtf8(next.getString(), log)) {
-        if (m_rules.failsUnanswered) {
-            log.LogError(hasUrl ? "Invalid redirect URL." : "Failed to get redirect location.");
-        } else {
-            log.LogError(hasUrl ? "Redirect URL is invalid." : "Failed to get redirect URL.");
-        }
-        return kRefused;
-    }
+    if (!loadRedirectUrl(next, url)) return kRefused;
     const bool isS3Move = control.redirectRule != HttpControl::kOrdinaryRedirects && status == 307 &&
                           m_numRedirects == 0 && (url.m_isTls || !m_origin.tls);
     if (control.redirectRule == HttpControl::kS3UploadRedirects && !isS3Move) return kDone;
-    if (++m_numRedirects > m_rules.mostRedirects) {
+    const int mostRedirects = m_kind == kQuick ? 16 : 9;
+    if (++m_numRedirects > mostRedirects) {
         StringBuffer message;
-        message.append_d("Redirect count is greater than %d, no longer following redirects.", m_rules.mostRedirects);
+        message.append_d("Redirect count is greater than %d, no longer following redirects.", mostRedirects);
         log.LogError(message.getString());
         log.LogDataLong("redirectCount", m_numRedirects);
         return kFailed;
@@ -282,7 +255,7 @@ HttpPasses::Next HttpPasses::followRedirect() {
     if (control.redirectGuard && !control.redirectGuard->mayFollowTo(next.getString(), log)) return kRefused;
     const char* const newVerb = verbAfter(status);
     enterHop(url, isS3Move);
-    m_call.control.hop.bodyless |= StringBuffer(newVerb).equalsIgnoreCase("GET");
+    if (StringBuffer(newVerb).equalsIgnoreCase("GET")) m_call.control.hop.bodyless = true;
     if (moveTo(next, url, newVerb) && takeConnection(true)) return kAgain;
     log.LogError("Unable to get a new HTTP connection object for redirection.");
     return kFailed;

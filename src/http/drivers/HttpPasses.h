@@ -8,16 +8,12 @@
 // whenever a pooled connection was lost. The origin that the caller named is home; no credentials go anywhere else.
 class HttpPasses {
   public:
-    // How the kinds of request differ.
-    struct Rules {
-        int mostRedirects;
-        bool answersBasic;
-        bool failsUnanswered;      // a 407, and a 401 without an answer
-        const char* retryContext;  // null: no other try
+    enum Kind {
+        kQuick,
+        kFull,      // fails at a 407, and at a 401 that it can't answer
+        kDownload,  // answers no request for Basic
     };
-
-    HttpPasses(const Rules& rules, HttpConnPool& pool, const HttpCall& call)
-        : m_call(call), m_rules(rules), m_pool(pool) {}
+    HttpPasses(Kind kind, HttpConnPool& pool, const HttpCall& call) : m_call(call), m_kind(kind), m_pool(pool) {}
     virtual ~HttpPasses();
     HttpPasses(const HttpPasses&) = delete;
 
@@ -43,15 +39,18 @@ class HttpPasses {
     bool exchangeOrRetry();
     Next judge(bool exchanged);
     bool answerProxy(bool exchanged);
-    Next answerChallenge();
-    void explainRefusal();  // of a 401 and a 407 that stay
-    void explainProxyRefusal();
-    bool computeAuthorization(StringBuffer& value);
+    Next answerChallenge(const LoginChallenges& offered);
+    // These append the value of an Authorization field.
+    bool computeAuthorization(const LoginChallenges& offered, StringBuffer& value);
+    bool answerDigest(const StringBuffer& challenge, const XString& login, const XString& password,
+                      StringBuffer& value);
+    bool answerNtlm(const LoginChallenges& offered, const XString& login, const XString& password, StringBuffer& value);
     const char* verbAfter(int status) const;  // null when it stays
+    bool loadRedirectUrl(const StringBuffer& text, UrlObject& url) const;
     Next followRedirect();
     void enterHop(const UrlObject& url, bool keepsSigning);
 
-    const Rules m_rules;
+    const Kind m_kind;
     HttpConnPool& m_pool;
     HttpOrigin m_home;
     ClsRef<HttpConnectionRc> m_connection;

@@ -3,14 +3,15 @@
 #include <initializer_list>
 
 #include "core/codings/_zvUrlEncode.h"
-#include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
+#include "core/text/CodePages.h"
 #include "http/HttpControl.h"
 #include "http/HttpText.h"
 #include "http/request/_zvHttpRequest.h"
 #include "http/ServiceHosts.h"
 #include "net/options/_clsTcp.h"
+#include "net/proxy/LoginChallenges.h"
 #include "net/url/UrlObject.h"
 #include "net/url/ZelvaneUrl.h"
 
@@ -19,11 +20,8 @@ namespace {
 void appendPath(const char* path, StringBuffer& url) { url.append2(path && *path == '/' ? "" : "/", path); }
 
 void appendBasicLine(const char* field, const char* login, const char* password, StringBuffer& header) {
-    StringBuffer both;
-    both.setSecureBuf(true);
-    both.append3(login, ":", password);
-    header.append2(field, ": Basic ");
-    ContentCoding::encodeBase64_noCrLf(both.getString(), both.getSize(), header);
+    header.append2(field, ": ");
+    appendBasicLogin(login, password, header);
     header.append("\r\n");
 }
 
@@ -231,7 +229,7 @@ bool HttpRequestBuilder::buildQuickRequest(const UrlObject& url, const char* ver
 
     upperVerb.toUpperCase();
     fields.m_allowFieldFolding = control.AllowHeaderFolding;
-    fields.getHttpQuickRequestHdr(fieldLines, upperVerb.getString(), 65001, control.AllowGzip, control.contentTypeSet,
+    fields.getHttpQuickRequestHdr(fieldLines, upperVerb.getString(), kUtf8, control.AllowGzip, control.contentTypeSet,
                                   control.isAway() ? nullptr : cookies.getString(), log);
     withholdFields(fieldLines, ownLines, request, control, options, log);
     if (control.ResumePoint != 0) removeHeaderLines(fieldLines, "Range");

@@ -6,14 +6,12 @@
 #include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
-#include "http/HttpText.h"
 #include "net/url/ZelvaneUrl.h"
 
 void HttpResult::clearHttpResult() {
     CritSecExitor lock(this);
     wasCacheHit = complete = false;
     responseHeader.clearResponseHeader();
-    reason.clear();
 }
 
 void HttpResult::clearHttpResultAll() {
@@ -31,17 +29,11 @@ void HttpResult::copyHttpResultFrom(const HttpResult& other) {
     finalRedirectUrl = other.finalRedirectUrl;
     wasCacheHit = other.wasCacheHit;
     complete = other.complete;
-    reason = other.reason;
 }
 
 void HttpResult::logRefusal(LogBase& log) const {
-    if (reason.getSize() > 0) return log.LogDataSb("cause", reason);
-    StringBuffer cause, sent, verb, target;
-    // To a proxy that forwards requests goes the whole URL.
-    getLastRequestHeader(sent);
-    getStartLine(sent, verb, target);
-    cause.append2("The server", target.containsSubstring("://") && target.charAt(0) != '/' ? " or the HTTP proxy" : "");
-    cause.append_d(" has answered: %d ", getStatusCode());
+    StringBuffer cause;
+    cause.append_d("The server has answered: %d ", getStatusCode());
     responseHeader.getStatusText(cause);
     log.LogDataTrimmed("cause", cause);
 }

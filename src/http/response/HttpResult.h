@@ -16,6 +16,7 @@ class HttpResult : public ZelvaneCritSec {
     bool announcesClose() const;  // also as HTTP/1.0 does
     // False for content that is packed as br, deflate and the like, which can be kept as it is, but not read as a text.
     bool isUnpacked(LogBase& log) const;
+    void logRefusal(LogBase& log) const;  // the status, as the cause of a failure
 
     void setLastRequestHeader(const char* text);
     void getLastRequestHeader(StringBuffer& out) const;  // appends
@@ -34,8 +35,6 @@ class HttpResult : public ZelvaneCritSec {
     // A final response was read and decoded whole, even if the call is false for its status. Not at the limit of
     // redirects.
     bool complete = false;
-    StringBuffer reason;                  // why a login was refused, or empty
-    void logRefusal(LogBase& log) const;  // as the cause of a failure
 
   private:
     StringBuffer m_lastRequestHeader;

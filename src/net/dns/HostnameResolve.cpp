@@ -36,13 +36,8 @@ bool getAddressInfo(HostnameResolve::Resolver resolver, const char* host, NetAdd
     log.LogInfo("Retrying DNS lookup...");
     Psdk::sleepMs(kPauseMs);
     error = resolver(host, family, addresses, nullptr);
-    if (error == 0) return true;
-    logLookupError(host, error, log);
-    StringBuffer cause("The host name has no address: ");
-    cause.append2(host, ": ");
-    NetSystem::appendResolveErrorText(error, cause);
-    log.LogDataSb("cause", cause);
-    return false;
+    if (error != 0) logLookupError(host, error, log);
+    return error == 0;
 }
 
 bool failed(ConnectFailReason reason, SocketParams& params) {
@@ -51,6 +46,13 @@ bool failed(ConnectFailReason reason, SocketParams& params) {
     params.m_aborted = reason == kConnectAborted;
     params.m_timedOut = reason == kConnectDnsTimedOut;
     return false;
+}
+
+bool failedToFind(const char* host, SocketParams& params, LogBase& log) {
+    StringBuffer cause("The host name has no address: ");
+    cause.append(host);
+    log.LogDataSb("cause", cause);
+    return failed(kConnectDnsFailed, params);
 }
 
 // Shared by the caller and the thread, each with a reference.
@@ -90,7 +92,7 @@ bool HostnameResolve::resolveHostname(const char* host, NetAddress::Family famil
         if (mayGiveUp || family == NetAddress::kIpv4 || log.hasOption("ForceDnsBgThread"))
             return resolveOnThread(host, family, maxWaitMs, addresses, params, log);
     }
-    return getAddressInfo(NetSystem::resolve, host, family, addresses, log) || failed(kConnectDnsFailed, params);
+    return getAddressInfo(NetSystem::resolve, host, family, addresses, log) || failedToFind(host, params, log);
 }
 
 bool HostnameResolve::resolveOnThread(const char* host, NetAddress::Family family, unsigned int maxWaitMs,
@@ -120,11 +122,7 @@ bool HostnameResolve::resolveOnThread(const char* host, NetAddress::Family famil
         }
     }
     addresses = lookup->addresses;
-    if (lookup->success) return true;
-    StringBuffer cause("The host name has no address: ");
-    cause.append(host);
-    log.LogDataSb("cause", cause);
-    return failed(kConnectDnsFailed, params);
+    return lookup->success || failedToFind(host, params, log);
 }
 
 bool HostnameResolve::dnsCacheLookup(const StringBuffer& host, NetAddress& address) {

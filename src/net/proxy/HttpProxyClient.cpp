@@ -12,6 +12,7 @@
 #include "net/proxy/ProxyDigest.h"
 #include "net/proxy/ProxyExchange.h"
 #include "net/proxy/ProxyNtlm.h"
+#include "net/url/ZelvaneUrl.h"
 
 using std::string_view;
 
@@ -80,16 +81,15 @@ class ConnectExchange : public ProxyExchange {
           m_options(options),
           m_header(params.m_httpProxyResponseHeader),
           m_port(port) {
-        const bool needsBrackets = host.containsChar(':') && !host.beginsWith("[");
-        needsBrackets ? m_host.append3("[", host.getString(), "]") : m_host.append(host);
+        ZelvaneUrl::appendHost(host, m_host);
     }
 
     bool run(bool tlsTarget);
-    void explainRefusal() const;  // after a failure: if the proxy has answered at all
+    void logRefusal() const;  // after a failure, if the proxy has answered at all
 
   private:
     bool connectToProxy();
-    bool sendRequest(const char* scheme, const StringBuffer& credentials);
+    bool sendRequest(const StringBuffer& login);
     bool receiveResponse(const char* failure);
     bool discard(int64_t n);
     bool consumeChunkedResponse();
@@ -115,20 +115,20 @@ bool ConnectExchange::connectToProxy() {
            fail("Failed to connect to HTTP proxy server.");
 }
 
-// Without a scheme it carries no credentials.
-bool ConnectExchange::sendRequest(const char* scheme, const StringBuffer& credentials) {
-    StringBuffer request, login;
+// With an empty login it carries none.
+bool ConnectExchange::sendRequest(const StringBuffer& login) {
+    StringBuffer request, loginLine;
     request.setSecureBuf(true);
-    login.setSecureBuf(true);
-    if (scheme) login.append3("Proxy-Authorization: ", scheme, " ") && login.append2(credentials.getString(), "\r\n");
-    const bool isNtlm = zvStrEqualsIgnoreCase(scheme, "NTLM");
+    loginLine.setSecureBuf(true);
+    if (login.getSize() > 0) loginLine.append3("Proxy-Authorization: ", login.getString(), "\r\n");
+    const bool isNtlm = login.beginsWith("NTLM ");
 
     request.append3("CONNECT ", m_host.getString(), ":");
     request.append(m_port);
     request.append(" HTTP/1.1\r\nConnection: Keep-Alive\r\nProxy-Connection: Keep-Alive\r\n");
-    if (!isNtlm) request.append(login);
+    if (!isNtlm) request.append(loginLine);
     request.append3("Host: ", m_host.getString(), "\r\n");
-    if (isNtlm) request.append(login);
+    if (isNtlm) request.append(loginLine);
     request.append("\r\n");
     logMasked(isNtlm ? "ConnectRequest" : "connectRequest", request, "Proxy-Authorization:", m_log);
     return send(request.getString(), request.getSize(), "Failed to send CONNECT request.");
@@ -182,16 +182,11 @@ bool ConnectExchange::receiveResponse(const char* failure) {
 }
 
 bool ConnectExchange::ask(bool withBasic) {
-    withBasic = withBasic && !m_options.m_httpProxyUsername.isEmpty();
-    StringBuffer plain, encoded;
-    plain.setSecureBuf(true);
-    encoded.setSecureBuf(true);
-    if (withBasic) {
-        plain.append3(m_options.m_httpProxyUsername.getUtf8(), ":", m_options.m_httpProxyPassword.getUtf8());
-        DataBuffer::encodeDB2("base64", plain.getString(), plain.getSize(), encoded);
-    }
-    return connectToProxy() && sendRequest(withBasic ? "Basic" : nullptr, encoded) &&
-           receiveResponse("Failed to read CONNECT response.");
+    StringBuffer login;
+    login.setSecureBuf(true);
+    if (withBasic && !m_options.m_httpProxyUsername.isEmpty())
+        appendBasicLogin(m_options.m_httpProxyUsername.getUtf8(), m_options.m_httpProxyPassword.getUtf8(), login);
+    return connectToProxy() && sendRequest(login) && receiveResponse("Failed to read CONNECT response.");
 }
 
 bool ConnectExchange::isOpen() {
@@ -208,26 +203,19 @@ bool ConnectExchange::isOpen() {
     return status == kOk || fail("Non-success CONNECT response.", "firstResponseLine", firstLine);
 }
 
-void ConnectExchange::explainRefusal() const {
-    constexpr int kUnauthorized = 401, kServerError = 500;
+void ConnectExchange::logRefusal() const {
     const int status = statusOf(m_header);
-    StringBuffer cause;
-    if (status == kProxyLoginNeeded || status == kUnauthorized) {
+    if (status == kProxyLoginNeeded) {
         LoginChallenges offered;
         getChallenges(offered);
-        offered.explainFailure("The HTTP proxy", !m_options.m_httpProxyUsername.isEmpty(),
-                               m_options.chosenHttpProxyLogin(), cause);
+        offered.logRefusal("The HTTP proxy", m_log);
     } else if (status != 0 && status != kOk) {
         string_view header = m_header.getString();
-        StringBuffer answer;
+        StringBuffer answer, cause("The HTTP proxy doesn't connect to the server: ");
         assign(answer, takeLine(header));
-        answer.trimBefore(' ', true);
-        cause.append3("The HTTP proxy ", status < kServerError ? "refuses to connect to " : "can't connect to ",
-                      m_host.getString());
-        cause.append_d(":%d. ", m_port);
-        cause.append2("It answers: ", answer.getString());
+        cause.append(answer);
+        m_log.LogDataSb("cause", cause);
     }
-    if (cause.getSize() > 0) m_log.LogDataSb("cause", cause);
 }
 
 bool ConnectExchange::askWithDigest(const StringBuffer& challenge) {
@@ -235,8 +223,7 @@ bool ConnectExchange::askWithDigest(const StringBuffer& challenge) {
     target.append2(m_host.getString(), ":");
     target.append(m_port);
     return answerProxyDigest(m_options, challenge, "CONNECT", target.getString(), 1, answer, m_log) &&
-           answer.trimBefore(' ', true) && connectToProxy() && sendRequest("Digest", answer) &&
-           receiveResponse("Failed to read CONNECT response.") && isOpen();
+           connectToProxy() && sendRequest(answer) && receiveResponse("Failed to read CONNECT response.") && isOpen();
 }
 
 void ConnectExchange::getChallenges(LoginChallenges& offered) const {
@@ -261,9 +248,9 @@ void ConnectExchange::logChallenges(const LoginChallenges& offered) const {
 bool ConnectExchange::proxyConnectNtlm(bool& wantsNewConnection) {
     LogContextExitor context(m_log, "proxyConnectNtlm");
     StringBuffer message, challenge;
-    if (!proxyNtlmType1(m_options, message, m_log) || !connectToProxy()) return false;
+    if (!makeProxyNtlm(m_options, nullptr, message, m_log) || !connectToProxy()) return false;
     m_log.LogInfo("Sending CONNECT with NTLM Type1 message to proxy...");
-    if (!sendRequest("NTLM", message)) return false;
+    if (!sendRequest(message)) return false;
     m_log.LogInfo("Receiving NTLM TYPE2 message from proxy...");
     if (!receiveResponse("Failed to read CONNECT NTLM TYPE1 response.")) return false;
     if (statusOf(m_header) == kOk) return true;
@@ -278,9 +265,10 @@ bool ConnectExchange::proxyConnectNtlm(bool& wantsNewConnection) {
         return false;
     }
     m_log.LogDataSb("NtlmChallenge", challenge);
-    if (!proxyNtlmType3(m_options, challenge, message, m_log)) return fail("Failed to generate NTLM Type 3 message.");
+    if (!makeProxyNtlm(m_options, challenge.getString(), message, m_log))
+        return fail("Failed to generate NTLM Type 3 message.");
     m_log.LogInfo("Sending CONNECT with NTLM Type3 message to proxy...");
-    return sendRequest("NTLM", message) && receiveResponse("Failed to read CONNECT response.") && isOpen();
+    return sendRequest(message) && receiveResponse("Failed to read CONNECT response.") && isOpen();
 }
 
 bool ConnectExchange::run(bool tlsTarget) {
@@ -347,7 +335,7 @@ bool HttpProxyClient::httpProxyConnect(bool tlsTarget, ZelvaneSocket& socket, co
         log.LogInfo("HTTP proxy connect success");
         return true;
     }
-    exchange.explainRefusal();
+    exchange.logRefusal();
     log.LogError("HTTP proxy connect failed");
     socket.ensureSocketClosed();
     return false;

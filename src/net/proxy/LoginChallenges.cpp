@@ -1,10 +1,9 @@
 #include "net/proxy/LoginChallenges.h"
 
-#include <initializer_list>
-
+#include "core/codings/ContentCoding.h"
+#include "core/log/LogBase.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
-#include "net/proxy/ProxyDigest.h"
 
 // Challenges and their parameters are both set apart by commas. Only a parameter has "=" behind its first word.
 static bool isParameter(const char* piece) {
@@ -52,37 +51,18 @@ bool LoginChallenges::getToken(const char* scheme, StringBuffer& token) const {
     return token.getSize() > 0;
 }
 
-void LoginChallenges::appendMethods(StringBuffer& out) const {
-    for (int i = 0; i < getSize(); ++i) {
-        StringBuffer method(*sbAt(i));
-        method.chopAtFirstChar(' ');
-        out.append2(i > 0 ? ", " : "", method.getString());
-        StringBuffer challenge(*sbAt(i));
-        challenge.removeCharOccurances('"');
-        for (const char* hash : {"SHA-256", "SHA-512-256"}) {
-            StringBuffer parameter("algorithm=");
-            parameter.append(hash);
-            if (challenge.containsSubstringNoCase(parameter.getString())) out.append2(" with ", hash);
-        }
-    }
+void LoginChallenges::logRefusal(const char* who, LogBase& log) const {
+    if (getSize() == 0) return;
+    StringBuffer cause(who);
+    cause.append(" wants a valid login: ");
+    for (int i = 0; i < getSize(); ++i) cause.append2(i > 0 ? ", " : "", strAt(i));
+    log.LogDataSb("cause", cause);
 }
 
-void LoginChallenges::explainFailure(const char* who, bool hasLogin, const char* method, StringBuffer& out) const {
-    const bool takesDigest = findProxyDigest(*this);
-    const bool isSet = *method != 0;
-    const bool takesSet = zvStrICmp(method, "digest") == 0 ? takesDigest : isSet && has(method);
-    out.setString(who);
-    if (has("Bearer")) {
-        out.append(" wants a bearer token: AuthToken takes one.");
-    } else if (getSize() > 0 && !takesDigest && !firstOf("Basic", "NTLM")) {
-        out.append(" offers only logins that aren't possible here: ");
-        appendMethods(out);
-    } else if (!hasLogin) {
-        out.append(" wants a login name and a password.");
-    } else if (getSize() > 0 && isSet && !takesSet) {
-        out.append3(" doesn't offer the login method that is set, ", method, ", but these: ");
-        appendMethods(out);
-    } else {
-        out.append(" has refused the login name or the password.");
-    }
+bool appendBasicLogin(const char* name, const char* password, StringBuffer& value) {
+    StringBuffer both;
+    both.setSecureBuf(true);
+    both.append3(name, ":", password);
+    value.append("Basic ");
+    return ContentCoding::encodeBase64_noCrLf(both.getString(), both.getSize(), value);
 }

@@ -37,11 +37,7 @@ class ProxyExchange {
     // Also tells why: the time is over, the proxy has closed, ...
     bool failToTalk(const char* text) {
         m_params.logSocketResults("proxy", m_log);
-        if (m_params.m_connectionClosed) {
-            m_log.LogData("cause", "The proxy has closed the connection without a whole answer.");
-        } else if (m_params.hasOnlyTimeout()) {
-            m_log.LogData("cause", "The proxy doesn't answer. It may be one of another kind.");
-        }
+        ZelvaneSocket::logWhyNothingCame(m_params, m_maxWaitMs, m_log);
         return fail(text);
     }
     bool fail(const char* text) {

@@ -4,17 +4,8 @@
 #include "http/drivers/HttpNtlm.h"
 #include "net/options/_clsHttpProxyClient.h"
 
-static bool makeMessage(const _clsHttpProxyClient& options, const char* challenge, StringBuffer& out, LogBase& log) {
-    out.clear();
+bool makeProxyNtlm(const _clsHttpProxyClient& options, const char* challenge, StringBuffer& value, LogBase& log) {
+    value.setString("NTLM ");
     return appendNtlmMessage(options.m_httpProxyUsername, options.m_httpProxyPassword, options.m_httpProxyDomain,
-                             challenge, out, log);
-}
-
-bool proxyNtlmType1(const _clsHttpProxyClient& options, StringBuffer& out, LogBase& log) {
-    return makeMessage(options, nullptr, out, log);
-}
-
-bool proxyNtlmType3(const _clsHttpProxyClient& options, const StringBuffer& challenge, StringBuffer& out,
-                    LogBase& log) {
-    return makeMessage(options, challenge.getString(), out, log);
+                             challenge, value, log);
 }

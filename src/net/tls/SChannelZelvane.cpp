@@ -26,24 +26,6 @@ static bool failToStart(TlsFailReason reason, const char* error, SocketParams& p
     return false;
 }
 
-// The reason is what is found at the log's end, so it stands alone.
-static void explainRefusal(const StringBuffer& host, const StringBuffer& fault, LogBase& log) {
-    const bool isForeign = fault.containsSubstring(" root");
-    StringBuffer text("The server's certificate is refused for ");
-    text.append(host.getSize() ? host.getString() : "a host without a name");
-    text.append3(" because ", fault.getString(), ".");
-    log.LogError(text.getString());
-
-    StringBuffer advice(fault.containsSubstring("server sends") ? "Have the server send its whole chain, or trust "
-                                                                : "Trust ");
-    if (isForeign) advice.append("a private CA by activating its root with ZvTrustedRootsU, or ");
-    advice.append(
-        "this server by its key with TlsPinSet, or go without this check by setting RequireSslCertVerify to "
-        "false (where there is no such property, put \"");
-    advice.append2(_clsTls::kNoVerifyOption, "\" into UncommonOptions, also of a ZvGlobalU).");
-    log.LogInfo(advice.getString());
-}
-
 static void logNumbered(const char* error, int way, LogBase& log) {
     StringBuffer text(error);
     text.append_d(" (%d)", way);
@@ -60,7 +42,11 @@ SChannelZelvane::~SChannelZelvane() {
 // ---- Starting ----
 
 void SChannelZelvane::startAnew(SocketParams& params, LogBase& log, bool asServer) {
-    asServer ? closeSocketKeepAcceptableCaDNs(log) : scCloseSocket(log);
+    if (asServer) {
+        closeSocketKeepAcceptableCaDNs(log);
+    } else {
+        scCloseSocket(log);
+    }
     m_endpoint.initializeEndpoint();
     params.initFlags();
     params.m_tlsCloseNotifyReceived = false;
@@ -179,19 +165,22 @@ bool SChannelZelvane::checkServerCert(const StringBuffer& host, const TlsCertifi
     StringBuffer name(m_certHostName.getSize() ? m_certHostName : host);
     name.trim2();
     const ZelvaneX509& cert = *certs.getCertificate(0);
-    StringBuffer fault;
-    if (validateServerCerts(certs, settings.repository.get(), fault, log)) {
+    if (validateServerCerts(certs, settings.repository.get(), log)) {
         m_serverCertVerified =
             certMatchesHost(cert, name.getString(), log) ||
             (settings.serverNameIsOfOptions && certMatchesHost(cert, settings.serverName.getString(), log));
         if (!m_serverCertVerified) {
-            fault.setString("it is for other names (");
-            appendCertNames(cert, fault, log);
-            fault.appendChar(')');
+            StringBuffer error("The server's certificate isn't for ");
+            error.append2(name.getString(), ", but for ");
+            appendCertNames(cert, error, log);
+            log.LogError(error.getString());
         }
     }
     if (!m_serverCertVerified) {
-        explainRefusal(name, fault, log);
+        log.LogError("SSL server certificate verification failed.");
+        log.LogInfo(
+            "Trust a private CA by activating its root with ZvTrustedRootsU, or this server by its key with TlsPinSet. "
+            "RequireSslCertVerify turns the check off, or the uncommon option NoSslCertVerify.");
     } else if (log.m_verboseLogging) {
         log.LogInfo("Server certificate is verified.");
     }

@@ -118,7 +118,6 @@ TlsProtocol::Step TlsProtocol::readOn(DataBuffer& out, bool mayRenegotiate, TlsC
     if (m_records.peekMessage(message)) return processLateMessage(message, mayRenegotiate, call);
     switch (m_records.readRecord(call, &out)) {
         case TlsRecordLayer::Arrival::kFailure:
-            if (call.fatalAlert != TlsAlert::kNone) call.explainAlert();
             return Step::kFailed;
         case TlsRecordLayer::Arrival::kData:
             return Step::kData;
@@ -203,7 +202,7 @@ bool TlsProtocol::readCloseNotify(DataBuffer* data, const TlsCall& given) {
     LogContextExitor context(given.log, "readCloseNotify");
     // A thread that is receiving will get it itself.
     if (!m_records.m_readLock.tryEnterCriticalSection()) return false;
-    CritSecExitor reading(&m_records.m_readLock);
+    CritSecExitor reading(&m_records.m_readLock);  // which leaves it at the end; so the first entry can go
     m_records.m_readLock.leaveCriticalSection();
 
     DataBuffer dropped;
@@ -217,9 +216,11 @@ bool TlsProtocol::readCloseNotify(DataBuffer* data, const TlsCall& given) {
         if (step == Step::kData) call.numFruitless = 0;
         dropped.clear();
         if (out.getSize() > kMostData) m_records.sendFatalAlert(TlsAlert::kNone, call);
-        goesOn = !wait.isOver() && (step != Step::kFailed ||
-                                    (call.params.hasOnlyTimeout() &&
-                                     m_endpoint.waitForMoreData(std::max(wait.leftMs(), 1u), call.params, call.log)));
+        if (wait.isOver()) break;
+        if (step == Step::kFailed) {
+            goesOn = call.params.hasOnlyTimeout() &&
+                     m_endpoint.waitForMoreData(std::max(wait.leftMs(), 1u), call.params, call.log);
+        }
     }
     call.params.m_logTimeouts = logsTimeouts;
     if (!closeNotifyReceived()) call.log.LogError("Failed to read TLS close-notify");

@@ -14,7 +14,6 @@
 #include "pki/keystore/ClsJavaKeyStore.h"
 #include "pki/store/TrustedRoots.h"
 #include "pki/store/UnparsedCert.h"
-#include "pki/system/SystemStores.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
 #include "pki/x509/ZelvaneX509.h"
@@ -156,7 +155,6 @@ ClsCert* ClsTrustedRoots::GetCert(int index) {
 bool ClsTrustedRoots::Activate() {
     MethodCall call(*this, "Activate");
     m_log.LogDataLong("numTrustedRoots", m_roots.getSize());
-    if (const char* const path = SystemStores::rootsFile()) m_log.LogData("rootsOfTheSystem", path);
     if (!m_roots.getSize()) TrustedRoots::m_strongValidation = true;  // first, or every root would pass for a moment
     return call.ends(TrustedRoots::setTrustedRoots(m_roots, m_log));
 }

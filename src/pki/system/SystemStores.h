@@ -29,10 +29,6 @@ void release(WindowsCertStores* stores);
 // ---- Trust ----
 // Fills SysTrustedRoots, once for the process.
 void loadRoots();
-// The file in which the system keeps its roots; null where it has none, as on Windows.
-const char* rootsFile();
-// The file that SSL_CERT_FILE names, if there is none; mostly null.
-const char* missingRootsFile();
 // Whether a root with this subject and key is in the stores right now.
 bool hasRoot(const ZelvaneX509& x509, LogBase& log);
 // Whether the system builds a chain from it to one of its roots.

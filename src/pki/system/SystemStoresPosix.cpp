@@ -16,25 +16,15 @@ Certificate* addBySubjectOid(const SystemCerts&, const XString&, const XString&,
 Certificate* addIssuerOf(const SystemCerts&, const Certificate&, LogBase&) { return nullptr; }
 void release(WindowsCertStores*) {}
 
-const char* missingRootsFile() {
-    const char* const path = secure_getenv("SSL_CERT_FILE");
-    return path && access(path, F_OK) != 0 ? path : nullptr;
-}
-
-const char* rootsFile() {
+void loadRoots() {
+    if (SysTrustedRoots::isFilled()) return;
     for (const char* path : {static_cast<const char*>(secure_getenv("SSL_CERT_FILE")),
                              "/etc/ssl/certs/ca-certificates.crt",                 // Debian
                              "/etc/pki/ca-trust/extracted/pem/tls-ca-bundle.pem",  // Fedora
                              "/etc/ssl/ca-bundle.pem",                             // SUSE
                              "/etc/ssl/cert.pem"}) {                               // Alpine
-        if (path && access(path, F_OK) == 0) return path;
+        if (path && access(path, F_OK) == 0) return SysTrustedRoots::loadOnce(path);
     }
-    return nullptr;
-}
-
-void loadRoots() {
-    const char* const path = SysTrustedRoots::isFilled() ? nullptr : rootsFile();
-    if (path) SysTrustedRoots::loadOnce(path);
 }
 bool hasRoot(const ZelvaneX509&, LogBase&) { return false; }
 bool leadsToRoot(const Certificate&, LogBase&) { return false; }

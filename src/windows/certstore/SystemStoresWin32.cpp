@@ -152,9 +152,6 @@ void loadRoots() {
     });
 }
 
-const char* rootsFile() { return nullptr; }
-const char* missingRootsFile() { return nullptr; }
-
 bool hasRoot(const ZelvaneX509& x509, LogBase& log) {
     if (!ZvSettings::m_autoSearchWinCertStores) return false;
     Stores stores;

@@ -98,8 +98,10 @@ TEST(HttpClient, WhatEachMethodSends) {
     }
     EXPECT_EQ(server.connectionCount(), 1);
     const string packed = bodyOf(http.PBinary(X("POST"), url, Bytes("abc"), X(""), true, true, nullptr));
-    EXPECT_TRUE(fieldOf(packed, "Content-MD5") == "kAFQmDzST7DWlj99KOF/cg==" && has(packed, "Encoding: gzip\r\n"));
-    EXPECT_TRUE(http.RenderGet(url, out) && out.beginsWithUtf8("GET /a%20b HTTP/1.1\r\n", false));
+    EXPECT_EQ(fieldOf(packed, "Content-MD5"), "kAFQmDzST7DWlj99KOF/cg==");
+    EXPECT_TRUE(has(packed, "Encoding: gzip\r\n"));
+    EXPECT_TRUE(http.RenderGet(url, out));
+    EXPECT_TRUE(out.beginsWithUtf8("GET /a%20b HTTP/1.1\r\n", false));
     EXPECT_EQ(http.get_LastStatus(), 200);
     EXPECT_EQ(bodyOf(http.PFile(X("PUT"), url, X(dir.path("no")), X(""), false, false, nullptr)), "no response");
     EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("!"), X("hex"), X(""), false, false, nullptr)), "no response");
@@ -139,7 +141,8 @@ TEST(HttpClient, OutcomeByStatusAndWholeness) {
         EXPECT_EQ(quick.QuickGetStr(url, text, nullptr), c.isGood);
         EXPECT_EQ(bodyOf(full.PText(X("PUT"), url, X("t"), X("utf-8"), X(""), false, false, nullptr)), c.body);
         EXPECT_EQ(has(lastErrorText(full), "Success."), c.isGood);
-        EXPECT_TRUE(quick.get_LastStatus() == c.status && full.get_LastStatus() == c.status);
+        EXPECT_EQ(quick.get_LastStatus(), c.status);
+        EXPECT_EQ(full.get_LastStatus(), c.status);
         if (c.body == "no response") continue;
         EXPECT_EQ(get(quick, &ClsHttp::get_LastResponseBody), "é");
         EXPECT_EQ(posted.str(), "é");
@@ -164,10 +167,13 @@ TEST(HttpClient, AnotherCodingThanGzipIsNoText) {
         EXPECT_EQ(http.get_LastStatus(), 200);
         EXPECT_EQ(http.DownloadSb(url, X("utf-8"), builder, nullptr), isText);
         EXPECT_EQ(http.PutBinary(url, Bytes("b"), X(), false, false, posted, nullptr), isText);
-        EXPECT_TRUE(http.Download(url, file, nullptr) && http.DownloadBd(url, data, nullptr));
-        EXPECT_TRUE(has(stringOf(data.m_data), "GET /") && TempDir::read(file.str()) == stringOf(data.m_data));
+        EXPECT_TRUE(http.Download(url, file, nullptr));
+        EXPECT_TRUE(http.DownloadBd(url, data, nullptr));
+        EXPECT_TRUE(has(stringOf(data.m_data), "GET /"));
+        EXPECT_EQ(TempDir::read(file.str()), stringOf(data.m_data));
         const Ref<ClsHttpResponse> answer(http.QuickRequest(X("GET"), url, nullptr));
-        EXPECT_TRUE(answer->GetBodyBd(data) && answer->GetBodySb(builder) == isText);
+        EXPECT_TRUE(answer->GetBodyBd(data));
+        EXPECT_TRUE(answer->GetBodySb(builder) == isText);
     }
 }
 
@@ -179,8 +185,9 @@ TEST(HttpClient, DownloadsIntoMemory) {
         data.m_data.appendStr("ab");
         const bool ok = http.ResumeDownloadBd(X(server.url()), data, nullptr);
         X next;
-        EXPECT_TRUE(has(server.received(), "Range: bytes=2-") && http.RenderGet(X(server.url()), next) &&
-                    !has(next.str(), "Range"));
+        EXPECT_TRUE(has(server.received(), "Range: bytes=2-"));
+        EXPECT_TRUE(http.RenderGet(X(server.url()), next));
+        EXPECT_FALSE(has(next.str(), "Range"));
         return (ok ? "+" : "-") + stringOf(data.m_data);
     };
     EXPECT_EQ(resumed(response("206 P", "Content-Range: bytes 2-3/4\r\n", "cd")), "+abcd");
@@ -207,8 +214,8 @@ TEST(HttpClient, DownloadsIntoMemory) {
     EXPECT_NE(hash("/a.gz", "SHA-256"), "BA7816BF");
     ClsStringBuilder builder;
     builder.Append(X("x"));
-    EXPECT_TRUE(http.DownloadSb(X(server.url("/coded")), X("utf-8"), builder, nullptr) &&
-                builder.m_str.equalsUtf8("xabc"));
+    EXPECT_TRUE(http.DownloadSb(X(server.url("/coded")), X("utf-8"), builder, nullptr));
+    EXPECT_TRUE(builder.m_str.equalsUtf8("xabc"));
 }
 
 TEST(HttpClient, DownloadsIntoFiles) {
@@ -218,9 +225,11 @@ TEST(HttpClient, DownloadsIntoFiles) {
     TempDir dir;
     ClsHttp http;
     const X url(server.url()), path(dir.write("f", "old"));
-    EXPECT_TRUE(!http.Download(url, path, nullptr) && TempDir::read(path.str()) == "old");
-    EXPECT_TRUE(http.Download(url, path, nullptr) && http.DownloadAppend(url, path, nullptr) &&
-                http.ResumeDownload(url, path, nullptr));
+    EXPECT_FALSE(http.Download(url, path, nullptr));
+    EXPECT_EQ(TempDir::read(path.str()), "old");
+    EXPECT_TRUE(http.Download(url, path, nullptr));
+    EXPECT_TRUE(http.DownloadAppend(url, path, nullptr));
+    EXPECT_TRUE(http.ResumeDownload(url, path, nullptr));
     EXPECT_EQ(TempDir::read(path.str()), "new+!");
     for (const std::string& nowhere : {std::string(), dir.dir()}) {
         EXPECT_FALSE(http.Download(url, X(nowhere), nullptr) || http.DownloadAppend(url, X(nowhere), nullptr) ||
@@ -231,17 +240,20 @@ TEST(HttpClient, DownloadsIntoFiles) {
     ScriptedServer breaking(ScriptedServer::httpResponses({"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf"}));
     const X broken(breaking.url()), missing(dir.path("missing"));
     EXPECT_FALSE(http.DownloadAppend(broken, path, nullptr) || http.DownloadAppend(broken, missing, nullptr));
-    EXPECT_TRUE(TempDir::read(path.str()) == "new+!" && !std::filesystem::exists(missing.str()));
+    EXPECT_EQ(TempDir::read(path.str()), "new+!");
+    EXPECT_FALSE(std::filesystem::exists(missing.str()));
 
     ScriptedServer busy(ScriptedServer::httpResponses({response("503 Busy"), response("200 OK", "", "whole")}));
     const X later(busy.url());
-    EXPECT_TRUE(!http.Download(later, path, nullptr) && http.ResumeDownload(later, path, nullptr));
+    EXPECT_FALSE(http.Download(later, path, nullptr));
+    EXPECT_TRUE(http.ResumeDownload(later, path, nullptr));
     EXPECT_EQ(busy.received().find("Range:"), std::string::npos);
 
     ScriptedServer whole(ScriptedServer::httpResponses({response("200 OK", "", "whole")}));
     const string browsers = dir.write("missing.part", "all");
     EXPECT_TRUE(http.ResumeDownload(X(whole.url()), missing, nullptr));
-    EXPECT_TRUE(TempDir::read(missing.str()) == "whole" && TempDir::read(browsers) == "all");
+    EXPECT_EQ(TempDir::read(missing.str()), "whole");
+    EXPECT_EQ(TempDir::read(browsers), "all");
 
     for (const char* status : {"101 Switching", "204 None", "300 Choose", "302 Go", "304 Same", "399 What"}) {
         ScriptedServer other(
@@ -259,7 +271,8 @@ TEST(HttpClient, DownloadsIntoFiles) {
         if (!has(status, "304")) continue;
         const string former = TempDir::read(path.str());
         stays.SetRequestHeader(X("If-None-Match"), X("\"1\""));
-        EXPECT_TRUE(stays.Download(moved, path, nullptr) && TempDir::read(path.str()) == former);
+        EXPECT_TRUE(stays.Download(moved, path, nullptr));
+        EXPECT_EQ(TempDir::read(path.str()), former);
     }
 }
 
@@ -294,20 +307,21 @@ TEST(HttpClient, AProxysNameHasNoPort) {
     X text;
     http.put_ProxyDomain(X("http://joe:sesame@h.test:3128/"));
     EXPECT_FALSE(http.QuickGetStr(X("http://far.test/"), text, nullptr));
-    EXPECT_TRUE(has(lastErrorText(http), "has a port in it") && !has(lastErrorText(http), "sesame"));
+    EXPECT_TRUE(has(lastErrorText(http), "has a port in it"));
+    EXPECT_FALSE(has(lastErrorText(http), "sesame"));
 }
 
 TEST(HttpClient, ARefusalIsExplained) {
     const struct {
         const char *answer, *fields, *login, *method, *cause;
     } cases[] = {
-        {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "", "", "The server wants a login name and a password."},
+        {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "", "", "wants a valid login: Basic realm=\"a\""},
         {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "joe", "", "isn't sent unless BasicAuth is true."},
-        {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "joe", "basic", "has refused the login name"},
+        {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "joe", "basic", "wants a valid login: Basic"},
         {"401 No", "WWW-Authenticate: Basic realm=\"a\"\r\n", "joe", "digest", "isn't sent unless BasicAuth is true."},
         {"401 No", "WWW-Authenticate: Digest realm=\"a\", algorithm=\"SHA-256\"\r\n", "joe", "digest",
-         "offers only logins that aren't possible here: Digest with SHA-256"},
-        {"401 No", "WWW-Authenticate: Digest realm=\"a\", nonce=\"b\"\r\n", "joe", "", "has refused the login name"},
+         "wants a valid login: Digest realm=\"a\", algorithm=\"SHA-256\""},
+        {"401 No", "WWW-Authenticate: Digest realm=\"a\", nonce=\"b\"\r\n", "joe", "", "wants a valid login: Digest"},
         {"401 No", "", "", "", "has answered: 401 No"},
     };
     for (const auto& c : cases) {
@@ -380,14 +394,18 @@ TEST(HttpClient, DefaultFieldsAndCookieDocuments) {
     EXPECT_EQ(fieldOf(bodyOf(first.PostJson(X(server.url()), X("1"), nullptr)), "Host"), "other");
     EXPECT_EQ(get(first, &ClsHttp::get_LastModDate), "1994-11-06");
     first.ClearHeaders();
-    EXPECT_TRUE(first.get_AutoAddHostHeader() && !first.HasRequestHeader(X("x-a")) &&
-                first.HasRequestHeader(X("accept")));
+    EXPECT_TRUE(first.get_AutoAddHostHeader());
+    EXPECT_FALSE(first.HasRequestHeader(X("x-a")));
+    EXPECT_TRUE(first.HasRequestHeader(X("accept")));
 
     second.put_CookieDir(X(dir.dir()));
     EXPECT_FALSE(second.GetCookieXml(X("127.0.0.1"), xml) || second.SetCookieXml(X(""), xml));
-    EXPECT_TRUE(first.GetCookieXml(X("127.0.0.1"), xml) && second.SetCookieXml(X("127.0.0.1"), xml));
-    EXPECT_TRUE(second.GetCookieXml(X("127.0.0.1"), text) && text.equalsX(xml));
-    EXPECT_TRUE(second.QuickGetStr(X(server.url()), text, nullptr) && fieldOf(text.str(), "Cookie") == "s=1");
+    EXPECT_TRUE(first.GetCookieXml(X("127.0.0.1"), xml));
+    EXPECT_TRUE(second.SetCookieXml(X("127.0.0.1"), xml));
+    EXPECT_TRUE(second.GetCookieXml(X("127.0.0.1"), text));
+    EXPECT_TRUE(text.equalsX(xml));
+    EXPECT_TRUE(second.QuickGetStr(X(server.url()), text, nullptr));
+    EXPECT_EQ(fieldOf(text.str(), "Cookie"), "s=1");
     second.put_CookieDir(X(dir.write("file", "")));
     EXPECT_TRUE(second.QuickGetStr(X(server.url()), text, nullptr));
     EXPECT_TRUE(has(between(lastErrorText(second), "Success.", ""), "warning: The response's cookies can't be saved"));
@@ -406,15 +424,24 @@ TEST(HttpResponseObject, HeaderBodyAndCookies) {
     EXPECT_EQ(get(r, &ClsHttpResponse::get_StatusLine), "HTTP/1.1 201 Made it");
     EXPECT_EQ(payloadOf(get(r, &ClsHttpResponse::get_FullMime)), "{\"k\":\n\"é\"}");
     EXPECT_TRUE(has(get(r, &ClsHttpResponse::get_DateStr), "06 Nov 1994 08:49:37"));
-    EXPECT_TRUE(r.GetCookieDomain(0, text) && text.str() == "www.example.com" && !r.GetCookieName(1, text) &&
-                text.isEmpty());
-    EXPECT_TRUE(r.GetCookieExpires(0, time) && time.m_year == 2021 && r.get_NumCookies() == 1);
-    EXPECT_TRUE(r.UrlEncParamValue(X("a=1&b=x%20y&c"), X("b"), text) && text.str() == "x y");
+    EXPECT_TRUE(r.GetCookieDomain(0, text));
+    EXPECT_EQ(text.str(), "www.example.com");
+    EXPECT_FALSE(r.GetCookieName(1, text));
+    EXPECT_TRUE(text.isEmpty());
+    EXPECT_TRUE(r.GetCookieExpires(0, time));
+    EXPECT_EQ(time.m_year, 2021);
+    EXPECT_EQ(r.get_NumCookies(), 1);
+    EXPECT_TRUE(r.UrlEncParamValue(X("a=1&b=x%20y&c"), X("b"), text));
+    EXPECT_EQ(text.str(), "x y");
     ClsJsonObject json;
     ClsBinData data;
-    EXPECT_TRUE(r.GetBodyJson(json) && json.StringOf(X("k"), text) && text.str() == "é");
+    EXPECT_TRUE(r.GetBodyJson(json));
+    EXPECT_TRUE(json.StringOf(X("k"), text));
+    EXPECT_EQ(text.str(), "é");
     r.put_UncommonOptions(X("takeresponsebody"));
-    EXPECT_TRUE(r.GetBodyBd(data) && data.m_data.getSize() == 10 && r.getBody().empty());
+    EXPECT_TRUE(r.GetBodyBd(data));
+    EXPECT_EQ(data.m_data.getSize(), 10u);
+    EXPECT_TRUE(r.getBody().empty());
 }
 
 TEST(HttpResponseObject, ABodyThatIsCutOffIsNoDocument) {
@@ -501,9 +528,11 @@ TEST(HttpRequestObject, ATextBodySaysWhatItIsIn) {
     request.put_ContentType(X("text/plain"));
     request.put_Charset(X("utf-8"));
     request.put_SendCharset(true);
-    EXPECT_TRUE(request.LoadBodyFromString(X("ü"), X("windows-1252")) && request.GenerateRequestFile(path));
+    EXPECT_TRUE(request.LoadBodyFromString(X("ü"), X("windows-1252")));
+    EXPECT_TRUE(request.GenerateRequestFile(path));
     EXPECT_EQ(fieldOf(TempDir::read(path.str()), "Content-Type"), "text/plain; charset=windows-1252");
-    EXPECT_TRUE(request.LoadBodyFromBytes(Bytes("ü")) && request.GenerateRequestFile(path));
+    EXPECT_TRUE(request.LoadBodyFromBytes(Bytes("ü")));
+    EXPECT_TRUE(request.GenerateRequestFile(path));
     EXPECT_EQ(fieldOf(TempDir::read(path.str()), "Content-Type"), "text/plain; charset=utf-8");
 }
 
@@ -585,20 +614,24 @@ TEST(HttpRequestObject, RendersWhatWouldBeSent) {
     EXPECT_EQ(text.str(), "GET /p?a=1&b=x%20y HTTP/1.1\r\nHost: DOMAIN\r\n\r\n");
     request.AddHeader(X("Authorization"), X("Bearer secret"));
     EXPECT_FALSE(has(lastErrorText(request), "secret"));
-    EXPECT_TRUE(request.ToXml(xml) && copy.FromXml(xml) && copy.get_NumParams() == 2 &&
-                copy.get_NumHeaderFields() == 1);
+    EXPECT_TRUE(request.ToXml(xml));
+    EXPECT_TRUE(copy.FromXml(xml));
+    EXPECT_EQ(copy.get_NumParams(), 2);
+    EXPECT_EQ(copy.get_NumHeaderFields(), 1);
 
     request.RemoveAllParams();
     request.UseUpload();
     request.put_Boundary(X("B"));
-    EXPECT_TRUE(request.AddFileForUpload2(X("f"), X(dir.write("a.txt", string("x\0y", 3))), X("a/b")) &&
-                request.AddSubHeader(0, X("X-S"), X("1")));
+    EXPECT_TRUE(request.AddFileForUpload2(X("f"), X(dir.write("a.txt", string("x\0y", 3))), X("a/b")));
+    EXPECT_TRUE(request.AddSubHeader(0, X("X-S"), X("1")));
     EXPECT_TRUE(request.AddStringForUpload(X("t"), X("t.txt"), X("я"), X("iso-8859-1")));
     EXPECT_FALSE(request.AddStringForUpload2(X("t"), X("t.txt"), X("я"), X("iso-8859-1"), X("a/b; charset=latin1")));
-    EXPECT_TRUE(request.GenerateRequestText(text) && request.GenerateRequestFile(X(dir.path("out"))));
+    EXPECT_TRUE(request.GenerateRequestText(text));
+    EXPECT_TRUE(request.GenerateRequestFile(X(dir.path("out"))));
     const string sent = TempDir::read(dir.path("out"));
-    EXPECT_TRUE(has(sent, "X-S: 1\r\n") && has(sent, string("\r\n\r\nx\0y\r\n--B\r\n", 14)) &&
-                has(text.str(), "x y\r\n--B\r\n"));
+    EXPECT_TRUE(has(sent, "X-S: 1\r\n"));
+    EXPECT_TRUE(has(sent, string("\r\n\r\nx\0y\r\n--B\r\n", 14)));
+    EXPECT_TRUE(has(text.str(), "x y\r\n--B\r\n"));
     EXPECT_TRUE(has(sent, "Content-Type: text/plain; charset=utf-8\r\n\r\nя\r\n--B--"));
     EXPECT_EQ(fieldOf(sent, "Content-Length"), std::to_string(payloadOf(sent).size()));
 
@@ -607,13 +640,14 @@ TEST(HttpRequestObject, RendersWhatWouldBeSent) {
     again.put_ContentType(X("text/plain"));
     for (const char* value : {"one", "two"}) {
         again.AddParam(X("a"), X(value));
-        EXPECT_TRUE(again.GenerateRequestText(text) && payloadOf(text.str()) == value) << text.str();
+        EXPECT_TRUE(again.GenerateRequestText(text)) << text.str();
+        EXPECT_EQ(payloadOf(text.str()), value) << text.str();
         again.RemoveAllParams();
     }
 
     copy.UsePut();
-    EXPECT_TRUE(copy.StreamChunkFromFile(X(dir.write("c", "abcdef")), X("2"), X("3")) &&
-                copy.GenerateRequestText(text));
+    EXPECT_TRUE(copy.StreamChunkFromFile(X(dir.write("c", "abcdef")), X("2"), X("3")));
+    EXPECT_TRUE(copy.GenerateRequestText(text));
     EXPECT_EQ(payloadOf(text.str()), "cde");
     EXPECT_FALSE(copy.StreamChunkFromFile(X("c"), X("0"), X("4294967296")));
 }

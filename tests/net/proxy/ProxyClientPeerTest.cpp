@@ -45,12 +45,13 @@ TEST_F(ProxyClientPeer, Tinyproxy) {
     }
     EXPECT_FALSE(logged("sesame") || logged("am9lOnNlc2FtZQ"));
     EXPECT_EQ(greetingOf("127.0.0.1", proxy.port(2)), "refused");
-    EXPECT_TRUE(logged("cause: The HTTP proxy can't connect to 127.0.0.1:" + std::to_string(proxy.port(2))));
+    EXPECT_TRUE(logged("cause: The HTTP proxy doesn't connect to the server: HTTP/1."));
     useHttp(proxy.port(), "", "joe", "wrong");
     EXPECT_EQ(greetingOf("127.0.0.1", destination.port()), "refused");
-    EXPECT_TRUE(logged("cause: The HTTP proxy has refused the login name or the password."));
+    EXPECT_TRUE(logged("cause: The HTTP proxy doesn't connect to the server: HTTP/1.0 401 Unauthorized"));
     useHttp(proxy.port());
     EXPECT_EQ(greetingOf("127.0.0.1", destination.port()), "refused");
+    EXPECT_TRUE(logged("cause: The HTTP proxy wants a valid login: Basic "));
     EXPECT_EQ(params.m_connectFailReason, kConnectProxyLoginFailed);
 }
 

@@ -50,10 +50,7 @@ bool opensslAccepts(const Chain& chain, const TestCert& root, const std::string&
 }
 
 bool validates(const Chain& chain, TlsEnd& end) {
-    StringBuffer fault;
-    const bool isValid = validateServerCerts(*received(chain), end.options.getSystemCertsPtr(), fault, end.log);
-    if (!isValid) end.log.LogDataSb("fault", fault);
-    return isValid;
+    return validateServerCerts(*received(chain), end.options.getSystemCertsPtr(), end.log);
 }
 
 TEST(SlowTlsCertPathPeer, AgreesWithOpensslOnChains) {
@@ -180,8 +177,8 @@ TEST(TlsCertPathPeer, AnAuthorityMayRenewItsKey) {
 
     const TempDir dir;
     ClsTrustedRoots roots;
-    EXPECT_TRUE(roots.LoadCaCertsPem(XString(dir.write("both", before->pem() + after->pem()).c_str()), nullptr) &&
-                roots.Activate());
+    EXPECT_TRUE(roots.LoadCaCertsPem(XString(dir.write("both", before->pem() + after->pem()).c_str()), nullptr));
+    EXPECT_TRUE(roots.Activate());
     for (const TestCert* root : {before, after}) {
         TlsEnd other;
         const TestCert* below = issue("a.test", root, false, "authorityKeyIdentifier=none");
@@ -192,9 +189,9 @@ TEST(TlsCertPathPeer, AnAuthorityMayRenewItsKey) {
         chain.m_ownsObjects = true;
         bool reachedRoot = false;
         EXPECT_TRUE(SystemCertsHolder().getSystemCertsPtr()->buildCertChain(*parseCert(below->der()), true, false,
-                                                                            chain, reachedRoot, other.log) &&
-                    reachedRoot)
+                                                                            chain, reachedRoot, other.log))
             << other.text();
+        EXPECT_TRUE(reachedRoot) << other.text();
     }
     roots.Deactivate();
 }

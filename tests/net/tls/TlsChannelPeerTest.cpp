@@ -58,7 +58,8 @@ TEST(SlowTlsChannelPeer, CarriesRecordsOfEverySizeUnderEveryKindOfProtection) {
             ASSERT_TRUE(pair.client.send(someData(size)));
             ASSERT_EQ(pair.server.receive(size), someData(size)) << ciphers;
         }
-        ASSERT_TRUE(pair.server.send("") && pair.server.send(someData(40000)));
+        ASSERT_TRUE(pair.server.send(""));
+        ASSERT_TRUE(pair.server.send(someData(40000)));
         for (size_t size : sizes) EXPECT_EQ(pair.client.receive(1).size(), size) << protocol << ciphers;
     }
 }
@@ -82,9 +83,11 @@ TEST(SlowTlsChannelPeer, DamagedRecordsAreNeverTheEndOfTheData) {
                 return client.send(numData == 2 ? row.change(record) : record) && numData < 2;
             }));
             ASSERT_TRUE(pair.shakeHands(meddler.port()));
-            ASSERT_TRUE(pair.server.send("first") && pair.server.send("second"));
+            ASSERT_TRUE(pair.server.send("first"));
+            ASSERT_TRUE(pair.server.send("second"));
             EXPECT_EQ(pair.client.receive(), "first");
-            EXPECT_TRUE(pair.client.params.m_fatalError && pair.client.logged(row.error)) << pair.client.text();
+            EXPECT_TRUE(pair.client.params.m_fatalError) << pair.client.text();
+            EXPECT_TRUE(pair.client.logged(row.error)) << pair.client.text();
             EXPECT_FALSE(pair.client.send("more"));
         }
     }
@@ -99,7 +102,8 @@ TEST(TlsChannelPeer, ATimeOutInsideARecordLosesNothing) {
         timedOut.get_future().wait();
         return client.send(record.substr(9));
     }));
-    ASSERT_TRUE(pair.shakeHands(meddler.port()) && pair.server.send("whole"));
+    ASSERT_TRUE(pair.shakeHands(meddler.port()));
+    ASSERT_TRUE(pair.server.send("whole"));
     TlsEnd& client = pair.client;
     DataBuffer none;
     EXPECT_TRUE(client.channel.waitForDataHB(kPatienceMs, client.params, client.log));
@@ -108,8 +112,9 @@ TEST(TlsChannelPeer, ATimeOutInsideARecordLosesNothing) {
     timedOut.set_value();
     pair.server.channel.scCloseSocket(pair.server.log, true);
     EXPECT_EQ(client.receive(), "whole");
-    EXPECT_TRUE(client.params.m_connectionClosed && !client.params.m_fatalError &&
-                !client.params.m_tlsCloseNotifyReceived);
+    EXPECT_TRUE(client.params.m_connectionClosed);
+    EXPECT_FALSE(client.params.m_fatalError);
+    EXPECT_FALSE(client.params.m_tlsCloseNotifyReceived);
 }
 
 TEST(TlsChannelPeer, TakesMessagesInPiecesButNothingOutOfTurn) {
@@ -192,7 +197,7 @@ TEST(TlsChannelPeer, AnSsl3ClientSaysByAnAlertThatItHasNoCertificate) {
     Pair pair("SSL 3.0");
     pair.server.channel.addAcceptedCA("CN=Some Root");
     EXPECT_FALSE(pair.shakeHands());
-    EXPECT_EQ(pair.server.reason(), 121);
+    EXPECT_EQ(pair.server.reason(), Reason::kClientCertificate);
     EXPECT_TRUE(pair.server.logged("descrip: no certificate")) << pair.server.text();
 }
 
@@ -201,7 +206,8 @@ TEST(TlsChannelPeer, LeavesTlsWithAllThatCameBeforeAndBehind) {
     ASSERT_TRUE(pair.shakeHands());
     TlsEnd &client = pair.client, &server = pair.server;
     unsigned int numSent = 0;
-    ASSERT_TRUE(server.send("secret, ") && server.channel.sendCloseNotify(kPatienceMs, server.params, server.log));
+    ASSERT_TRUE(server.send("secret, "));
+    ASSERT_TRUE(server.channel.sendCloseNotify(kPatienceMs, server.params, server.log));
     ASSERT_TRUE(
         server.channel.endpoint().tlsSendBytes2(bytesOf("plain"), 5, kPatienceMs, numSent, server.log, server.params));
     DataBuffer unread;
@@ -209,8 +215,9 @@ TEST(TlsChannelPeer, LeavesTlsWithAllThatCameBeforeAndBehind) {
     client.channel.endpoint().tlsRecvN(13 - unread.getSize(), unread, kPatienceMs, client.params, client.log);
     EXPECT_EQ(toHex(unread), toHex("secret, plain"));
     EXPECT_EQ(server.receive(), "");
-    EXPECT_TRUE(server.params.m_tlsCloseNotifyReceived && server.params.m_connectionClosed &&
-                !server.params.m_fatalError);
+    EXPECT_TRUE(server.params.m_tlsCloseNotifyReceived);
+    EXPECT_TRUE(server.params.m_connectionClosed);
+    EXPECT_FALSE(server.params.m_fatalError);
 }
 
 TEST(TlsChannelPeer, AReaderAnswersTheFarewellBeforeItCloses) {
@@ -237,7 +244,8 @@ TEST(TlsChannelPeer, AReceiverHearsOfAnEarlyAnswerWhileSending) {
     } receiver;
     Pair pair;
     TlsEnd& client = pair.client;
-    ASSERT_TRUE(pair.shakeHands() && pair.server.send("too large"));
+    ASSERT_TRUE(pair.shakeHands());
+    ASSERT_TRUE(pair.server.send("too large"));
     ASSERT_TRUE(client.channel.waitForDataHB(kPatienceMs, client.params, client.log));
     client.params.m_dataReceiver = &receiver;
     EXPECT_FALSE(client.send(someData(50000)));
@@ -271,7 +279,8 @@ TEST(TlsChannelPeer, OneThreadSendsWhileAnotherReceivesAndRenegotiates) {
     std::string expected;
     for (size_t i = 0; i < kPieces; ++i) expected += piece;
     EXPECT_TRUE(pair.client.receive(expected.size()) == expected) << pair.client.text();
-    EXPECT_TRUE(sender.get() && echo.get()) << pair.server.text();
+    EXPECT_TRUE(sender.get()) << pair.server.text();
+    EXPECT_TRUE(echo.get()) << pair.server.text();
     EXPECT_TRUE(pair.client.params.m_tlsRenegotiated);
 
     auto reader = std::async(std::launch::async, [&] { return pair.client.receive(); });

@@ -20,7 +20,8 @@ void trySuites(int port, bool (*serverHas)(const TlsCipherSuite&), const std::fu
             if (!suite->fitsVersion(version) || !serverHas(*suite)) continue;
             TlsEnd client(tlsVersionName(version), suite->name);
             client.trust(ca().root());
-            EXPECT_TRUE(client.connect(port) && talk(client)) << suite->name << client.text();
+            EXPECT_TRUE(client.connect(port)) << suite->name << client.text();
+            EXPECT_TRUE(talk(client)) << suite->name << client.text();
             EXPECT_EQ(client.version(), tlsVersionName(version));
             EXPECT_EQ(client.suite(), suite->name);
             client.channel.scCloseSocket(client.log, true);
@@ -63,7 +64,8 @@ TEST(SlowTlsClientPeer, SpeaksEveryVersionAndSuiteOfGnutls) {
     ASSERT_TRUE(small.start(command + " --recordsize 512", "...done"));
     for (const char* protocol : {"TLS 1.2", "TLS 1.3"}) {
         TlsEnd client(protocol);
-        EXPECT_TRUE(client.connect(small.port()) && talk(client)) << client.text();
+        EXPECT_TRUE(client.connect(small.port())) << client.text();
+        EXPECT_TRUE(talk(client)) << client.text();
     }
 }
 
@@ -81,9 +83,11 @@ TEST(SlowTlsClientPeer, DownloadsFromNginx) {
     for (const char* protocol : {"TLS 1.2", "TLS 1.3"}) {
         TlsEnd client(protocol);
         client.trust(ca().root());
-        ASSERT_TRUE(client.connect(server.port()) && client.send("GET /file\r\n")) << client.text();
+        ASSERT_TRUE(client.connect(server.port())) << client.text();
+        ASSERT_TRUE(client.send("GET /file\r\n")) << client.text();
         EXPECT_TRUE(client.receive() == file) << client.text();
-        EXPECT_TRUE(client.params.m_tlsCloseNotifyReceived && !client.params.m_fatalError);
+        EXPECT_TRUE(client.params.m_tlsCloseNotifyReceived);
+        EXPECT_FALSE(client.params.m_fatalError);
     }
 }
 
@@ -107,7 +111,8 @@ TEST(SlowTlsClientPeer, AgreesOnEveryGroupAndSignature) {
         for (const char* protocol : {"TLS 1.2", "TLS 1.3"}) {
             TlsEnd client(protocol);
             client.options.m_alpnProtocol.setFromUtf8("h2");
-            EXPECT_TRUE(client.connect(server.port()) && client.isReversed()) << row.arguments << client.text();
+            EXPECT_TRUE(client.connect(server.port())) << row.arguments << client.text();
+            EXPECT_TRUE(client.isReversed()) << row.arguments << client.text();
         }
     }
 }
@@ -118,14 +123,16 @@ TEST(TlsClientPeer, ReturnsTheCookieOfAStatelessServerAndFollowsItsKeyUpdates) {
     TlsEnd client;
     ASSERT_TRUE(client.connect(server.port())) << client.text();
     EXPECT_EQ(client.version(), "TLS 1.3");
-    ASSERT_TRUE(client.send("before\n") && server.waitForOutput("before"));
+    ASSERT_TRUE(client.send("before\n"));
+    ASSERT_TRUE(server.waitForOutput("before"));
     EXPECT_FALSE(client.channel.tlsRenegotiate(client.options, kPatienceMs, client.log, client.params));
 
     server.type("K\n");
     ASSERT_TRUE(server.waitForOutput("KeyUpdate"));
     server.type("under new keys\n");
     EXPECT_EQ(client.receive(15), "under new keys\n") << client.text();
-    EXPECT_TRUE(client.send("after\n") && server.waitForOutput("after"));
+    EXPECT_TRUE(client.send("after\n"));
+    EXPECT_TRUE(server.waitForOutput("after"));
     EXPECT_NE(server.output().find("<<< TLS 1.3, Handshake [length 0005], KeyUpdate"), std::string::npos);
 }
 
@@ -137,13 +144,15 @@ TEST(TlsClientPeer, RenegotiatesWhoeverAsks) {
     client.options.m_sslAllowedCiphers.setFromUtf8("aes256");
     ASSERT_TRUE(client.channel.tlsRenegotiate(client.options, kPatienceMs, client.log, client.params)) << client.text();
     EXPECT_EQ(client.suite(), "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA");
-    ASSERT_TRUE(client.send("second\n") && server.waitForOutput("second"));
+    ASSERT_TRUE(client.send("second\n"));
+    ASSERT_TRUE(server.waitForOutput("second"));
 
     server.type("r\n");
     DataBuffer none;
     EXPECT_TRUE(client.channel.scReceiveBytes(none, kPatienceMs, client.params, client.log, true)) << client.text();
     EXPECT_TRUE(client.params.m_tlsRenegotiated);
-    EXPECT_TRUE(client.send("third\n") && server.waitForOutput("third"));
+    EXPECT_TRUE(client.send("third\n"));
+    EXPECT_TRUE(server.waitForOutput("third"));
 }
 
 TEST(SlowTlsClientPeer, GoesOnWhenTheServerDeclinesToRenegotiate) {
@@ -160,11 +169,11 @@ TEST(TlsClientPeer, ResumesASessionAndChecksItsServerAgain) {
     PeerServer server;
     ASSERT_TRUE(startOpenssl(server, "-rev -no_tls1_3"));
     TlsSessionInfo session;
-    auto connectsWith = [&](const std::function<void(TlsEnd&)>& setUp, const char* host, int reason, bool resumed) {
+    auto connectsWith = [&](const std::function<void(TlsEnd&)>& setUp, const char* host, Reason reason, bool resumed) {
         TlsEnd client;
         client.offer(session);
         setUp(client);
-        EXPECT_EQ(client.connect(server.port(), host), reason == 0) << client.text();
+        EXPECT_EQ(client.connect(server.port(), host), reason == Reason::kNone) << client.text();
         EXPECT_EQ(client.reason(), reason);
         EXPECT_EQ(client.channel.sessionWasReused(), resumed);
         EXPECT_EQ(client.isReversed(), reason == Reason::kNone);
@@ -176,19 +185,22 @@ TEST(TlsClientPeer, ResumesASessionAndChecksItsServerAgain) {
     const struct {
         std::function<void(TlsEnd&)> setUp;
         const char* host;
-        int reason;
+        Reason reason;
         bool resumed;
     } rows[] = {
-        {trusting, "localhost", 0, true},
-        {trusting, "other.test", 106, false},
-        {[](TlsEnd& client) { client.options.put_RequireSslCertVerify(true); }, "localhost", 106, false},
-        {[](TlsEnd& client) { client.options.m_tlsPinSet.setFromUtf8("sha256, hex, 00"); }, "localhost", 126, false},
-        {[](TlsEnd& client) { client.log.setUncommonOptions("TlsNoReuseSession"); }, "localhost", 0, false},
-        {[](TlsEnd& client) { client.options.m_sslAllowedCiphers.setFromUtf8("aes256"); }, "localhost", 0, false},
-        {[](TlsEnd& client) { client.present(ca().ecLeaf()); }, "localhost", 0, false}};
+        {trusting, "localhost", Reason::kNone, true},
+        {trusting, "other.test", Reason::kServerCertNotVerified, false},
+        {[](TlsEnd& client) { client.options.put_RequireSslCertVerify(true); }, "localhost",
+         Reason::kServerCertNotVerified, false},
+        {[](TlsEnd& client) { client.options.m_tlsPinSet.setFromUtf8("sha256, hex, 00"); }, "localhost",
+         Reason::kNoPinMatches, false},
+        {[](TlsEnd& client) { client.log.setUncommonOptions("TlsNoReuseSession"); }, "localhost", Reason::kNone, false},
+        {[](TlsEnd& client) { client.options.m_sslAllowedCiphers.setFromUtf8("aes256"); }, "localhost", Reason::kNone,
+         false},
+        {[](TlsEnd& client) { client.present(ca().ecLeaf()); }, "localhost", Reason::kNone, false}};
     for (const auto& row : rows) {
         session.clearSessionInfo();
-        connectsWith(plain, "localhost", 0, false);
+        connectsWith(plain, "localhost", Reason::kNone, false);
         connectsWith(row.setUp, row.host, row.reason, row.resumed);
     }
 }
@@ -204,44 +216,61 @@ TEST(TlsClientPeer, HoldsTheServerToNamesPinsAndRequirements) {
     runCommand(
         "openssl x509 -noout -fingerprint -sha1 -in " + ca().ecLeaf().certFile + " | sed 's/.*=//' | tr -d '\\n'",
         &thumbprint);
-    const struct {
-        const char *host, *sniHostname, *certHostName;
-        std::string pins;
-        const char *requirement, *pattern;
-        int reason;
-    } rows[] = {{"127.0.0.1", "", "", "sha256, base64, AAAA, " + pin.substr(0, 44), "", "", 0},
-                {"localhost", "", "", "sha256, base64, AAAA", "", "", 126},
-                {"other.test", "", "", "sha256, base64, " + pin.substr(0, 44), "", "", 106},
-                {"", "", "", "", "", "", 106},
-                {"", "", "localhost", "", "", "", 0},
-                {"localhost", "", "other.test", "", "", "", 106},
-                {"192.0.2.1", "localhost", "", "", "", "", 0},
-                {"other.test", "localhost", "", "", "", "", 106},
-                {"localhost", "", "", "", "subjectcn", "*.localhost", 0},
-                {"localhost", "", "", "", "SubjectCN", "LOCALHOST", 108},
-                {"localhost", "", "", "", "SAN", "*@example.test", 0},
-                {"localhost", "", "", "", "SAN", "LocalHost", 0},
-                {"localhost", "", "", "", "SAN", "127.0.0.1", 0},
-                {"localhost", "", "", "", "SAN", "other.test", 108},
-                {"localhost", "", "", "", "CN", "localhost", 0},
-                {"localhost", "", "", "", "CN", "other", 108},
-                {"localhost", "", "", "", "Issuer", "Test Intermediate", 0},
-                {"localhost", "", "", "", "Issuer", "Other", 108},
-                {"localhost", "", "", "", "thumbprint", thumbprint.c_str(), 0},
-                {"localhost", "", "", "", "Thumbprint", "00", 108},
-                {"localhost", "", "", "", "IssuerDN", "Other*", 108},
-                {"localhost", "", "", "", "Colour", "green", 108}};
-    for (const auto& row : rows) {
+    const auto expect = [&](const char* host, Reason reason, const std::function<void(TlsEnd&)>& setUp) {
         TlsEnd client;
         client.trust(ca().root());
-        client.options.m_sniHostname.setFromUtf8(row.sniHostname);
-        client.channel.setCertHostName(row.certHostName);
-        client.options.m_tlsPinSet.setFromUtf8(row.pins.c_str());
-        client.options.m_certReqName.setString(row.requirement);
-        client.options.m_certReqValue.setString(row.pattern);
-        EXPECT_EQ(client.connect(server.port(), row.host), row.reason == 0) << client.text();
-        EXPECT_EQ(client.reason(), row.reason) << client.text();
-        EXPECT_EQ(client.channel.scIsConnected(client.log), row.reason == 0);
+        setUp(client);
+        EXPECT_EQ(client.connect(server.port(), host), reason == Reason::kNone) << client.text();
+        EXPECT_EQ(client.reason(), reason) << client.text();
+        EXPECT_EQ(client.channel.scIsConnected(client.log), reason == Reason::kNone);
+    };
+
+    const std::tuple<const char*, std::string, Reason> pins[] = {
+        {"127.0.0.1", "sha256, base64, AAAA, " + pin.substr(0, 44), Reason::kNone},
+        {"localhost", "sha256, base64, AAAA", Reason::kNoPinMatches},
+        {"other.test", "sha256, base64, " + pin.substr(0, 44), Reason::kServerCertNotVerified}};
+    for (const auto& [host, set, reason] : pins) {
+        const char* const text = set.c_str();
+        expect(host, reason, [=](TlsEnd& client) { client.options.m_tlsPinSet.setFromUtf8(text); });
+    }
+
+    const struct {
+        const char *host, *sniHostname, *certHostName;
+        Reason reason;
+    } names[] = {{"", "", "", Reason::kServerCertNotVerified},
+                 {"", "", "localhost", Reason::kNone},
+                 {"localhost", "", "other.test", Reason::kServerCertNotVerified},
+                 {"192.0.2.1", "localhost", "", Reason::kNone},
+                 {"other.test", "localhost", "", Reason::kServerCertNotVerified}};
+    for (const auto& row : names) {
+        expect(row.host, row.reason, [&](TlsEnd& client) {
+            client.options.m_sniHostname.setFromUtf8(row.sniHostname);
+            client.channel.setCertHostName(row.certHostName);
+        });
+    }
+
+    const struct {
+        const char *name, *pattern;
+        bool isMet;
+    } requirements[] = {{"subjectcn", "*.localhost", true},
+                        {"SubjectCN", "LOCALHOST", false},
+                        {"SAN", "*@example.test", true},
+                        {"SAN", "LocalHost", true},
+                        {"SAN", "127.0.0.1", true},
+                        {"SAN", "other.test", false},
+                        {"CN", "localhost", true},
+                        {"CN", "other", false},
+                        {"Issuer", "Test Intermediate", true},
+                        {"Issuer", "Other", false},
+                        {"thumbprint", thumbprint.c_str(), true},
+                        {"Thumbprint", "00", false},
+                        {"IssuerDN", "Other*", false},
+                        {"Colour", "green", false}};
+    for (const auto& row : requirements) {
+        expect("localhost", row.isMet ? Reason::kNone : Reason::kServerCertRequirement, [&](TlsEnd& client) {
+            client.options.m_certReqName.setString(row.name);
+            client.options.m_certReqValue.setString(row.pattern);
+        });
     }
 }
 
@@ -267,7 +296,8 @@ TEST(TlsClientPeer, KeepsToItsVersionsAndKeySizes) {
         if (row.version) {
             EXPECT_EQ(client.version(), row.version);
         } else {
-            EXPECT_TRUE(*row.ciphers ? client.logged("RSA key size is too small.") : client.reason() == 107)
+            EXPECT_TRUE(*row.ciphers ? client.logged("RSA key size is too small.")
+                                     : client.reason() == Reason::kVersionNotAllowed)
                 << client.text();
         }
     }
@@ -282,10 +312,13 @@ TEST(SlowTlsClientPeer, PresentsItsCertificate) {
         for (const char* protocol : {"TLS 1.0", ""}) {
             TlsEnd client(protocol, "aes");
             client.present(*cert);
-            EXPECT_TRUE(client.connect(server.port()) && client.isReversed()) << client.text();
+            EXPECT_TRUE(client.connect(server.port())) << client.text();
+            EXPECT_TRUE(client.isReversed()) << client.text();
             StringBuffer name, json;
-            EXPECT_TRUE(client.channel.getAcceptedCA(0, name) && client.log.emitLastJsonData(json));
-            EXPECT_TRUE(name.containsSubstring("CN=") && json.containsSubstring(name.getString())) << json.getString();
+            EXPECT_TRUE(client.channel.getAcceptedCA(0, name));
+            EXPECT_TRUE(client.log.emitLastJsonData(json));
+            EXPECT_TRUE(name.containsSubstring("CN=")) << json.getString();
+            EXPECT_TRUE(json.containsSubstring(name.getString())) << json.getString();
         }
     }
     TlsEnd without("TLS 1.2");
@@ -305,7 +338,8 @@ TEST(TlsClientPeer, SignsAsTheServerAsks) {
                                              ca().root().certFile + " -client_sigalgs " + algorithms));
         TlsEnd client;
         client.present(*cert);
-        EXPECT_TRUE(client.connect(server.port()) && client.isReversed()) << algorithms << client.text();
+        EXPECT_TRUE(client.connect(server.port())) << algorithms << client.text();
+        EXPECT_TRUE(client.isReversed()) << algorithms << client.text();
     }
 }
 
@@ -317,9 +351,10 @@ TEST(TlsClientPeer, SaysWhatIsWrongWithTheServer) {
     });
     PeerServer usual, strict, modern, lone;
     const TestCert& leaf = ca().ecLeaf();
+    ASSERT_TRUE(startOpenssl(usual, "-rev"));
+    ASSERT_TRUE(startOpenssl(strict, "-no_tls1_3 -Verify 1"));
+    ASSERT_TRUE(startOpenssl(modern, "-tls1_3"));
     ASSERT_TRUE(
-        startOpenssl(usual, "-rev") && startOpenssl(strict, "-no_tls1_3 -Verify 1") &&
-        startOpenssl(modern, "-tls1_3") &&
         lone.start("openssl s_server -accept 127.0.0.1:{port} -cert " + leaf.certFile + " -key " + leaf.keyFile));
     const struct {
         int port;
@@ -327,10 +362,10 @@ TEST(TlsClientPeer, SaysWhatIsWrongWithTheServer) {
         bool presents = false;
     } rows[] = {
         {mail.port(), "localhost", "receivedText: 220 m"},
-        {usual.port(), "other.test", "for other names (localhost"},
+        {usual.port(), "other.test", "isn't for other.test, but for localhost"},
         {strict.port(), "localhost", "asked for a client certificate"},
-        {modern.port(), "localhost", "wants TLS 1.3, which isn't possible here with a client certificate", true},
-        {lone.port(), "localhost", "Test Intermediate\" is neither a trusted root nor among the certificates"}};
+        {modern.port(), "localhost", "TLS 1.3 isn't possible here with a client certificate", true},
+        {lone.port(), "localhost", "Test Intermediate\" is neither a trusted root nor among those that were sent"}};
     for (const auto& row : rows) {
         TlsEnd client;
         client.trust(ca().root());

@@ -15,6 +15,9 @@
 
 constexpr unsigned int kPatienceMs = 60000;
 
+using Reason = TlsFailReason;
+inline void PrintTo(Reason reason, std::ostream* out) { *out << static_cast<int>(reason); }
+
 // One end of a TLS connection of ours. As a client it takes any server until it is told whom to trust.
 struct TlsEnd {
     explicit TlsEnd(const std::string& protocol = "", const std::string& ciphers = "");
@@ -40,7 +43,7 @@ struct TlsEnd {
 
     std::string version() const { return options.m_tlsVersion.getString(); }
     std::string suite() const { return options.m_tlsCipherSuite.getString(); }
-    int reason() const { return params.m_connectFailReason; }
+    Reason reason() const { return static_cast<Reason>(params.m_connectFailReason); }
     std::string text() const;
     bool logged(const std::string& part) const { return has(text(), part); }
 

@@ -62,20 +62,20 @@ TEST(SlowTlsServerPeer, ChoosesWhatCanWork) {
         const char *protocol, *ciphers;
         std::string command;
         const char* suite;
-        int reason;
-    } rows[] = {{false, "", "", curl, "TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256", 0},
-                {true, "TLS 1.3", "", curl, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256", 0},
+        Reason reason = Reason::kNone;
+    } rows[] = {{false, "", "", curl, "TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256"},
+                {true, "TLS 1.3", "", curl, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256"},
                 {false, "", "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA, TLS_RSA_WITH_AES_128_CBC_SHA",
-                 sClient("-groups X25519"), "TLS_RSA_WITH_AES_128_CBC_SHA", 0},
-                {false, "", "aes256", sClient("-groups P-521"), "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA", 0},
-                {false, "TLS 1.1 or lower", "", sClient(""), "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA", 0},
-                {true, "", "TLS_RSA_WITH_AES_128_CBC_SHA", sClient(""), "", 118},
-                {false, "", "best-practices", gnutlsCli(":-CIPHER-ALL:+3DES-CBC"), "", 118},
-                {false, "TLS 1.2 or higher", "", sClient("-tls1_1"), "", 117}};
+                 sClient("-groups X25519"), "TLS_RSA_WITH_AES_128_CBC_SHA"},
+                {false, "", "aes256", sClient("-groups P-521"), "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA"},
+                {false, "TLS 1.1 or lower", "", sClient(""), "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA"},
+                {true, "", "TLS_RSA_WITH_AES_128_CBC_SHA", sClient(""), "", Reason::kNoCommonSuite},
+                {false, "", "best-practices", gnutlsCli(":-CIPHER-ALL:+3DES-CBC"), "", Reason::kNoCommonSuite},
+                {false, "TLS 1.2 or higher", "", sClient("-tls1_1"), "", Reason::kNoCommonVersion}};
     for (const auto& row : rows) {
         TlsEnd server(row.protocol, row.ciphers);
         server.serve(row.isEc ? ca().ecLeaf() : ca().rsaLeaf());
-        EXPECT_EQ(fetches(server, row.command), row.reason == 0) << row.command << server.text();
+        EXPECT_EQ(fetches(server, row.command), row.reason == Reason::kNone) << row.command << server.text();
         EXPECT_EQ(server.suite(), row.suite);
         EXPECT_EQ(server.reason(), row.reason);
     }
@@ -102,24 +102,24 @@ TEST(SlowTlsServerPeer, InsistsOnAClientCertificateOfAnAcceptableRoot) {
     const std::string good = opensslCert(ca().rsaLeaf());
     const struct {
         std::string arguments, acceptable;
-        int reason;
-    } rows[] = {{good, rootName, 0},
-                {good + "-tls1", rootName, 0},
-                {good + "-client_sigalgs RSA+SHA1", rootName, 0},
-                {good, "CN=Another Root", 121},
-                {"", rootName, 121},
-                {opensslCert(ca().issue(serverOnly)), rootName, 121},
-                {opensslCert(ca().issue(guest)), rootName, 0},
-                {opensslCert(ca().issue(admin)), rootName, 121},
-                {opensslCert(ca().issue(stranger)), "O=Test, CN=localhost", 121}};
+        bool isTaken;
+    } rows[] = {{good, rootName, true},
+                {good + "-tls1", rootName, true},
+                {good + "-client_sigalgs RSA+SHA1", rootName, true},
+                {good, "CN=Another Root", false},
+                {"", rootName, false},
+                {opensslCert(ca().issue(serverOnly)), rootName, false},
+                {opensslCert(ca().issue(guest)), rootName, true},
+                {opensslCert(ca().issue(admin)), rootName, false},
+                {opensslCert(ca().issue(stranger)), "O=Test, CN=localhost", false}};
     for (const auto& row : rows) {
         TlsEnd server;
         server.serve(ca().ecLeaf());
         server.trust(ca().root());
         server.channel.addAcceptedCA(row.acceptable.c_str());
-        EXPECT_EQ(fetches(server, sClient(row.arguments)), row.reason == 0) << row.arguments << server.text();
-        EXPECT_EQ(server.reason(), row.reason);
-        EXPECT_EQ(server.channel.get_NumReceivedClientCerts(), row.reason ? 0 : 2);
+        EXPECT_EQ(fetches(server, sClient(row.arguments)), row.isTaken) << row.arguments << server.text();
+        EXPECT_EQ(server.reason(), row.isTaken ? Reason::kNone : Reason::kClientCertificate);
+        EXPECT_EQ(server.channel.get_NumReceivedClientCerts(), row.isTaken ? 2 : 0);
     }
 }
 
@@ -178,13 +178,15 @@ TEST(TlsServerPeer, RenegotiatesWhoeverAsks) {
                              "starting"));
     ASSERT_TRUE(server.accept()) << server.text();
     ASSERT_TRUE(server.channel.tlsRenegotiate(server.options, kPatienceMs, server.log, server.params)) << server.text();
-    ASSERT_TRUE(server.send("second\n") && client.waitForOutput("second"));
+    ASSERT_TRUE(server.send("second\n"));
+    ASSERT_TRUE(client.waitForOutput("second"));
 
     client.type("R\n");
     DataBuffer none;
     EXPECT_TRUE(server.channel.scReceiveBytes(none, kPatienceMs, server.params, server.log, true)) << server.text();
     EXPECT_TRUE(server.params.m_tlsRenegotiated);
-    EXPECT_TRUE(server.send("third\n") && client.waitForOutput("third"));
+    EXPECT_TRUE(server.send("third\n"));
+    EXPECT_TRUE(client.waitForOutput("third"));
 }
 
 TEST(TlsServerPeer, DoesNotRenegotiateWithAClientThatCannotDoItSafely) {

@@ -11,7 +11,6 @@
 #include "net/tls/certs/TlsCertificates.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/store/TrustedRoots.h"
-#include "pki/system/SystemStores.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/PathRules.h"
 #include "pki/x509/X509Oids.h"
@@ -73,8 +72,6 @@ class PathSearch {
           m_quiet(log) {}
 
     bool run();
-    // After a failure: what is wrong, as the end of a sentence.
-    void getFault(StringBuffer& out) const;
 
   private:
     struct Link {
@@ -94,6 +91,7 @@ class PathSearch {
     bool isAcceptable(const ZelvaneX509& root);
     bool obeysConstraints();
     bool deadEnd(const char* fault, const char* tag, const ZelvaneX509& cert);
+    void logFault() const;
 
     const TlsCertificates& m_received;
     SystemCerts* const m_repository;
@@ -104,41 +102,33 @@ class PathSearch {
     int m_numSignatureChecks = 0;
 
     // Why the first way that was tried failed. It is told only when no other leads on.
-    const char* m_fault = "is missing";
+    const char* m_fault = nullptr;  // the end of a sentence about the certificate of that name
     const char* m_faultTag = nullptr;
     XString m_faultName;
-    bool m_isFaultOfIssuer = false;
 };
 
 constexpr char kIssuerNotFound[] = "issuerDN_notFound";
-constexpr char kLeadsNowhere[] = "is neither a trusted root nor among the certificates that the server sends";
 
 bool PathSearch::deadEnd(const char* fault, const char* tag, const ZelvaneX509& cert) {
-    if (m_faultTag) return false;
+    if (m_fault) return false;
     m_fault = fault;
     m_faultTag = tag;
-    m_isFaultOfIssuer = strcmp(tag, kIssuerNotFound) != 0 && &cert != m_received.getCertificate(0);
     const auto whose = strcmp(tag, kIssuerNotFound) ? ZelvaneX509::kSubject : ZelvaneX509::kIssuer;
     const auto form = strcmp(tag, "ClientCert_Root_CA_DN") ? ZelvaneX509::kValuesOnly : ZelvaneX509::kLabelled;
     cert.getDN(whose, form, m_faultName, m_quiet);
     return false;
 }
 
-void PathSearch::getFault(StringBuffer& out) const {
-    if (m_fault == kLeadsNowhere) {
-        out.append3("the issuer \"", m_faultName.getUtf8(), "\" ");
-    } else {
-        out.setString(m_isFaultOfIssuer ? "the certificate of an issuer " : "it ");
-    }
-    out.append(m_fault);
-    if (!m_faultTag || strcmp(m_faultTag, kIssuerNotFound) != 0) return;
-    if (!ZvSettings::m_trustSystemCaRoots) {
-        out.append(", and TrustSystemCaRoots of ZvTrustedRootsU is false");
-    } else if (!SysTrustedRoots::isFilled()) {
-        out.append(", and this system has none (on Linux, its package ca-certificates brings them)");
-    }
-    const char* const missing = ZvSettings::m_trustSystemCaRoots ? SystemStores::missingRootsFile() : nullptr;
-    if (missing) out.append3(", and there is no file ", missing, ", which SSL_CERT_FILE names");
+void PathSearch::logFault() const {
+    StringBuffer error;
+    error.append3("The certificate \"", m_faultName.getUtf8(), "\" ");
+    error.append2(m_fault, ".");
+    if (strcmp(m_faultTag, kIssuerNotFound) == 0 && !SysTrustedRoots::isFilled())
+        error.append(
+            " No roots of the system are in use: its package ca-certificates is missing, or TrustSystemCaRoots is "
+            "false.");
+    m_log.LogDataX(m_faultTag, m_faultName);
+    m_log.LogError(error.getString());
 }
 
 bool PathSearch::run() {
@@ -150,7 +140,7 @@ bool PathSearch::run() {
         if (m_log.m_verboseLogging) m_log.LogInfo("All certificate signatures verified.");
         return true;
     }
-    m_log.LogDataX(m_faultTag, m_faultName);
+    logFault();
     return false;
 }
 
@@ -204,8 +194,9 @@ bool PathSearch::continuesUpwards(const ZelvaneX509& cert) {
             return true;
         }
     }
-    const bool isServer = !m_acceptableCaDns;
-    return deadEnd(issuers.empty() && isServer ? kLeadsNowhere : "leads to no trusted root", kIssuerNotFound, cert);
+    return deadEnd(
+        issuers.empty() ? "is neither a trusted root nor among those that were sent" : "leads to no trusted root",
+        kIssuerNotFound, cert);
 }
 
 // All that have the issuer's name: our roots first, then what the peer sent, then what else is known.
@@ -299,20 +290,11 @@ bool PathSearch::obeysConstraints() {
 
 }  // namespace
 
-bool validateServerCerts(const TlsCertificates& certs, SystemCerts* repository, StringBuffer& fault, LogBase& log) {
-    PathSearch search(certs, repository, nullptr, log);
-    if (search.run()) return true;
-    search.getFault(fault);
-    return false;
+bool validateServerCerts(const TlsCertificates& certs, SystemCerts* repository, LogBase& log) {
+    return PathSearch(certs, repository, nullptr, log).run();
 }
 
 bool validateClientCerts(const TlsCertificates& certs, SystemCerts* repository, const _zvStringTable& acceptableCaDns,
                          LogBase& log) {
-    PathSearch search(certs, repository, &acceptableCaDns, log);
-    if (search.run()) return true;
-    StringBuffer fault, error("The certificate of the client is refused: ");
-    search.getFault(fault);
-    error.append2(fault.getString(), ".");
-    log.LogError(error.getString());
-    return false;
+    return PathSearch(certs, repository, &acceptableCaDns, log).run();
 }

@@ -11,6 +11,7 @@ bool TlsClientHandshake::run() {
         !readServerHello(Reason::kReadServerHello, "Did not receive the ServerHello.")) {
         m_log.LogData("tlsProtocol", m_settings.versions->text);
         if (m_settings.allowedCiphers.getSize()) m_log.LogDataSb("allowedTlsCiphers", m_settings.allowedCiphers);
+        if (m_settings.ownChain) m_log.LogInfo("TLS 1.3 isn't possible here with a client certificate.");
         return false;
     }
     if (m_serverHello.isHelloRetryRequest && !processHelloRetryRequest()) return false;
@@ -25,30 +26,6 @@ bool TlsClientHandshake::run() {
     if (m_certRequest && m_credentials.isEmpty())
         m_log.LogInfo("The server had asked for a client certificate, and none is set.");
     return false;
-}
-
-void TlsClientHandshake::explainAlert() const {
-    const TlsAlert alert = m_call.fatalAlert;
-    const bool isOfCertificate =
-        (alert >= TlsAlert::kNoCertificate && alert <= TlsAlert::kUnknownCa && alert != TlsAlert::kIllegalParameter) ||
-        alert == TlsAlert::kCertificateRequired;
-    const bool isRefusal = alert == TlsAlert::kHandshakeFailure;
-    const char* cause = nullptr;
-    if (alert == TlsAlert::kProtocolVersion)
-        cause = m_settings.versions->highest < kTls13 || m_keyShare
-                    ? "The server speaks none of the TLS versions that SslProtocol allows."
-                : m_settings.ownChain ? "The server wants TLS 1.3, which isn't possible here with a client certificate."
-                                      : "The server wants TLS 1.3, which this connection doesn't offer.";
-    else if (!m_certRequest && isRefusal)
-        cause = "The server accepts none of the TLS versions and cipher suites that it was offered.";
-    else if (m_certRequest && m_credentials.isEmpty() && (isOfCertificate || isRefusal))
-        cause = "The server wants a client certificate, and none is set.";
-    if (cause)
-        m_log.LogData("cause", cause);
-    else if (m_certRequest && isOfCertificate)
-        m_call.explainAlert("The server refuses the client certificate: ");
-    else
-        m_call.explainAlert();
 }
 
 // ---- The ClientHello ----

@@ -16,8 +16,6 @@ class TlsClientHandshake : public TlsHandshake {
     bool run();
 
   private:
-    void explainAlert() const override;
-
     // ---- The hellos, and what all versions share ----
     bool initClientHello();
     bool offersTls13() const;

@@ -163,7 +163,11 @@ bool TlsClientHandshake::queueClientFlight() {
     }
     const bool queued = queueMessage(TlsMessage::kClientKeyExchange, [&](TlsWriter& writer) {
         const bool isBare = m_agreed.version == kSsl30 && m_agreed.suite->keyExchange == TlsCipherSuite::kRsa;
-        isBare ? writer.bytes(m_exchangeValue) : writer.field(m_agreed.suite->isEcdhe() ? 1 : 2, m_exchangeValue);
+        if (isBare) {
+            writer.bytes(m_exchangeValue);
+        } else {
+            writer.field(m_agreed.suite->isEcdhe() ? 1 : 2, m_exchangeValue);
+        }
     });
     if (!queued)
         return fail(TlsAlert::kInternalError, Reason::kSendClientKeyExchange, "Failed to send ClientKeyExchange");

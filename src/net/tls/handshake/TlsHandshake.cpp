@@ -7,7 +7,6 @@
 #include "core/progress/SocketParams.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/random/ZelvaneRand.h"
-#include "net/tcp/ZelvaneSocket.h"
 
 static constexpr unsigned int kMostHeldData = 16 * 1024 * 1024;
 
@@ -43,27 +42,10 @@ bool TlsHandshake::dropsHelloRequest() const {
            m_next.body.empty();
 }
 
-void TlsHandshake::explainSilence() const {
-    const SocketParams& params = m_call.params;
-    StringBuffer cause = ZelvaneSocket::whyNothingCame(params, m_call.idleTimeoutMs);
-    if (m_call.gotPlainText) {
-        cause.setString("The peer sent plain text and no TLS.");
-    } else if (cause.getSize() > 0) {
-        cause.shorten(1);
-        cause.append(" during the TLS handshake.");
-    } else {
-        return;
-    }
-    if (m_side == TlsSide::kClient && !m_hasTakenAny && (m_call.gotPlainText || !params.m_connectionClosed))
-        cause.append(" Its port may have no TLS, or only after a command.");
-    m_log.LogDataSb("cause", cause);
-}
-
 bool TlsHandshake::readRecord(Reason reason) {
     const bool dataIsWelcome = m_previous && !m_peerChangedKeys;
     switch (m_records.readRecord(m_call, dataIsWelcome ? &m_heldData : nullptr)) {
         case TlsRecordLayer::Arrival::kFailure:
-            m_call.fatalAlert == TlsAlert::kNone ? explainSilence() : explainAlert();
             if (!m_call.params.m_fatalError) m_call.params.logSocketResults("tlsHandshake", m_log);
             return fail(TlsAlert::kNone, reason);
         case TlsRecordLayer::Arrival::kCloseNotify:
@@ -75,7 +57,8 @@ bool TlsHandshake::readRecord(Reason reason) {
                    fail(TlsAlert::kUnexpectedMessage, reason, "Received too much data during the renegotiation.");
         case TlsRecordLayer::Arrival::kChangeCipherSpec:
             m_next = {TlsMessage::kChangeCipherSpec, {}, {}};
-            return m_hasNext = true;
+            m_hasNext = true;
+            return true;
         case TlsRecordLayer::Arrival::kNoRenegotiation:
             if (!m_previous || m_hasTakenAny) return true;
             m_log.LogError("The peer declined to renegotiate.");

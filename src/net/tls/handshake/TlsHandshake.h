@@ -43,7 +43,6 @@ class TlsHandshake {
     using Reason = TlsFailReason;
 
     TlsHandshake(TlsSide side, const Context& context, const TlsCall& call);
-    ~TlsHandshake() = default;
 
     // ---- Failing: these answer false ----
     bool fail(TlsAlert alert, Reason reason, const char* error = nullptr);
@@ -95,8 +94,6 @@ class TlsHandshake {
 
   private:
     bool readRecord(Reason reason);
-    void explainSilence() const;
-    virtual void explainAlert() const { m_call.explainAlert(); }
     bool dropsHelloRequest() const;
     DataBuffer& verifyDataOf(TlsSide side) const;
 

@@ -1,7 +1,6 @@
 #include "net/tls/record/TlsRecordLayer.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstdio>
 
 #include "core/base/CritSecExitor.h"
@@ -22,12 +21,6 @@ TlsCall TlsCall::patient() const {
     constexpr unsigned int kLeastMs = 3000;
     const bool isShort = idleTimeoutMs == ZelvaneSocket::kPollOnce || (idleTimeoutMs && idleTimeoutMs < kLeastMs);
     return {isShort ? kLeastMs : idleTimeoutMs, params, log};
-}
-
-void TlsCall::explainAlert(const char* whatHappened) const {
-    StringBuffer cause(whatHappened);
-    cause.append(alertMeaning ? alertMeaning : "it gives no known reason");
-    log.LogDataSb("cause", cause);
 }
 
 void TlsRecordLayer::reset() {
@@ -60,9 +53,13 @@ bool TlsRecordLayer::checkUsable(const TlsCall& call) const {
 // ---- Keys ----
 
 bool TlsRecordLayer::installNewIncomingParams(std::unique_ptr<TlsSecurityParams> params, const TlsCall& call) {
-    if (!params || hasHandshakeBytes()) {
-        call.log.LogError(params ? "A handshake message reaches across a change of keys." : "Failed to derive keys.");
-        return sendFatalAlert(params ? TlsAlert::kUnexpectedMessage : TlsAlert::kInternalError, call);
+    if (!params) {
+        call.log.LogError("Failed to derive keys.");
+        return sendFatalAlert(TlsAlert::kInternalError, call);
+    }
+    if (hasHandshakeBytes()) {
+        call.log.LogError("A handshake message reaches across a change of keys.");
+        return sendFatalAlert(TlsAlert::kUnexpectedMessage, call);
     }
     m_readParams = std::move(params);
     return true;
@@ -114,20 +111,14 @@ static void logHeader(const unsigned char* header, unsigned int length, LogBase&
     log.LogInfo(text);
 }
 
-// Some servers also say in plain text why they give up.
-static void logPlainText(const unsigned char* start, unsigned int size, TlsCall& call, bool hadTls) {
+// Most often a port has no TLS, or only after a command.
+static void logPlainText(const unsigned char* start, LogBase& log) {
     auto isText = [](unsigned char c) { return (c >= ' ' && c <= '~') || c == '\r' || c == '\n'; };
     if (!std::all_of(start, start + kTlsHeaderSize, isText)) return;
-    // A server's answer begins with a number or a sign. Requests begin with a word, and may hold secrets.
-    constexpr unsigned int kMost = 200;
-    size = std::isalpha(start[0]) ? kTlsHeaderSize : std::min(size, kMost);
-    const unsigned char* const end = std::find_if_not(start, start + size, isText);
-    StringBuffer text, cause("The peer has left TLS and sent plain text: ");
-    text.appendN(reinterpret_cast<const char*>(start), static_cast<unsigned int>(end - start));
-    text.trim2();
-    call.gotPlainText = !hadTls;
-    if (hadTls && cause.append(text)) call.log.LogDataSb("cause", cause);
-    call.log.LogDataSb("receivedText", text);
+    StringBuffer text;
+    text.appendN(reinterpret_cast<const char*>(start), kTlsHeaderSize);
+    log.LogError("The peer sent plain text and no TLS.");
+    log.LogDataSb("receivedText", text);
 }
 
 TlsRecordLayer::Arrival TlsRecordLayer::refuse(TlsAlert alert, const char* error, const TlsCall& call) {
@@ -161,13 +152,15 @@ bool TlsRecordLayer::receiveRecord(TlsCall& call, TlsBytes& record) {
     }
     const auto type = static_cast<TlsContent>(header[0]);
     if (type < TlsContent::kChangeCipherSpec || type > TlsContent::kApplicationData) {
+        if (!m_readParams) logPlainText(header, call.log);
         call.log.LogError("Invalid TLS record type.");
-        logPlainText(header, std::max(m_endpoint.numReadAhead(), kTlsHeaderSize), call, m_readParams != nullptr);
         return sendFatalAlert(TlsAlert::kUnexpectedMessage, call);
     }
     const unsigned int length = header[3] << 8 | header[4];
     if (call.log.m_verboseTls && type != TlsContent::kApplicationData) logHeader(header, length, call.log);
-    if (length > kTlsMostContent + (!m_readParams ? 0 : m_readParams->version() == kTls13 ? 256 : 2048)) {
+    unsigned int mostOverhead = 0;
+    if (m_readParams) mostOverhead = m_readParams->version() == kTls13 ? 256 : 2048;
+    if (length > kTlsMostContent + mostOverhead) {
         call.log.LogError("TLS record is too long.");
         return sendFatalAlert(TlsAlert::kRecordOverflow, call);
     }
@@ -235,8 +228,9 @@ TlsRecordLayer::Arrival TlsRecordLayer::processAlert(TlsBytes content, TlsCall& 
     const bool isFatal = m_version == kTls13 ? alert != TlsAlert::kCloseNotify && alert != TlsAlert::kUserCanceled
                                              : content.data[0] == kFatal;
     if (isFatal) {
-        call.fatalAlert = alert;
-        call.alertMeaning = meaning;
+        StringBuffer error("The other side has broken off TLS: ");
+        error.append(meaning ? meaning : "unknown alert");
+        call.log.LogError(error.getString());
         return refuse(TlsAlert::kNone, "Closing connection in response to fatal SSL/TLS alert.", call);
     }
     if (alert == TlsAlert::kCloseNotify) {

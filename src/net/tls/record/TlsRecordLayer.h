@@ -12,18 +12,11 @@ class TlsEndpoint;
 struct TlsCall {
     // Steps of the protocol itself aren't given up sooner than in three seconds.
     TlsCall patient() const;
-    // Tells what the peer's fatal alert means, behind what has happened by it.
-    void explainAlert(const char* whatHappened = "The other side has broken off TLS: ") const;
 
     unsigned int idleTimeoutMs;
     SocketParams& params;
     LogBase& log;
     unsigned int numFruitless = 0;  // records and messages in a row that brought nothing
-
-    // What has ended it, if one of these has; for its caller to explain.
-    TlsAlert fatalAlert = TlsAlert::kNone;  // the peer's
-    const char* alertMeaning = nullptr;     // null where that isn't known
-    bool gotPlainText = false;              // and never any TLS
 };
 
 // A whole handshake message. Its bytes stay in place until the next record is read.
