@@ -1,6 +1,7 @@
 #include "http/HttpOrigin.h"
 
 #include "net/url/UrlObject.h"
+#include "net/url/ZelvaneUrl.h"
 
 HttpOrigin::HttpOrigin(const char* hostText, int portNumber, bool useTls)
     : host(hostText), port(portNumber ? portNumber : 80), tls(useTls) {
@@ -31,9 +32,7 @@ bool HttpOrigin::extendsTo(const HttpOrigin& other) const {
     return equals(other) || (!tls && port == 80 && other.tls && other.port == 443 && host.equals(other.host));
 }
 
-void HttpOrigin::appendHost(StringBuffer& out) const {
-    host.containsChar(':') ? out.append3("[", host.getString(), "]") : out.append(host);
-}
+void HttpOrigin::appendHost(StringBuffer& out) const { ZelvaneUrl::appendHost(host, out); }
 
 void HttpOrigin::appendHostValue(StringBuffer& out) const {
     appendHost(out);

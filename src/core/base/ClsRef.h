@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstddef>
+#include <utility>
 
-// Owns one reference to a counted object, or none. It adopts the reference that it is given.
+// Owns one reference to a counted object, or none. It adopts the reference that it is given; a copy takes one of its
+// own.
 template <class Counted>
 class ClsRef {
   public:

@@ -103,7 +103,11 @@ bool ClsAuthAzureSAS::generateSasToken(XString& out, LogBase& log) {
     log.LogDataQP_sb("stringToSign_in_qp_encoding", text);
 
     SecretBytes key, mac;
-    useDecodedKey() ? key.appendEncoded(m_accessKey.getUtf8(), "base64") : key.append(m_accessKey.getUtf8Sb());
+    if (useDecodedKey()) {
+        key.appendEncoded(m_accessKey.getUtf8(), "base64");
+    } else {
+        key.append(m_accessKey.getUtf8Sb());
+    }
     if (key.empty()) log.LogError("Warning: the AccessKey property has no key.");
     if (!Hmac::doHMAC(text.getString(), text.getSize(), key.getData2(), key.getSize(), _zvHash::idSha256, mac, log))
         return failWith(log, "HMAC-SHA256 failed.");

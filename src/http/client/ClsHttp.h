@@ -5,6 +5,7 @@
 #include "core/containers/_zvParamSet.h"
 #include "http/client/_clsBgTask.h"
 #include "http/client/_clsHttp.h"
+#include "http/connection/HttpConnectionRc.h"
 #include "http/request/_zvHttpRequest.h"
 #include "http/signing/_zvAwsS3.h"
 
@@ -229,7 +230,7 @@ class ClsHttp : public _clsHttp, public _clsBgTask {
     bool S3_DeleteBucket(const XString& bucket, ProgressEvent* progress);
     bool S3_DeleteObject(const XString& bucket, const XString& object, ProgressEvent* progress);
     ClsHttpResponse* S3_DeleteMultipleObjects(const XString& bucket, ClsStringArray& objects, ProgressEvent* progress);
-    // 1 for a status from 200 to 399, -1 without a response, else 0.
+    // 1 for a status from 200 to 299, 0 for 403 and 404, else -1.
     int S3_FileExists(const XString& bucket, const XString& object, ProgressEvent* progress);
     bool S3_DownloadFile(const XString& bucket, const XString& object, const XString& path, ProgressEvent* progress);
     bool S3_DownloadBytes(const XString& bucket, const XString& object, DataBuffer& out, ProgressEvent* progress);
@@ -368,11 +369,10 @@ class ClsHttp : public _clsHttp, public _clsBgTask {
     ClsHttpResponse* postUrlEncoded(const UrlObject& url, ClsHttpRequest& form, ProgressEvent* progress, LogBase& log);
 
     // ---- Downloads ----
-    enum FileMode { kReplace, kAppend, kResume };
-    bool download(const char* methodName, const XString& url, const XString& path, FileMode mode,
+    bool download(const char* methodName, const XString& url, const XString& path, HttpConnectionRc::DownloadMode mode,
                   ProgressEvent* progress);
-    bool downloadInner(const XString& url, const XString& path, FileMode mode, DataBuffer& errorBody,
-                       ProgressEvent* progress);
+    bool downloadInner(const XString& url, const XString& path, HttpConnectionRc::DownloadMode mode,
+                       DataBuffer& errorBody, ProgressEvent* progress);
     bool downloadTo(const XString& url, int64_t resumePoint, HttpDownloadTarget& target, ProgressEvent* progress);
 
     // ---- S3 ----

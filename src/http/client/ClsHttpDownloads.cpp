@@ -93,19 +93,16 @@ bool ClsHttp::checkContentCame(LogBase& log) const {
 
 // ---- Into files ----
 
-bool ClsHttp::downloadInner(const XString& given, const XString& path, FileMode mode, DataBuffer& errorBody,
-                            ProgressEvent* progress) {
+bool ClsHttp::downloadInner(const XString& given, const XString& path, HttpConnectionRc::DownloadMode mode,
+                            DataBuffer& errorBody, ProgressEvent* progress) {
     XString url;
     prepareUrl(given, kFixSlashes, url, m_log);
     clearLastResult();
     m_control.percentDoneOnReceive = true;
     const unsigned int startTick = Psdk::getTickCount();
-    const auto engineMode = mode == kResume   ? HttpConnectionRc::kResumeFile
-                            : mode == kAppend ? HttpConnectionRc::kAppendToFile
-                                              : HttpConnectionRc::kReplaceFile;
     const bool ok = callEngine(progress, m_log, [&](SocketParams& params) {
         int64_t numAdded = 0;
-        return HttpConnectionRc::a_httpDownload(url.getUtf8(), m_connPool, m_control, *this, path.getUtf8(), engineMode,
+        return HttpConnectionRc::a_httpDownload(url.getUtf8(), m_connPool, m_control, *this, path.getUtf8(), mode,
                                                 m_lastResult, errorBody, numAdded, params, m_log);
     });
     m_log.LogElapsedMs("totalElapsedMs", startTick);
@@ -116,10 +113,10 @@ bool ClsHttp::downloadInner(const XString& given, const XString& path, FileMode 
     return ok && (isCurrent || checkContentCame(m_log));
 }
 
-bool ClsHttp::download(const char* methodName, const XString& url, const XString& path, FileMode mode,
-                       ProgressEvent* progress) {
+bool ClsHttp::download(const char* methodName, const XString& url, const XString& path,
+                       HttpConnectionRc::DownloadMode mode, ProgressEvent* progress) {
     MethodCall call(*this, methodName);
-    if (mode != kResume) addNtlmAuthWarningIfNeeded(m_log);
+    if (mode != HttpConnectionRc::kResumeFile) addNtlmAuthWarningIfNeeded(m_log);
     if (!m_connPool.sessionLogFilename.isEmpty()) m_log.LogDataX("sessionLogFilename", m_connPool.sessionLogFilename);
     XString directory;
     FileSys::getCurrentDir(directory);
@@ -130,15 +127,15 @@ bool ClsHttp::download(const char* methodName, const XString& url, const XString
 }
 
 bool ClsHttp::Download(const XString& url, const XString& path, ProgressEvent* progress) {
-    return download("Download", url, path, kReplace, progress);
+    return download("Download", url, path, HttpConnectionRc::kReplaceFile, progress);
 }
 
 bool ClsHttp::DownloadAppend(const XString& url, const XString& path, ProgressEvent* progress) {
-    return download("DownloadAppend", url, path, kAppend, progress);
+    return download("DownloadAppend", url, path, HttpConnectionRc::kAppendToFile, progress);
 }
 
 bool ClsHttp::ResumeDownload(const XString& url, const XString& path, ProgressEvent* progress) {
-    return download("ResumeDownload", url, path, kResume, progress);
+    return download("ResumeDownload", url, path, HttpConnectionRc::kResumeFile, progress);
 }
 
 // ---- Into memory ----

@@ -12,6 +12,7 @@
 #include "http/client/ClsHttpResponse.h"
 #include "http/client/Temporarily.h"
 #include "http/connection/HttpConnectionRc.h"
+#include "http/rest/ResponseText.h"
 #include "json/ClsJsonObject.h"
 #include "net/url/ZelvaneUrl.h"
 #include "objects/ClsBinData.h"
@@ -38,27 +39,29 @@ bool ClsHttp::callEngine(ProgressEvent* progress, LogBase& log, const std::funct
     SocketParams params(monitor.getPm());
     const bool ok = exchange(params);
     m_connectFailReason = params.m_connectFailReason;
-    ok ? monitor.consumeRemaining(log) : m_connPool.removeNonConnected();
+    if (ok) {
+        monitor.consumeRemaining(log);
+    } else {
+        m_connPool.removeNonConnected();
+    }
     return ok;
 }
 
-// By the rules for pages, unless nothing is named; or it is UTF-8, and the body is that.
+// The usual charset is for a text that is no UTF-8, and of which nobody says what it is in.
 bool ClsHttp::decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out,
                          LogBase& log) {
     StringBuffer charset;
     result.responseHeader.getCharset(charset);
+    const bool isNamed = charset.getSize() > 0 && CharsetNaming::GetCodePage(charset) > 0;
+    const bool isUtf8 = _zvUtf::isWellFormedUtf8(body.getData2(), body.getSize()) ||
+                        CharsetNaming::GetCodePage_p(usualCharset) == kUtf8;
+    if (isNamed || isUtf8) {
+        DataBuffer copy(body);
+        return takeResponseText(copy, result, out, log);
+    }
     out.clear();
     if (!result.isUnpacked(log)) return false;
-    const int named = charset.getSize() > 0 ? CharsetNaming::GetCodePage(charset) : 0;
-    const bool isWhole = _zvUtf::isWellFormedUtf8(body.getData2(), body.getSize());
-    if (named <= 0) charset.setString(isWhole ? "utf-8" : usualCharset);
-    const bool isUtf8 = CharsetNaming::GetCodePage(charset) == kUtf8;
-    if (isUtf8 ? !isWhole : named > 0) {
-        DataBuffer copy(body);
-        LogNull quiet;
-        return HttpConnectionRc::cvRespBodyToUf8_careful(copy, result, out, quiet);
-    }
-    out.appendFromEncodingDb(body, charset.getString());
+    out.appendFromEncodingDb(body, usualCharset);
     return true;
 }
 

@@ -153,7 +153,11 @@ bool ClsHttpResponse::SaveBodyText(bool crlf, const XString& path) {
     MethodCall call(*this, "SaveBodyText");
     StringBuffer text;
     if (!text.append(m_body)) return call.ends(failWith(m_log, "Out of memory"));
-    crlf ? text.toCRLF() : text.toLF();
+    if (crlf) {
+        text.toCRLF();
+    } else {
+        text.toLF();
+    }
     return call.ends(FileSys::writeFileUtf8(path.getUtf8(), text.getString(), text.getSize(), &m_log));
 }
 

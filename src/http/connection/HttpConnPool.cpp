@@ -2,6 +2,7 @@
 
 #include <initializer_list>
 #include <new>
+#include <utility>
 
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
@@ -17,7 +18,6 @@ constexpr int kMostSessions = 16;
 
 struct RecentTlsSession : ZelvaneObject {
     RecentTlsSession() { key.setSecureBuf(true); }
-    ~RecentTlsSession() override { delete session; }
 
     StringBuffer key;
     std::unique_ptr<TlsSessionInfo> session;
@@ -25,7 +25,10 @@ struct RecentTlsSession : ZelvaneObject {
 
 // All that decides whom a connection reaches, and how well that was checked.
 void makeKey(const HttpOrigin& origin, const _clsTls& options, StringBuffer& key, const LogBase& log) {
-    const auto addNumber = [&](int number) { key.append(number) && key.appendChar(' '); };
+    const auto addNumber = [&](int number) {
+        key.append(number);
+        key.appendChar(' ');
+    };
     const auto add = [&](const char* text) {
         addNumber(static_cast<int>(strlen(text)));
         key.append(text);
@@ -148,8 +151,7 @@ void HttpConnPool::saveTlsSessionInfo(HttpConnectionRc& connection) {
     auto* const recent = new (std::nothrow) RecentTlsSession;
     if (!recent) return;
     recent->key.append(connection.poolKey);
-    recent->session = connection.tlsSession;
-    connection.tlsSession = nullptr;
+    recent->session = std::move(connection.tlsSession);
     if (!m_recentTlsSessions.appendPtr(recent)) delete recent;
     if (m_recentTlsSessions.getSize() > kMostSessions) deleteObject(m_recentTlsSessions.removeAt(0));
 }

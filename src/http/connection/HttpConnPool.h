@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "core/base/ZelvaneCritSec.h"
 #include "core/containers/ExtPtrArray.h"
 #include "core/containers/ExtPtrArrayRc.h"

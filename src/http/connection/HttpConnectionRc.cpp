@@ -66,7 +66,7 @@ void HttpConnectionRc::logOpening(const _clsTls& options, LogBase& log) const {
 bool HttpConnectionRc::connect(HttpControl& control, _clsTls& options, SocketParams& params, LogBase& log) {
     const PercentPause pause(params.m_progressMonitor);
     params.m_resumeTlsSession = origin.tls && tlsSession && tlsSession->containsValidSessionInfo();
-    params.m_tlsSessionToResume = params.m_resumeTlsSession ? tlsSession : nullptr;
+    params.m_tlsSessionToResume = params.m_resumeTlsSession ? tlsSession.get() : nullptr;
     params.m_httpProxyResponseHeader.clear();
     const bool ok =
         socket.socket2Connect(origin.host, origin.port, origin.tls, options, control.ReadTimeoutMs, params, log);

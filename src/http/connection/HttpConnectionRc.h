@@ -1,12 +1,13 @@
 #pragma once
 
+#include <memory>
+
 #include "core/base/RefCountedObject.h"
 #include "http/HttpOrigin.h"
 #include "http/request/HttpRequestBuilder.h"
 #include "net/connection/LoggedSocket2.h"
 #include "net/tcp/SocketDataReceiver.h"
 
-class _clsHttp;
 class _zvHttpRequest;
 class HttpBodyTarget;
 class HttpConnPool;

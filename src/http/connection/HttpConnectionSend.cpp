@@ -57,8 +57,9 @@ class HttpConnectionRc::BodySender : public _zvOutput {
 static void appendForSessionLog(const StringBuffer& header, StringBuffer& out) {
     for (const char* rest = header.getString(); *rest;) {
         StringBuffer line;
-        const size_t length = strcspn(rest, "\n");
-        line.appendN(rest, static_cast<unsigned int>(length + (rest[length] != 0)));
+        size_t length = strcspn(rest, "\n");
+        if (rest[length]) ++length;
+        line.appendN(rest, static_cast<unsigned int>(length));
         rest += line.getSize();
         if (line.beginsWithIgnoreCase("Authorization:") || line.beginsWithIgnoreCase("Proxy-Authorization:")) {
             MimeField::appendMaskedHeader(line.getString(), out);

@@ -132,7 +132,11 @@ bool readCookie(ClsXml& element, _zvCookie& cookie, LogBase& log) {
 
 void writeCookie(const _zvCookie& cookie, ClsXml& element) {
     const auto set = [&](const char* name, const char* value) {
-        *value ? element.updateAttribute(name, value) : element.removeAttribute(name);
+        if (*value) {
+            element.updateAttribute(name, value);
+        } else {
+            element.removeAttribute(name);
+        }
     };
     StringBuffer key;
     key.append3(cookie.Domain.getString(), ",", cookie.Path.getString());
@@ -188,7 +192,11 @@ class Index {
             return;
         }
         if (elements.empty()) elements.emplace_back(m_xml.newChild("cookie", ""));
-        elements[0] ? writeCookie(cookie, *elements[0]) : elements.clear();
+        if (elements[0]) {
+            writeCookie(cookie, *elements[0]);
+        } else {
+            elements.clear();
+        }
     }
 
   private:
@@ -206,9 +214,9 @@ class Index {
 
 // The map's key or the file's path.
 bool getPlace(const char* cookieDir, const _zvHashMap* map, const char* domain, StringBuffer& out, LogBase& log) {
-    if (CookieMgr::isMemory(cookieDir, map) ? CookieMgr::GetCookieFilename(domain, out)
-                                            : CookieMgr::GetFullCookieFilename(cookieDir, domain, out))
-        return true;
+    const bool found = CookieMgr::isMemory(cookieDir, map) ? CookieMgr::GetCookieFilename(domain, out)
+                                                           : CookieMgr::GetFullCookieFilename(cookieDir, domain, out);
+    if (found) return true;
     log.LogError("Failed to get cookie filename.");
     log.LogData("BaseDomain", domain);
     return false;

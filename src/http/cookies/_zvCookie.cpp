@@ -74,8 +74,11 @@ void _zvCookie::loadFromMimeField(const MimeField& field, int fieldVersion, LogB
         if (piece.allWhitespace()) continue;
         NameAndValue item(piece);
         item.trim();
-        isFirst ? setNameValueUtf8(item.name.getString(), item.value.getString())
-                : takeAttribute(item.name, item.value);
+        if (isFirst) {
+            setNameValueUtf8(item.name.getString(), item.value.getString());
+        } else {
+            takeAttribute(item.name, item.value);
+        }
         isFirst = false;
     }
 }

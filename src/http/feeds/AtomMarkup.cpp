@@ -48,12 +48,15 @@ class Protector : public _zvXmlSax {
         return true;
     }
     bool endElement(unsigned int start, unsigned int, const char*, LogBase&) override {
-        if (m_depth-- != m_contentDepth) return true;
+        const bool endsContent = m_depth == m_contentDepth;
+        --m_depth;
+        if (!endsContent) return true;
         m_contentDepth = 0;
         return !m_hasChildren || replaceContent(start);
     }
     bool endElement2(unsigned int, unsigned int, const char*, LogBase&) override {
-        if (m_depth-- == m_contentDepth) m_contentDepth = 0;
+        if (m_depth == m_contentDepth) m_contentDepth = 0;
+        --m_depth;
         return true;
     }
     bool finish() { return m_out.append(m_text + m_numCopied) && !m_failed; }

@@ -34,9 +34,7 @@ bool areEqual(const DataBuffer& a, const DataBuffer& b) {
 
 }  // namespace
 
-ClsNtlm::ClsNtlm() : m_oemCodePage(Psdk::getOemCodePage()), m_flags(NtlmFlag::ofLetters("ABCHMQ")) {
-    m_passwordKey.m_secure = true;
-}
+ClsNtlm::ClsNtlm() : m_oemCodePage(Psdk::getOemCodePage()), m_flags(NtlmFlag::ofLetters("ABCHMQ")) {}
 
 ClsNtlm* ClsNtlm::createNewCls() { return new (std::nothrow) ClsNtlm; }
 
@@ -60,14 +58,12 @@ bool ClsNtlm::SetFlag(const XString& letter, bool on) {
 
 void ClsNtlm::get_Password(XString& out) {
     CritSecExitor lock(this);
-    LogNull quiet;
-    m_password.getSecStringX(m_passwordKey, out, quiet);
+    m_password.get(out);
 }
 
 void ClsNtlm::put_Password(const XString& password) {
     CritSecExitor lock(this);
-    LogNull quiet;
-    m_password.setSecString(m_passwordKey, password.getUtf8(), quiet);
+    m_password.set(password.getUtf8());
 }
 
 void ClsNtlm::getChallenge(const DataBuffer& challenge, XString& out) const {

@@ -250,7 +250,7 @@ void* ClsOAuth2::OAuth2AcceptThreadProc(void* argument) {
         "localhost ..");
     {
         CritSecExitor lock(object.get());
-        if (object->m_flow == flow.get()) object->m_authFlowState = state;
+        if (object->m_flow.get() == flow.get()) object->m_authFlowState = state;
     }
     flow->markEnded();
     return nullptr;
@@ -258,7 +258,7 @@ void* ClsOAuth2::OAuth2AcceptThreadProc(void* argument) {
 
 ClsOAuth2::State ClsOAuth2::failFlow(const OAuth2Flow& flow, const char* text, const char* more) {
     CritSecExitor lock(this);
-    if (m_flow == &flow) m_failureInfo.getUtf8Sb_rw().append2(text, more);
+    if (m_flow.get() == &flow) m_failureInfo.getUtf8Sb_rw().append2(text, more);
     return kFailed;
 }
 
@@ -290,7 +290,7 @@ ClsOAuth2::State ClsOAuth2::waitForRedirect(OAuth2Flow& flow) {
 bool ClsOAuth2::takeRedirect(const OAuth2Flow& flow, StringBuffer& code, StringBuffer& page) {
     CritSecExitor lock(this);
     page.setString(m_redirectDenyHtml.getUtf8());
-    if (m_flow != &flow) return false;
+    if (m_flow.get() != &flow) return false;
     m_authFlowState = kExchanging;
     LogNull quiet;
     StringBuffer url("http://localhost/?"), state;
@@ -314,7 +314,9 @@ void ClsOAuth2::noteProvidersError() {
     info.append("The provider has not granted access.");
     for (const char* name : {"error", "error_description", "error_uri"}) {
         StringBuffer value;
-        if (m_redirectRequest.getParamUtf8(name, value)) info.append3("\r\n", name, ": ") && info.append(value);
+        if (!m_redirectRequest.getParamUtf8(name, value)) continue;
+        info.append3("\r\n", name, ": ");
+        info.append(value);
     }
 }
 

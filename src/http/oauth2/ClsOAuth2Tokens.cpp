@@ -220,7 +220,7 @@ bool ClsOAuth2::sendExchange(const OAuth2Flow& flow, const StringBuffer& code, c
     bool byGet = false;
     {
         CritSecExitor lock(this);
-        if (m_flow != &flow) return false;
+        if (m_flow.get() != &flow) return false;
         byGet = asksForTokensByGet();
         if (isEndpointOf(ServiceHosts::kJsonExchange, endpoint)) {
             makeTokenJson("authorization_code", "code", code.getString(), json.getUtf8Sb_rw());
@@ -279,7 +279,7 @@ ClsOAuth2::State ClsOAuth2::exchangeCodeForToken(const OAuth2Flow& flow, const S
     if (!sendExchange(flow, code, endpoint, *rest, answer)) return fail("HTTP POST to token endpoint failed.\r\n");
 
     CritSecExitor lock(this);
-    if (m_flow != &flow) return kFailed;
+    if (m_flow.get() != &flow) return kFailed;
     m_accessTokenResponse.copyFromX(answer);
     return judgeExchange(*rest);
 }

@@ -127,7 +127,7 @@ bool HttpRequestData::getParamByNameUtf8(const char* name, StringBuffer& out) co
 }
 
 bool HttpRequestData::setSubHeaderFieldUtf8(int i, const char* name, const char* value, bool allowEmpty, LogBase& log) {
-    HttpRequestItem* const item = i < 0 || i > 1000 || !name ? nullptr : getHttpRequestItem(i);
+    HttpRequestItem* const item = i >= 0 && name ? getHttpRequestItem(i) : nullptr;
     if (!item) return failWith(log, "No HTTP request part at the specified index.");
     StringBuffer field(name);
     field.trim2();

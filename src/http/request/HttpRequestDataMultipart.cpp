@@ -14,10 +14,7 @@ namespace {
 
 int codePageOfNames(const StringBuffer& charset) {
     const int codePage = charset.getSize() > 0 ? CharsetNaming::GetCodePage_p(charset.getString()) : 0;
-    for (const int unfit : {0, 1200, 1201, 12000, 12001, 20127}) {
-        if (codePage == unfit) return kUtf8;
-    }
-    return codePage;
+    return codePage == 0 || codePage == kUsAscii || isWideCodePage(codePage) ? kUtf8 : codePage;
 }
 
 void appendParameter(const char* parameter, const char* value, int codePage, StringBuffer& out, LogBase& log) {

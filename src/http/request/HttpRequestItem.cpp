@@ -12,6 +12,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "mime/header/MimeParser.h"
 #include "mime/header/MimeTypes.h"
@@ -55,7 +56,7 @@ bool HttpRequestItem::getHttpItemTextBody(const char* charsetLower, DataBuffer& 
     }
     const bool isAnsi = zvStrLen(charsetLower) == 0 || strcmp(charsetLower, "ansi") == 0;
     const int codePage = isAnsi ? Psdk::getAnsiCodePage() : CharsetNaming::GetCodePage_p(charsetLower);
-    EncodingConvert().EncConvert(65001, codePage, data.getData2(), data.getSize(), out, log);
+    EncodingConvert().EncConvert(kUtf8, codePage, data.getData2(), data.getSize(), out, log);
     return !out.isIncomplete();
 }
 
@@ -116,7 +117,11 @@ void HttpRequestItem::logRequestItem(LogBase& log) const {
     log.LogDataSb("name", name);
     if (contentType.getSize() > 0) log.LogDataSb("contentType", contentType);
     if (filename.getSize() > 0) log.LogDataSb("fileOnDisk", filename);
-    strUtf8 ? log.LogDataSize("value", data.getSize()) : log.LogDataUint32("numValueBytes", data.getSize());
+    if (strUtf8) {
+        log.LogDataSize("value", data.getSize());
+    } else {
+        log.LogDataUint32("numValueBytes", data.getSize());
+    }
 }
 
 void HttpRequestItem::reqItemToXml(ClsXml& element) const {

@@ -2,6 +2,7 @@
 
 #include "core/log/FailWith.h"
 #include "core/progress/SocketParams.h"
+#include "core/text/CodePages.h"
 #include "http/HttpControl.h"
 #include "http/HttpText.h"
 #include "http/request/_zvHttpRequest.h"
@@ -53,7 +54,7 @@ void _zvHttpRequest::genContentTypeHdrLine(bool authOnly, StringBuffer& line, St
 void _zvHttpRequest::genHeaderSb(const char* contentTypeLine, const char* contentLengthLine, const char* cookieLines,
                                  bool expect100, StringBuffer& out, LogBase& log) const {
     LogContextExitor context(log, "genHeaderSb", log.m_verboseLogging);
-    mimeHeader.getMimeHeaderHttp3(out, 65001, cookieLines, contentTypeLine, contentLengthLine, expect100, log);
+    mimeHeader.getMimeHeaderHttp3(out, kUtf8, cookieLines, contentTypeLine, contentLengthLine, expect100, log);
 }
 
 void _zvHttpRequest::genHeaderX(bool authOnly, XString& out, LogBase& log) const {
@@ -72,8 +73,11 @@ bool _zvHttpRequest::checkTexts(LogBase& log) {
 void _zvHttpRequest::getQueryParams(StringBuffer& out, LogBase& log) {
     if (get_NumParams() == 0) return;
     if (hasMimeBody() && !hasOwnBody() && !paramsGoInPath(log)) return;
-    contentType.containsSubstringNoCase("namevalue") ? reqData.getNameValueData(out, charset.getString())
-                                                     : reqData.getEncodedData2(out, charset.getString());
+    if (contentType.containsSubstringNoCase("namevalue")) {
+        reqData.getNameValueData(out, charset.getString());
+    } else {
+        reqData.getEncodedData2(out, charset.getString());
+    }
 }
 
 bool _zvHttpRequest::encodeItemsAsBody(const HttpOutgoing& request, LogBase& log) {
@@ -91,10 +95,12 @@ bool _zvHttpRequest::encodeItemsAsBody(const HttpOutgoing& request, LogBase& log
     }
     if (!paramsGoInPath(log)) {
         StringBuffer text;
-        const bool isForm = contentType.getSize() == 0 || contentType.containsSubstringNoCase("urlencoded");
-        isForm ? reqData.getEncodedData2(text, charset.getString())
-               : reqData.getNameValueData(text, charset.getString());
-        if (isForm && request.forOAuth1) encodeBrackets(reqData.encodedBody);
+        if (contentType.getSize() == 0 || contentType.containsSubstringNoCase("urlencoded")) {
+            reqData.getEncodedData2(text, charset.getString());
+            if (request.forOAuth1) encodeBrackets(reqData.encodedBody);
+        } else {
+            reqData.getNameValueData(text, charset.getString());
+        }
     }
     return true;
 }

@@ -18,7 +18,7 @@ GunzipOutput::GunzipOutput(_zvOutput& sink, uint64_t maxSize, int numCodings)
       m_sink(m_inner ? *m_inner : sink, maxSize) {
     if (m_inner) m_inner->m_isInner = true;
 }
-GunzipOutput::~GunzipOutput() { delete m_member; }
+GunzipOutput::~GunzipOutput() = default;
 
 bool GunzipOutput::hasMagic(const DataBuffer& bytes) { return bytes.getSize() >= 2 && isMagic(bytes.getData2()); }
 
@@ -56,7 +56,11 @@ GunzipOutput::Step GunzipOutput::step(_zvIoParams& params, LogBase& log) {
         case kStart:
         case kBetween:
             if (available() < 2) return kNeedsMore;
-            m_state = isMagic(next()) ? kHeader : m_state == kStart ? kPlain : kRest;
+            if (isMagic(next())) {
+                m_state = kHeader;
+            } else {
+                m_state = m_state == kStart ? kPlain : kRest;
+            }
             return kGoOn;
         case kPlain:
             return pass(params, log);

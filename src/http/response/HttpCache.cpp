@@ -2,6 +2,7 @@
 
 #include "core/platform/Psdk.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "http/connection/HttpConnectionRc.h"
 #include "http/HttpControl.h"
@@ -81,13 +82,17 @@ void HttpConnectionRc::updateNewCache(HttpControl& control, const HttpResult& re
     log.LogDataSb("Etag", etag);
     header.getCharset(charset);
     const int codePage = charset.getSize() > 0 ? CharsetNaming::GetCodePage(charset) : 0;
-    codePage ? header.getHeader(fields, codePage, log) : header.getHeaderUtf8(fields, log);
+    header.getHeader(fields, codePage ? codePage : kUtf8, log);
 
     DataBuffer entry;
     const bool saved = entry.appendUint32_le(kOffsetSize + fields.getSize()) && entry.append(fields) &&
                        entry.append(body) && control.cache &&
                        control.cache->saveToCache2(XString(url), expiry, XString(etag.getString()), entry, log);
-    saved ? log.LogInfo("Cache updated.") : log.LogError("Cache not updated.");
+    if (saved) {
+        log.LogInfo("Cache updated.");
+    } else {
+        log.LogError("Cache not updated.");
+    }
 }
 
 bool HttpConnectionRc::checkHttpCache(const char* url, HttpControl& control, HttpCacheEntry& entry, LogBase& log) {

@@ -34,8 +34,11 @@ BodyKind kindOf(const StringBuffer& type, const DataBuffer& body) {
 void findOwnCharset(BodyKind kind, DataBuffer& body, StringBuffer& charset, LogBase& log) {
     if (body.is7bit(0)) return;
     if (kind == BodyKind::kXml) {
-        body.convertXmlToUtf8(log) ? charset.setString("utf-8")
-                                   : log.LogError("Failed to convert XML response body to utf-8");
+        if (body.convertXmlToUtf8(log)) {
+            charset.setString("utf-8");
+        } else {
+            log.LogError("Failed to convert XML response body to utf-8");
+        }
     } else if (kind == BodyKind::kHtml) {
         StringBuffer html;
         html.append(body);
@@ -61,7 +64,11 @@ void convertToUtf8(BodyKind kind, DataBuffer& body, const HttpResponseHeader& he
     if (body.beginsWith("%PDF-1", 6)) return;  // which some fetch as a text, too
     StringBuffer charset;
     header.getCharset(charset);
-    charset.getSize() > 0 ? log.LogDataSb("responseHdrCharset", charset) : findOwnCharset(kind, body, charset, log);
+    if (charset.getSize() > 0) {
+        log.LogDataSb("responseHdrCharset", charset);
+    } else {
+        findOwnCharset(kind, body, charset, log);
+    }
     int codePage = charset.getSize() > 0 ? CharsetNaming::GetCodePage(charset) : 0;
     if (const _zvUtf::Mark* const mark = _zvUtf::markAt(body.getData2(), body.getSize())) {
         log.LogInfo("Response begins with a byte-order mark.");

@@ -146,8 +146,11 @@ static bool addField(MimeHeader& fields, const char* name, const char* value, bo
     StringBuffer checked(value);
     if (!isHttpToken(name)) return failWith(log, "The name of a header field has a character that HTTP doesn't allow.");
     if (!checkFieldValue(name, checked, log)) return false;
-    allowDuplicates ? fields.addMimeField(name, checked.getString(), false, log)
-                    : fields.replaceMimeFieldUtf8_a(name, checked.getString(), false, true, log);
+    if (allowDuplicates) {
+        fields.addMimeField(name, checked.getString(), false, log);
+    } else {
+        fields.replaceMimeFieldUtf8_a(name, checked.getString(), false, true, log);
+    }
     return true;
 }
 
@@ -229,9 +232,10 @@ bool ClsRest::AddQueryParamSb(const XString& name, const ClsStringBuilder& value
 
 bool ClsRest::AddQueryParams(const XString& query) {
     EventCall call(*this, "AddQueryParams");
-    const char* const text = query.getUtf8();
+    const char* text = query.getUtf8();
+    if (*text == '?') ++text;
     _zvParamSet added;
-    bool ok = added.loadUrlQueryParamString(text + (*text == '?'), false);
+    bool ok = added.loadUrlQueryParamString(text, false);
     for (int i = 0; ok && i < added.getNumParams(); ++i) {
         StringBuffer name, value;
         added.getParamByIndex(i, name, value);

@@ -65,7 +65,9 @@ static int countDotSegments(const StringBuffer& target) {
     path.replaceAllOccurances("%2e", ".");
     path.replaceAllOccurances("%2E", ".");
     int count = 0;
-    for (const StringBuffer& segment : Pieces(path, '/')) count += segment.equals(".") || segment.equals("..");
+    for (const StringBuffer& segment : Pieces(path, '/')) {
+        if (segment.equals(".") || segment.equals("..")) ++count;
+    }
     return count;
 }
 
@@ -105,7 +107,7 @@ bool ClsRest::compose(const Outgoing& outgoing, RestRequest& request, LogBase& l
 // The socket object may have connected to an HTTP proxy that forwards requests.
 bool ClsRest::addProxyLogin(StringBuffer& header, SocketParams& params, LogBase& log) {
     if (!m_lender || m_connection->route != HttpRoute::kForwarded) return true;
-    CritSecExitor lock(m_lender);
+    CritSecExitor lock(m_lender.get());
     StringBuffer line;
     HttpRequestBuilder::addBasicProxyAuth(*m_lender, m_server.tls, m_control, line, log, params.m_progressMonitor);
     return header.append(line) && m_connection->addProxyAnswer(header, {m_control, *m_lender, m_result, params, log});
@@ -180,7 +182,7 @@ bool ClsRest::send(const Outgoing& outgoing, SocketParams& params, LogBase& log)
 // After a 407: whether the same request is worth another try.
 bool ClsRest::answerProxy(SocketParams& params, LogBase& log) {
     if (!m_lender || m_connection->route != HttpRoute::kForwarded) return false;
-    CritSecExitor lock(m_lender);
+    CritSecExitor lock(m_lender.get());
     if (m_lender->m_httpProxyUsername.isEmpty() ||
         !m_connection->learnProxyLogin({m_control, *m_lender, m_result, params, log}) || m_hasSentStream)
         return false;
@@ -214,7 +216,11 @@ bool ClsRest::fullRequest(const char* methodName, const Outgoing& outgoing, XStr
     EventCall call(*this, methodName, event);
     const bool ok =
         m_debugMode ? send(outgoing, call.params, call.log) : sendAndReadHeader(outgoing, call.params, call.log);
-    text ? text->clear() : bytes->clear();
+    if (text) {
+        text->clear();
+    } else {
+        bytes->clear();
+    }
     return call.end(ok && (m_debugMode || readFullResponse(text, bytes, call.params, call.log)));
 }
 

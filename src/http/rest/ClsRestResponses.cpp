@@ -205,10 +205,12 @@ bool ClsRest::SetResponseBodyStream(int status, bool setCharset, ClsStream& stre
     m_responseStream = ClsRef<ClsStream>::sharing(&stream);
     m_setsStreamCharset = setCharset;
     m_firstStreamedStatus = status < 0 ? -int64_t{status} : status;
-    m_lastStreamedStatus = m_firstStreamedStatus + (status >= 0         ? 0
-                                                    : status % 100 == 0 ? 99
-                                                    : status % 10 == 0  ? 9
-                                                                        : 0);
+    m_lastStreamedStatus = m_firstStreamedStatus;
+    if (status < 0 && status % 100 == 0) {
+        m_lastStreamedStatus += 99;
+    } else if (status < 0 && status % 10 == 0) {
+        m_lastStreamedStatus += 9;
+    }
     return call.end(true);
 }
 

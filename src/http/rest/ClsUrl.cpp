@@ -47,9 +47,8 @@ void ClsUrl::copyPiece(const StringBuffer& piece, XString& out) const {
 
 void ClsUrl::get_HostType(XString& out) const {
     CritSecExitor lock(this);
-    out.setFromUtf8(m_url.m_isIpv6Literal                                   ? "ipv6"
-                    : ZelvaneUrl::IsDomainNumeric(m_url.m_host.getString()) ? "ipv4"
-                                                                            : "dns");
+    out.setFromUtf8(ZelvaneUrl::IsDomainNumeric(m_url.m_host.getString()) ? "ipv4" : "dns");
+    if (m_url.m_isIpv6Literal) out.setFromUtf8("ipv6");
 }
 
 int ClsUrl::get_Port() const {

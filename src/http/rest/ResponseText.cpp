@@ -7,7 +7,6 @@
 #include "http/response/HttpResult.h"
 
 bool takeResponseText(DataBuffer& body, const HttpResult& result, XString& text, LogBase& log) {
-    constexpr int kUsAscii = 20127;
     text.clear();
     if (body.empty()) return true;
     if (!result.isUnpacked(log)) return false;

@@ -1,6 +1,5 @@
 #include "http/rest/RestAuth.h"
 
-#include "core/base/ClsBase.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/FailWith.h"
 #include "http/auth/ClsAuthAws.h"
@@ -66,24 +65,24 @@ static bool makeSas(ClsAuthAzureSAS& sas, StringBuffer& value, LogBase& log) {
 
 bool RestAuth::makeValue(RestRequest& request, StringBuffer& value, SocketParams& params, LogBase& log) {
     if (m_kind == kBasic) return makeBasic(value, log);
-    CritSecExitor lock(m_object);
+    ClsBase* const object = m_object.get();
+    CritSecExitor lock(object);
     switch (m_kind) {
         case kAws:
-            return signForAws(*static_cast<ClsAuthAws*>(m_object), request, value, params, log);
+            return signForAws(*static_cast<ClsAuthAws*>(object), request, value, params, log);
         case kAzureAd:
-            return makeBearer(*static_cast<ClsAuthAzureAD*>(m_object), "Bearer", "No Azure AD access token.", value,
-                              log);
+            return makeBearer(*static_cast<ClsAuthAzureAD*>(object), "Bearer", "No Azure AD access token.", value, log);
         case kAzureSas:
-            return makeSas(*static_cast<ClsAuthAzureSAS*>(m_object), value, log);
+            return makeSas(*static_cast<ClsAuthAzureSAS*>(object), value, log);
         case kAzureStorage:
-            return signForAzureStorage(*static_cast<ClsAuthAzureStorage*>(m_object), request, value, params, log);
+            return signForAzureStorage(*static_cast<ClsAuthAzureStorage*>(object), request, value, params, log);
         case kGoogle:
-            return makeBearer(*static_cast<ClsAuthGoogle*>(m_object), "Bearer", "No Google API access token.", value,
+            return makeBearer(*static_cast<ClsAuthGoogle*>(object), "Bearer", "No Google API access token.", value,
                               log);
         case kOAuth2:
-            return makeOAuth2(*static_cast<ClsOAuth2*>(m_object), value, log);
+            return makeOAuth2(*static_cast<ClsOAuth2*>(object), value, log);
         default:
-            return signByOAuth1(*static_cast<ClsOAuth1*>(m_object), m_kind == kOAuth1InQuery, request, value, log);
+            return signByOAuth1(*static_cast<ClsOAuth1*>(object), m_kind == kOAuth1InQuery, request, value, log);
     }
 }
 

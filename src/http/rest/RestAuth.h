@@ -5,7 +5,6 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/buffers/zvSecureString.h"
 
-class ClsBase;
 class LogBase;
 class SocketParams;
 class StringBuffer;

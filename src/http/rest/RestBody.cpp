@@ -78,7 +78,7 @@ bool RestBody::appendStream(ClsStream& stream, LogBase& log) {
     stream.returnLeftover();
     if (stream.hasSourceEnded()) return failWith(log, "The stream has been read to its end already.");
     for (int i = 0; i < m_segments.getSize(); ++i) {
-        if (segmentAt(i).stream == &stream) return failWith(log, "One stream can't be the body of two parts.");
+        if (segmentAt(i).stream.get() == &stream) return failWith(log, "One stream can't be the body of two parts.");
     }
     Segment* const segment = openSegment();
     if (!segment) return false;

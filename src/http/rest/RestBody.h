@@ -18,7 +18,8 @@ class RestBody : public HttpBodySource {
     bool lend(const void* data, unsigned int n);  // the same, for bytes that outlive the body
     // In the charset that the Content-Type of `fields` names, else in UTF-8. The text must outlive the body.
     bool appendText(const XString& text, const MimeHeader& fields, LogBase& log);
-    // False for one that has been used up. One without a source can be written to by another thread from now on.
+    // Holds a reference while the body lives. False for a stream that has been read to its end. Where the application
+    // writes the stream itself, another thread can do so from now on.
     bool appendStream(ClsStream& stream, LogBase& log);
 
     // ---- Asking ----
@@ -32,10 +33,11 @@ class RestBody : public HttpBodySource {
     bool loadIntoMemory(SocketParams& params, LogBase& log);  // it has no stream afterwards
     // So that a stream that fails at once does so before anything is sent.
     bool readAhead(SocketParams& params, LogBase& log);
-    // Never writes the last chunk, or the last of the announced bytes, of a body that turns out wrong.
+    // After a failure the server has got less than a whole body, and can't take it for one: either the last chunk or
+    // the last of the announced bytes is missing.
     bool writeBody(_zvOutput& out, SocketParams& params, LogBase& log) override;
 
-    bool chunked = false;
+    bool chunked = false;  // to be set, with the header field, before the body is written
 
   private:
     class Segment;

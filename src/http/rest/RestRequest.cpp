@@ -3,6 +3,7 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvParamSet.h"
 #include "core/log/LogNull.h"
+#include "core/text/CodePages.h"
 
 void RestRequest::setTarget(const char* pathAndQuery) {
     path.setString(*pathAndQuery == '/' ? "" : "/");
@@ -37,7 +38,7 @@ void RestRequest::getField(const char* name, StringBuffer& out) const {
     LogNull quiet;
     StringBuffer value;
     if (const MimeField* const field = fields.getMimeFieldByName(name))
-        field->emitMfEncodedValue(value, 65001, fields.m_control, quiet);
+        field->emitMfEncodedValue(value, kUtf8, fields.m_control, quiet);
     out.append(value);
 }
 

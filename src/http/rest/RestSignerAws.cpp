@@ -14,10 +14,12 @@ bool isRegion(const StringBuffer& label) {
     return label.charAt(2) == '-' && lastDash > label.pCharAt(3) && StringBuffer(lastDash + 1).isDecimalNumber(false);
 }
 
+// Moves what is behind the last dot, or all without one.
 void popLabel(StringBuffer& host, StringBuffer& label) {
     const char* const dot = host.findLastChar('.');
     label.setString(dot ? dot + 1 : host.getString());
-    host.shorten(label.getSize() + (dot != nullptr));
+    host.shorten(label.getSize());
+    if (dot) host.shorten(1);
 }
 
 void correctByHost(ClsAuthAws& settings, StringBuffer host) {
@@ -82,15 +84,18 @@ bool signV2(const ClsAuthAws& settings, const _zvAwsS3& signer, RestRequest& req
     XString resource, precomputed;
     settings.get_CanonicalizedResourceV2(resource);
     settings.get_PrecomputedMd5(precomputed);
-    precomputed.isEmpty() ? request.getField("Content-MD5", givenMd5) : void(givenMd5.append(precomputed.getUtf8()));
+    if (precomputed.isEmpty()) {
+        request.getField("Content-MD5", givenMd5);
+    } else {
+        givenMd5.append(precomputed.getUtf8());
+    }
     // The server signs the path as it gets it, and the signer in its strictest spelling.
     request.path.awsNormalizeUriUtf8();
     const DataBuffer& body = request.body.bytes();
-    const bool hashesBody = precomputed.isEmpty() && !request.body.hasStream();
-    signer.awsAuthHeaderV2(request.verb.getString(), request.fields,
-                           resource.isEmpty() ? request.path.getString() : resource.getUtf8(), body.getData2(),
-                           hashesBody ? body.getSize() : 0, givenMd5.getString(), type.getString(), date.getString(),
-                           md5, value, log);
+    const unsigned int numHashed = precomputed.isEmpty() && !request.body.hasStream() ? body.getSize() : 0;
+    const char* const signedPath = resource.isEmpty() ? request.path.getString() : resource.getUtf8();
+    signer.awsAuthHeaderV2(request.verb.getString(), request.fields, signedPath, body.getData2(), numHashed,
+                           givenMd5.getString(), type.getString(), date.getString(), md5, value, log);
     request.fields.replaceMimeFieldUtf8("Content-MD5", md5.getString(), log);
     return true;
 }

@@ -131,7 +131,11 @@ bool signForAzureStorage(const ClsAuthAzureStorage& settings, RestRequest& reque
     const bool isLite = !scheme.equalsIgnoreCaseUtf8("SharedKey");
     const bool isTable = !service.equalsIgnoreCaseUtf8("blob") && !service.equalsIgnoreCaseUtf8("queue") &&
                          !service.equalsIgnoreCaseUtf8("file");
-    isTable ? items.makeForTable(isLite) : items.makeForOthers(isLite);
+    if (isTable) {
+        items.makeForTable(isLite);
+    } else {
+        items.makeForOthers(isLite);
+    }
     Hmac::doHMAC(items.text.getString(), items.text.getSize(), key.getData2(), key.getSize(), _zvHash::idSha256, mac,
                  log);
     return value.append3(scheme.isEmpty() ? "SharedKeyLite" : scheme.getUtf8(), " ", account.getUtf8()) &&

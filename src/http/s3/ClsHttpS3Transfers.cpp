@@ -40,7 +40,8 @@ int ClsHttp::S3_FileExists(const XString& bucket, const XString& object, Progres
     call.ends(s3__downloadData("HEAD", bucket, object, nothing, progress));
     const int status = m_lastResult.getStatusCode();
     if (!m_lastResult.complete) return -1;
-    return status / 100 == 2 ? 1 : status == 403 || status == 404 ? 0 : -1;
+    if (status / 100 == 2) return 1;
+    return status == 403 || status == 404 ? 0 : -1;
 }
 
 bool ClsHttp::S3_DownloadFile(const XString& bucket, const XString& object, const XString& path,
@@ -51,7 +52,7 @@ bool ClsHttp::S3_DownloadFile(const XString& bucket, const XString& object, cons
     S3Request request("GET", m_awsSubResources);
     DataBuffer errorBody;
     const bool ok = request.setObject(bucket, object, m_log) && s3_send(request, [&](const XString& url) {
-                        return downloadInner(url, path, kReplace, errorBody, progress);
+                        return downloadInner(url, path, HttpConnectionRc::kReplaceFile, errorBody, progress);
                     });
     if (ok && m_lastResult.getStatusCode() == 200) return call.ends(true);
     m_log.LogError("S3 download directly to local file failed.");
@@ -101,7 +102,11 @@ bool ClsHttp::s3_hashFile(const char* path, S3Request& request, ProgressEvent* p
         s3_domain(request.bucket, host);
         m_connPool.closeConnectionForDomain(HttpOrigin(host.getString(), 0, false).host.getString(), m_log);
     }
-    isVersion2 ? static_cast<void>(appendPlainBase64(digest, request.digest)) : appendLowerHex(digest, request.digest);
+    if (isVersion2) {
+        appendPlainBase64(digest, request.digest);
+    } else {
+        appendLowerHex(digest, request.digest);
+    }
     m_log.LogDataSb(isVersion2 ? "fileMd5" : "fileSha256", request.digest);
     return true;
 }

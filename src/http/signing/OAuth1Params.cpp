@@ -49,6 +49,23 @@ void addProtocolPairs(const OAuth1Params& params, const char* version, SignedPai
     addIfSet("oauth_version", version, pairs);
 }
 
+// The application's parameters and those of the URL, with the protocol's own behind them.
+SignedPairs collectPairs(const OAuth1Params& params, const StringBuffer& url, OAuth1Params::Extras extras) {
+    SignedPairs pairs, own;
+    addProtocolPairs(params, params.OauthVersion.getString(), own);
+    const auto isLeftOut = [&](const char* name) {
+        const auto hasName = [name](const auto& pair) { return pair.first == name; };
+        return !*name || (extras == OAuth1Params::kOfRequest && std::any_of(own.begin(), own.end(), hasName));
+    };
+    for (int i = 0; i < params.extraParams.getSize(); ++i) {
+        const auto* pair = static_cast<const StringPair*>(params.extraParams.elementAt(i));
+        if (pair && !isLeftOut(pair->getKey())) pairs.emplace_back(encoded(pair->getKey()), encoded(pair->getValue()));
+    }
+    if (const char* const mark = url.findFirstChar('?')) addQuery(mark + 1, pairs);
+    pairs.insert(pairs.end(), own.begin(), own.end());
+    return pairs;
+}
+
 void makeBaseString(const char* verb, const StringBuffer& uri, const StringBuffer& query, StringBuffer& out,
                     LogBase& log) {
     const std::string encodedUri = encoded(uri), encodedQuery = encoded(query);
@@ -134,18 +151,7 @@ bool OAuth1Params::oauth1_generate(LogBase& log, Extras extras) {
     url.chopAtFirstChar('#');  // no server gets a fragment, nor what stands behind it
     if (!ZelvaneUrl::getOAuthBaseStringUri(url.getString(), uri))
         return failWith(log, "The URL to sign doesn't begin with http:// or https://.");
-    SignedPairs pairs, own;
-    addProtocolPairs(*this, OauthVersion.getString(), own);
-    const auto isLeftOut = [&](const char* name) {
-        const auto hasName = [name](const auto& pair) { return pair.first == name; };
-        return !*name || (extras == kOfRequest && std::any_of(own.begin(), own.end(), hasName));
-    };
-    for (int i = 0; i < extraParams.getSize(); ++i) {
-        const auto* pair = static_cast<const StringPair*>(extraParams.elementAt(i));
-        if (pair && !isLeftOut(pair->getKey())) pairs.emplace_back(encoded(pair->getKey()), encoded(pair->getValue()));
-    }
-    if (const char* const mark = strchr(url.getString(), '?')) addQuery(mark + 1, pairs);
-    pairs.insert(pairs.end(), own.begin(), own.end());
+    SignedPairs pairs = collectPairs(*this, url, extras);
     const bool withRealm = log.hasOption("INCLUDE_REALM");
     if (withRealm) addIfSet("realm", Realm, pairs);
 

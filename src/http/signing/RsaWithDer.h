@@ -5,6 +5,7 @@
 #include "http/signing/SigningText.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/rsa/Rsa2.h"
+#include "publickey/rsa/RsaExponent.h"
 
 // Signs texts with an RSA key that the settings hold as DER.
 class RsaWithDer {
@@ -14,11 +15,10 @@ class RsaWithDer {
     // Appends Base64, or what another encoding makes of the signature.
     bool sign(const StringBuffer& text, int hashId, Rsa2::Padding padding, int saltLength, StringBuffer& out,
               LogBase& log, BinaryEncoding encoding = kEncodingBase64) const {
-        constexpr int kPrivateExponent = 1;
         DataBuffer hash, signature;
         _zvHash::doHash(text.getString(), text.getSize(), hashId, hash);
         return Rsa2::padAndSignHash(hash.getData2(), hash.getSize(), padding, hashId, saltLength,
-                                    *m_key.getRsaKey_careful(), kPrivateExponent, signature, log) &&
+                                    *m_key.getRsaKey_careful(), RsaExponent::kPrivate, signature, log) &&
                binaryToText(encoding, signature.getData2(), signature.getSize(), out);
     }
 

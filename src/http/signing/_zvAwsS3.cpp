@@ -6,6 +6,7 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
+#include "core/text/CodePages.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "http/HttpText.h"
 #include "http/Pieces.h"
@@ -48,7 +49,7 @@ bool constuctAmzHeadersV4(MimeHeader& header, StringBuffer& lines, StringBuffer&
             continue;
         field.m_allowFolding = false;
         StringBuffer value;
-        field.emitMfEncodedValue(value, 65001, header.m_control, log);
+        field.emitMfEncodedValue(value, kUtf8, header.m_control, log);
         value.replaceCharAnsi('\t', ' ');
         value.trimInsideSpaces();
         value.trim2();
@@ -123,7 +124,11 @@ bool _zvAwsS3::awsAuthHeaderV2(const char* verb, const MimeHeader& header, const
     constuctAmzHeaders(header, text);
     appendResource(resource, text);
     if (log.m_verboseLogging) {
-        resource ? log.LogData("resource", resource) : log.LogInfo("resource is NULL.");
+        if (resource) {
+            log.LogData("resource", resource);
+        } else {
+            log.LogInfo("resource is NULL.");
+        }
         logMaskedHeader("stringToSign", text, log);
     }
     outAuthValue.clear();

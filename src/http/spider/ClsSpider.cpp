@@ -306,7 +306,8 @@ bool ClsSpider::crawlFirst(bool mayFetch, ProgressMonitor& monitor, LogBase& log
                              : failWith(log, "The site's robots.txt can't be had now, so nothing is fetched there.");
     if (!ok && monitor.get_Aborted(log)) return false;
     m_unspidered.remove(url.getString(), 1);
-    (ok ? m_spidered : m_failed).append(url.getString());
+    UrlList& list = ok ? m_spidered : m_failed;
+    list.append(url.getString());
     StringBuffer redirectedTo(m_lastResult.finalRedirectUrl);
     if (!ok) {
         if (m_lastResult.wasRedirected && !isOnSite(redirectedTo.getString())) takeLink(redirectedTo);

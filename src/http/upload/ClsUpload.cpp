@@ -164,7 +164,6 @@ class ClsUpload::Job : public _clsTls, private BodyWatcher {
 ClsUpload::ClsUpload() {
     constexpr int kClassId = 31;
     m_clsType = kClassId;
-    m_passwordKey.m_secure = true;
 }
 
 ClsUpload* ClsUpload::createNewCls() { return new (std::nothrow) ClsUpload; }
@@ -173,14 +172,12 @@ ClsUpload* ClsUpload::createNewCls() { return new (std::nothrow) ClsUpload; }
 
 void ClsUpload::get_Password(XString& out) {
     CritSecExitor lock(this);
-    LogNull quiet;
-    m_password.getSecStringX(m_passwordKey, out, quiet);
+    m_password.get(out);
 }
 
 void ClsUpload::put_Password(const XString& password) {
     CritSecExitor lock(this);
-    LogNull quiet;
-    m_password.setSecString(m_passwordKey, password.getUtf8(), quiet);
+    m_password.set(password.getUtf8());
 }
 
 void ClsUpload::put_ProxyDomain(const XString& host) {
@@ -252,7 +249,8 @@ bool ClsUpload::keepResponse(Job& job, bool ok) {
     m_result.copyHttpResultFrom(job.result);
     m_responseBody.takeData(job.responseBody);
     m_responseStatus = m_result.getStatusCode();
-    return m_success = ok;
+    m_success = ok;
+    return ok;
 }
 
 bool ClsUpload::BlockingUpload(ProgressEvent* event) {

@@ -45,7 +45,7 @@ bool checkHandshake(const ClsRest& rest, LogBase& log) {
     rest.get_LastRequestHeader(sent);
     MimeHeader request;
     request.m_control.m_httpHeader = true;
-    request.loadWholeText(sent.getUtf8(), sent.getSizeUtf8(), 65001, nullptr, log);
+    request.loadWholeText(sent.getUtf8(), sent.getSizeUtf8(), kUtf8, nullptr, log);
 
     StringBuffer key, expected, accept, extensions, protocol;
     if (!request.getMimeFieldUtf8(kKeyField, key))
@@ -117,12 +117,12 @@ bool ClsWebSocket::AddClientHeaders() {
 bool ClsWebSocket::ValidateServerHandshake() {
     EventCall call(*this, "ValidateServerHandshake");
     if (!m_rest) return call.end(failWith(call.log, "Call UseConnection first."));
-    CritSecExitor restLock(m_rest);
+    CritSecExitor restLock(m_rest.get());
     call.log.LogDataLong("statusCode", m_rest->get_ResponseStatusCode());
     Socket2* const connection = m_rest->releaseUpgradedConnection();
     if (!connection) return call.end(failWith(call.log, "The REST object has no connection that got status 101."));
     resetSession(call.log);
-    m_socket = connection;
+    m_socket.reset(connection);
     if (!checkHandshake(*m_rest, call.log)) {
         closeConnection(Farewell::kNone, call.log);
         return call.end(false);
@@ -293,7 +293,11 @@ bool ClsWebSocket::ReadFrame(ProgressEvent* event) {
         m_pongConsumed = true;
     m_failReason = reason;
     m_hasFrame = reason == kNoFailure;
-    m_hasFrame ? answerFrame(call.params, call.log) : m_frame.clear();
+    if (m_hasFrame) {
+        answerFrame(call.params, call.log);
+    } else {
+        m_frame.clear();
+    }
     return call.end(m_hasFrame);
 }
 

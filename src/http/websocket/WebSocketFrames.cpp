@@ -49,7 +49,11 @@ void WebSocketFrameReader::reset() {
 
 DataBuffer& WebSocketFrameReader::input() {
     constexpr unsigned int kMostOnTrust = 16 << 20;
-    m_used == m_bytes.getSize() ? m_bytes.clear() : m_bytes.removeHead(m_used);
+    if (m_used == m_bytes.getSize()) {
+        m_bytes.clear();
+    } else {
+        m_bytes.removeHead(m_used);
+    }
     m_used = 0;
     m_bytes.ensureBuffer(std::min(m_headerSize + m_payloadSize, kMostOnTrust));
     return m_bytes;
@@ -71,8 +75,11 @@ WebSocketFrameReader::Outcome WebSocketFrameReader::checkKind(unsigned char firs
         return refuse("A frame has a reserved opcode.");
     if (isControl && (!(first & kFinalBit) || second > WebSocketFrame::kLargestControl))
         return refuse("A control frame is too long, or isn't final.");
-    if (isControl || (opcode == WebSocketFrame::kContinuation) == (m_messageKind != 0)) return kFrame;
-    return refuse(m_messageKind ? "A message begins inside another one." : "A frame continues no message.");
+    if (isControl) return kFrame;
+    const bool continues = opcode == WebSocketFrame::kContinuation, isInside = m_messageKind != 0;
+    if (isInside && !continues) return refuse("A message begins inside another one.");
+    if (!isInside && continues) return refuse("A frame continues no message.");
+    return kFrame;
 }
 
 WebSocketFrameReader::Outcome WebSocketFrameReader::peek() {
@@ -82,7 +89,9 @@ WebSocketFrameReader::Outcome WebSocketFrameReader::peek() {
     const unsigned char* const header = m_bytes.getData2() + m_used;
     if (checkKind(header[0], header[1]) == kBroken) return kBroken;
     uint64_t length = header[1] & kLengthBits;
-    m_headerSize = length == kLengthIn2Bytes ? 4 : length == kLengthIn8Bytes ? 10 : 2;
+    m_headerSize = 2;
+    if (length == kLengthIn2Bytes) m_headerSize += 2;
+    if (length == kLengthIn8Bytes) m_headerSize += 8;
     if (available < m_headerSize) return kNeedsMore;
     if (m_headerSize > 2) length = 0;
     for (unsigned int i = 2; i < m_headerSize; ++i) length = length << 8 | header[i];
@@ -93,25 +102,24 @@ WebSocketFrameReader::Outcome WebSocketFrameReader::peek() {
 
 WebSocketFrameReader::Outcome WebSocketFrameReader::checkText(WebSocketFrame& frame) {
     frame.carriedIn.takeData(m_carried);
-    DataBuffer joined;
+    DataBuffer joined;  // only where a character was cut: most payloads are looked at in their place
     if (!frame.carriedIn.empty() && !(joined.append(frame.carriedIn) && joined.append(frame.payload)))
         return fail(WebSocketFrame::kTooBig, "A frame is too large for the memory.");
     const DataBuffer& text = joined.empty() ? frame.payload : joined;
     const unsigned int whole = frame.isFinal ? text.getSize() : wholeCharacters(text.getData2(), text.getSize(), kUtf8);
     frame.numCarriedOut = text.getSize() - whole;
-    m_carried.append(text.getDataAt2(whole), frame.numCarriedOut);
-    return _zvUtf::isWellFormedUtf8(text.getData2(), whole)
-               ? kFrame
-               : fail(WebSocketFrame::kBadText, "A text message is no UTF-8.");
+    if (!m_carried.append(text.getDataAt2(whole), frame.numCarriedOut))
+        return fail(WebSocketFrame::kTooBig, "A frame is too large for the memory.");
+    if (_zvUtf::isWellFormedUtf8(text.getData2(), whole)) return kFrame;
+    return fail(WebSocketFrame::kBadText, "A text message is no UTF-8.");
 }
 
 WebSocketFrameReader::Outcome WebSocketFrameReader::checkClose(const WebSocketFrame& frame) {
     if (frame.payload.empty()) return kFrame;
     if (!WebSocketFrame::isSendableStatus(frame.closeStatus()))
         return fail(WebSocketFrame::kProtocolError, "A Close frame has no valid status.");
-    return _zvUtf::isWellFormedUtf8(frame.payload.getDataAt2(2), frame.payload.getSize() - 2)
-               ? kFrame
-               : fail(WebSocketFrame::kBadText, "The reason in a Close frame is no UTF-8.");
+    if (_zvUtf::isWellFormedUtf8(frame.payload.getDataAt2(2), frame.payload.getSize() - 2)) return kFrame;
+    return fail(WebSocketFrame::kBadText, "The reason in a Close frame is no UTF-8.");
 }
 
 WebSocketFrameReader::Outcome WebSocketFrameReader::next(WebSocketFrame& frame) {
@@ -159,7 +167,7 @@ const DataBuffer* WebSocketFrameWriter::nextPiece() {
     constexpr unsigned int kMostPayload = 256 * 1024 - 16;  // a multiple of the mask's size, with room for the header
     const unsigned int n = std::min(m_numLeft, kMostPayload);
     m_piece.clear();
-    unsigned char* const to = m_piece.append(m_header) ? m_piece.getAppendPtr(n + 1) : nullptr;
+    unsigned char* const to = m_piece.append(m_header) ? m_piece.getAppendPtr(n) : nullptr;
     if (!to) return nullptr;
     m_header.clear();
     uint64_t mask, word;

@@ -20,7 +20,8 @@ struct WebSocketFrame {
     int opcode = kContinuation;
     bool isFinal = false;
     DataBuffer payload;
-    // In a text message, a character that the end of a frame cuts belongs to the next one.
+    // In a text message, a character that the end of a frame cuts belongs to the next frame. When an "é" (C3 A9) is cut
+    // so, C3 is the last byte of one payload, whose numCarriedOut is 1, and the carriedIn of the next.
     DataBuffer carriedIn;
     unsigned int numCarriedOut = 0;
 };
@@ -50,7 +51,7 @@ class WebSocketFrameReader {
     unsigned int m_used = 0;
     unsigned int m_headerSize = 0, m_payloadSize = 0;  // of the next frame, as far as peek has seen
     int m_messageKind = 0;                             // the opcode of a message that isn't finished
-    DataBuffer m_carried;
+    DataBuffer m_carried;                              // the carriedIn of the next frame
 };
 
 // Writes masked frames piece by piece.

@@ -46,7 +46,7 @@ void LoggedSocket2::discardSock2() {
 
 bool LoggedSocket2::renewConnection() {
     adoptSocket(Socket2::createNewSocket2());
-    return m_socket2 != nullptr;
+    return !isNullSocketPtr();
 }
 
 void LoggedSocket2::releaseUnlessTunnel() {
@@ -223,7 +223,7 @@ bool LoggedSocket2::rumReceiveBytes(DataBuffer& out, unsigned int maxBytes, unsi
 bool LoggedSocket2::beginReceive(SocketParams& params) {
     params.initFlags();
     if (m_socket2) writeDelimiter(kReceived);
-    return m_socket2 != nullptr;
+    return !isNullSocketPtr();
 }
 
 bool LoggedSocket2::finishMatch(bool ok, const SocketParams& params) {

@@ -28,8 +28,8 @@ class LoggedSocket2 : public _zvOutput, public ReadUntilMatchSrc {
     void discardSock2();  // a tunnel too
 
     // For options and all else that isn't logged. No new reference; may be null.
-    Socket2* getSock2_careful() const { return m_socket2; }
-    bool isNullSocketPtr() const { return m_socket2 == nullptr; }
+    Socket2* getSock2_careful() const { return m_socket2.get(); }
+    bool isNullSocketPtr() const { return !m_socket2; }
     bool isSock2Connected(bool checkChannel, LogBase& log);
     bool isConnectedAndWriteable(SocketParams& params, LogBase& log);
 

@@ -110,7 +110,8 @@ bool Socket2::connectToForwardingProxy(const StringBuffer& host, int port, bool 
     if (!ok) return false;
     m_lastConnectedHost.setString(host);
     m_lastConnectedPort = port;
-    return m_isForwarded = true;
+    m_isForwarded = true;
+    return true;
 }
 
 // ---- Directly, or through the tunnel ----

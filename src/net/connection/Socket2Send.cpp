@@ -31,7 +31,7 @@ bool Socket2::s2_SendBytes2(const void* data, unsigned int n, unsigned int chunk
                             unsigned int timeoutMs, unsigned int& numSent, LogBase& log, SocketParams& params) {
     if (!sendOnLayer(data, n, chunkSize, noWait, timeoutMs, numSent, params, log)) return false;
     if (!params.m_progressMonitor || !params.m_progressMonitor->abortCheck(log)) return true;
-    log.LogError(abortText);
+    log.LogError("Socket SendBytes2 aborted by application.");
     params.m_aborted = true;
     return false;
 }

@@ -16,9 +16,9 @@ class Socket2::Tunnel {
         m_channelNum = holder.m_sshChannelNum;
     }
 
-    explicit operator bool() const { return m_transport != nullptr; }
-    TunnelTransport* operator->() const { return m_transport; }
-    TunnelTransport* transport() const { return m_transport; }
+    explicit operator bool() const { return transport() != nullptr; }
+    TunnelTransport* operator->() const { return transport(); }
+    TunnelTransport* transport() const { return m_transport.get(); }
     int channelNum() const { return m_channelNum; }
     bool hasChannel() const { return m_transport && m_channelNum > 0; }
 
@@ -269,10 +269,8 @@ void Socket2::takeChannelBackFromTls() {
     tlsLetGoOfChannel();
     ClsRef<Socket2> inner;  // goes after the lock
     CritSecExitor lock(this);
-    Socket2* const inner = m_innerChannel;
+    std::swap(inner, m_innerChannel);
     if (!inner) return;
-    owner.m_object = inner;
-    m_innerChannel = nullptr;
     m_sshChannelNum = inner->m_sshChannelNum.load();
     m_sshTransport = inner->extractSshTunnel();
     m_connType = isTcpSsh() ? SocketParams::kTcpInSsh : SocketParams::kTcp;

@@ -44,8 +44,8 @@ bool Socket2::tlsStart(const StringBuffer& host, _clsTls& options, const DataBuf
     const bool hasName = m_certHostName.getSize() > 0 || host.getSize() > 0;
     m_tlsChannel->setCertHostName((hasName ? m_certHostName : m_lastConnectedHost).getString());
     if (m_innerChannel)
-        return m_tlsChannel->establishChannelThroughSsh(host, options, m_innerChannel, received, idleTimeoutMs, params,
-                                                        log);
+        return m_tlsChannel->establishChannelThroughSsh(host, options, m_innerChannel.get(), received, idleTimeoutMs,
+                                                        params, log);
     return m_tlsChannel->convertToTls(host, options, m_tcpSocket, received, idleTimeoutMs, params, log);
 }
 

@@ -3,6 +3,7 @@
 #include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/TlsProtocolNames.h"
+#include "pki/cert/SharedCertChain.h"
 
 std::atomic<bool> _clsTls::m_noneVerifies{false};
 

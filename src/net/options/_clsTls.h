@@ -23,7 +23,7 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
     enum class CertCheck { kNone, kPinOrChain, kChain };
     CertCheck certCheck(const LogBase& log) const;
 
-    _clsTls() = default;
+    _clsTls();
     ~_clsTls() override;
 
     void get_TlsPinSet(XString& out) const { copyText(m_tlsPinSet, out); }

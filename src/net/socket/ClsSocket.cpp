@@ -76,7 +76,7 @@ ClsSocket* ClsSocket::createClone() {
     clone->copySettings(*this);
     clone->m_soReuseAddr = m_soReuseAddr;
     clone->m_keepAlive = m_keepAlive;
-    clone->setConnection(connection().get());
+    clone->setConnection(connection());
     return clone;
 }
 
@@ -149,7 +149,7 @@ bool ClsSocket::checkCreate(LogBase& log) {
     if (!m_soRcvBufUnset) fresh->put_sock2RcvBufSize(static_cast<unsigned int>(m_soRcvBuf), log);
     fresh->put_IdleTimeoutMs(readIdleMs());
     fresh->SetKeepAlive(m_keepAlive);
-    setConnection(fresh.get());
+    setConnection(fresh);
     return true;
 }
 

@@ -121,8 +121,8 @@ bool ClsSocket::AsyncAcceptStart(int maxWaitMs) {
     AsyncOperation* const accepting = socket->prepareAsync(kAsyncAccept, call.log);
     return accepting &&
            socket->startAsync(*accepting, "asyncAcceptNextConnection", call.log, [=](SocketParams& params) {
-               accepting->accepted.m_object = socket->accept(maxWaitMs, params, accepting->log);
-               return accepting->accepted.m_object != nullptr;
+               accepting->accepted.reset(socket->accept(maxWaitMs, params, accepting->log));
+               return accepting->accepted.get() != nullptr;
            });
 }
 

@@ -43,7 +43,7 @@ bool ClsSocket::initSslServer(ClsCert& cert, LogBase& log) {
     const ClsRef<Socket2> held = connection();
     const bool isConnected = held->isSock2Connected(true, log);
     log.LogInfo(isConnected ? "Socket is already connected." : "Socket not yet connected.");
-    if (!held->InitSslServer(chain, log)) return false;
+    if (!held->InitSslServer(chain.get(), log)) return false;
     if (!isConnected) m_settings.ssl = true;
 
     if (m_acceptableCaDns.getSize() > 0) log.LogDataLong("numAcceptableCAs", m_acceptableCaDns.getSize());

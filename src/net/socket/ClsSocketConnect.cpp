@@ -43,11 +43,12 @@ bool ClsSocket::clsSocketConnect(const XString& host, int port, bool ssl, int ma
     LogContextExitor context(log, "clsSocketConnect");
     const BusyFlag connecting(m_connectInProgress);
     StringBuffer name(host.getUtf8());
-    m_connectFailReason = !checkAsyncInProgress(kBothWays, log) ? kConnectAsyncInProgress
-                          : !extractHost(name, log)             ? kConnectMalformedUrl
-                                                                : 0;
-    m_lastMethodFailed = m_connectFailReason != 0;
-    if (m_lastMethodFailed) return false;
+    m_lastMethodFailed = true;
+    m_connectFailReason = kConnectAsyncInProgress;
+    if (!checkAsyncInProgress(kBothWays, log)) return false;
+    m_connectFailReason = kConnectMalformedUrl;
+    if (!extractHost(name, log)) return false;
+    m_connectFailReason = 0;
 
     log.LogDataSb("hostname", name);
     log.LogDataLong("port", port);
@@ -175,10 +176,13 @@ ClsSocket* ClsSocket::AcceptNextConnection(int maxWaitMs, ProgressEvent* event) 
     ClsSocket* const client = accepted ? socket->wrapAccepted(accepted, call.log) : nullptr;
     // A client that came in vain says more than the time-out behind it.
     const int handshakeReason = call.params.m_aborted ? 0 : call.params.m_connectFailReason;
-    socket->m_acceptFailReason = client                      ? kNoFailure
-                                 : socket->m_listenPort == 0 ? kNotListening
-                                 : handshakeReason           ? handshakeReason
-                                                             : failReasonOf(call.params, kOtherFailure);
+    if (client) {
+        socket->m_acceptFailReason = kNoFailure;
+    } else if (socket->m_listenPort == 0) {
+        socket->m_acceptFailReason = kNotListening;
+    } else {
+        socket->m_acceptFailReason = handshakeReason ? handshakeReason : failReasonOf(call.params, kOtherFailure);
+    }
     return call.finish(client);
 }
 

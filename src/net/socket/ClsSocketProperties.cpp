@@ -184,7 +184,8 @@ void ClsSocket::get_SessionLog(XString& out) const {
     socket->get_SessionLogEncoding(encoding);
     out.clear();
     const DataLog* const kept = socket->m_sessionLog;
-    kept ? kept->toString(encoding.getUtf8(), out) : DataLog().toString(encoding.getUtf8(), out);
+    const DataLog none;
+    (kept ? *kept : none).toString(encoding.getUtf8(), out);
 }
 
 void ClsSocket::ClearSessionLog() {
@@ -279,6 +280,6 @@ bool ClsSocket::BuildHttpGetRequest(const XString& url, XString& out) {
         "Accept-Language: en-us,en;q=0.5\r\n"
         "Host: ");
     parts.appendHost(request);
-    if (parts.m_hasPort) request.appendChar(':') && request.append(parts.m_port);
+    if (parts.m_hasPort) request.append_d(":%d", parts.m_port);
     return call.finish(request.append("\r\n\r\n"));
 }

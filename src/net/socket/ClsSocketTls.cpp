@@ -38,10 +38,13 @@ bool ClsSocket::TlsRenegotiate(ProgressEvent* event) {
     int& reason = call->m_sendFailReason;
     if (!call->checkReady(kBothWays, held, reason, call.log)) return call.finish(false);
     const BusyFlag reading(call->m_readInProgress), sending(call->m_sendInProgress);
-    if (!reading || !sending) {
-        (reading ? reason : call->m_receiveFailReason) = kBusy;
-        return call.fail(reading ? "Another thread is already writing this socket."
-                                 : "Another thread is already reading this socket.");
+    if (!reading) {
+        call->m_receiveFailReason = kBusy;
+        return call.fail("Another thread is already reading this socket.");
+    }
+    if (!sending) {
+        reason = kBusy;
+        return call.fail("Another thread is already writing this socket.");
     }
     const unsigned char mark = '-';
     if (DataLog* const kept = call->sessionLog()) kept->append2("Renegotiate", &mark, 1, 0);

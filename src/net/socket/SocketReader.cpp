@@ -133,7 +133,8 @@ bool SocketReader::receiveUntilByte(unsigned char last, DataBuffer& out) {
 // ---- Text ----
 
 int SocketReader::codePage() const {
-    return isUtf8() ? kUtf8 : isAnsi() ? Psdk::getAnsiCodePage() : XString::charsetToCodePage(m_settings.charset);
+    if (isUtf8()) return kUtf8;
+    return isAnsi() ? Psdk::getAnsiCodePage() : XString::charsetToCodePage(m_settings.charset);
 }
 
 // How many of the first n bytes in the buffer can be decoded without cutting a character. ANSI text that is UTF-8 as

@@ -20,7 +20,11 @@ bool NetAddress::parse(const char* text) {
 }
 
 void NetAddress::appendText(StringBuffer& out) const {
-    family == kIpv6 ? inet_ntop6(bytes, out) : inet_ntop4(bytes, out);
+    if (family == kIpv6) {
+        inet_ntop6(bytes, out);
+    } else {
+        inet_ntop4(bytes, out);
+    }
 }
 
 bool inet_pton4(const char* text, unsigned char* out) {

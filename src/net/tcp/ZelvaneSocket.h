@@ -5,6 +5,7 @@
 #include "core/base/ZelvaneCritSec.h"
 #include "core/progress/PerformanceMon.h"
 #include "core/progress/SocketParams.h"
+#include "core/streams/ReadUntilMatchSrc.h"
 #include "core/strings/StringBuffer.h"
 #include "net/system/NetSystem.h"
 #include "net/tcp/_zvSockBulkSendBehavior.h"

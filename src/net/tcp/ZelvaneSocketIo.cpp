@@ -20,6 +20,7 @@ static bool aborted(const char* text, SocketParams& params, LogBase& log) {
 
 // ---- Waiting ----
 
+// Longer than other waits: a listener may have no client for a whole weekend.
 unsigned int ZelvaneSocket::toReceiveWaitMs(unsigned int timeoutMs) {
     constexpr unsigned int kLongestMs = 201600000;
     return timeoutMs == 0 ? kLongestMs : ReadUntilMatchSrc::toWaitMs(timeoutMs);
@@ -101,13 +102,18 @@ struct ZelvaneSocket::Send {
 
 bool ZelvaneSocket::sockSend(const void* data, unsigned int n, unsigned int chunkSize, bool noWait,
                              unsigned int timeoutMs, unsigned int& numSent, LogBase& log, SocketParams& params) {
+    constexpr unsigned int kSmallestChunk = 1024;
     params.initFlags();
     numSent = 0;
     const Use use(*this);
     if (!use) {
         log.LogError("No socket exists for sending.");
         params.m_socketErrorKind = m_lostBy;
-        (m_peerClosed ? params.m_connectionClosed : params.m_fatalError) = true;
+        if (m_peerClosed) {
+            params.m_connectionClosed = true;
+        } else {
+            params.m_fatalError = true;
+        }
         return false;
     }
     const BusyFlag sending(m_sending);

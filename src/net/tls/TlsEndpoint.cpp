@@ -189,8 +189,9 @@ bool TlsEndpoint::makeRoom(unsigned int needed) {
     const bool wasFilled = capacity && m_readAhead.getSize() == capacity;
     m_readAhead.removeHead(m_readAhead.getSize() - m_numUnread);
     const bool isQuiet = m_readAhead.empty() && m_lastReadSize < kSmallBuffer / 4;
-    const unsigned int wanted = std::max(needed, isQuiet ? kSmallBuffer : wasFilled ? kLargeBuffer : kSmallBuffer);
-    return (isQuiet ? capacity == wanted : capacity >= wanted) || m_readAhead.reallocate(wanted);
+    const unsigned int wanted = std::max(needed, wasFilled && !isQuiet ? kLargeBuffer : kSmallBuffer);
+    const bool fits = isQuiet ? capacity == wanted : capacity >= wanted;
+    return fits || m_readAhead.reallocate(wanted);
 }
 
 void TlsEndpoint::limitReading(unsigned int totalMs) {

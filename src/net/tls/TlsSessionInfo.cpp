@@ -2,6 +2,9 @@
 
 #include "net/tls/certs/TlsCertificates.h"
 
+TlsSessionInfo::TlsSessionInfo() { m_masterSecret.m_secure = true; }
+TlsSessionInfo::~TlsSessionInfo() { clearSessionInfo(); }
+
 void TlsSessionInfo::clearSessionInfo() {
     m_sessionId.secureClear();
     m_masterSecret.secureClear();

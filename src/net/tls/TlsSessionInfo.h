@@ -10,8 +10,8 @@ class TlsCertificates;
 // the server's certificates are checked anew every time.
 class TlsSessionInfo : public ZelvaneObject {
   public:
-    TlsSessionInfo() { m_masterSecret.m_secure = true; }
-    ~TlsSessionInfo() override { clearSessionInfo(); }
+    TlsSessionInfo();
+    ~TlsSessionInfo() override;
 
     bool containsValidSessionInfo() const { return !m_sessionId.empty() && !m_masterSecret.empty(); }
     void clearSessionInfo();

@@ -58,6 +58,4 @@ void UrlObject::getPathWithExtra(StringBuffer& out) const {
     if (m_query.getSize() > 0) out.append2("?", m_query.getString());
 }
 
-void UrlObject::appendHost(StringBuffer& out) const {
-    m_host.containsChar(':') ? out.append3("[", m_host.getString(), "]") : out.append(m_host);
-}
+void UrlObject::appendHost(StringBuffer& out) const { ZelvaneUrl::appendHost(m_host, out); }

@@ -157,12 +157,18 @@ void ZelvaneUrl::removeUserInfo(StringBuffer& url) {
     url.removeChunk(static_cast<unsigned int>(rest.data() - url.getString()), static_cast<unsigned int>(at + 1));
 }
 
+void ZelvaneUrl::appendHost(const StringBuffer& host, StringBuffer& out) {
+    const bool needsBrackets = host.containsChar(':') && !host.beginsWith("[");
+    out.append3(needsBrackets ? "[" : "", host.getString(), needsBrackets ? "]" : "");
+}
+
 void ZelvaneUrl::addToQuery(const char* parameters, StringBuffer& url) {
     if (!parameters || !*parameters) return;
     const StringBuffer fragment(url.findFirstChar('#'));
     url.chopAtFirstChar('#');
     const char last = url.lastChar();
-    const char* const separator = !url.containsChar('?') ? "?" : last == '?' || last == '&' ? "" : "&";
+    const char* separator = "?";
+    if (url.containsChar('?')) separator = last == '?' || last == '&' ? "" : "&";
     url.append3(separator, parameters, fragment.getString());
 }
 

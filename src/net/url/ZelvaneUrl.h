@@ -14,6 +14,7 @@ class ZelvaneUrl {
     static void getDomainFromUrl(const char* url, StringBuffer& host) { getHttpUrlHostname(url, host); }
     static void getHttpUrlPath(const char* url, StringBuffer& path);
     static void removeUserInfo(StringBuffer& url);
+    static void appendHost(const StringBuffer& host, StringBuffer& out);  // an IPv6 address in its brackets
     // Also to that of a path; in front of the fragment, which no server gets.
     static void addToQuery(const char* parameters, StringBuffer& url);
 

@@ -33,7 +33,7 @@ class WireParams : public SocketParams {
 SshCarrier::Outcome SshSocketCarrier::send(SshBytes bytes, unsigned int& numSent, ProgressMonitor* monitor,
                                            LogBase& log) {
     constexpr unsigned int kThrottledChunk = 8192;
-    constexpr bool kCapsChunk = false, kNoWait = true;
+    constexpr bool kNoWait = true;
     const bool isThrottled = m_socket.m_sendThrottle.getMaxBytesPerSec() > 0;
     WireParams params(monitor, isThrottled || m_socket.m_enablePerf);
     const unsigned int n = isThrottled ? std::min(bytes.size, kThrottledChunk) : bytes.size;

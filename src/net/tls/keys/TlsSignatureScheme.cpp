@@ -11,14 +11,25 @@
 
 static constexpr int kRsa = _zvPublicKey::kRsa, kEcc = _zvPublicKey::kEcc;
 
+using S = TlsSignatureScheme;
+
 static const TlsSignatureScheme kSchemes[] = {
-    {0x0401, kRsa, _zvHash::idSha256, false, 0},      {0x0501, kRsa, _zvHash::idSha384, false, 0},
-    {0x0601, kRsa, _zvHash::idSha512, false, 0},      {0x0804, kRsa, _zvHash::idSha256, true, 0},
-    {0x0805, kRsa, _zvHash::idSha384, true, 0},       {0x0806, kRsa, _zvHash::idSha512, true, 0},
-    {0x0809, kRsa, _zvHash::idSha256, true, 0, true}, {0x080A, kRsa, _zvHash::idSha384, true, 0, true},
-    {0x080B, kRsa, _zvHash::idSha512, true, 0, true}, {0x0201, kRsa, _zvHash::idSha1, false, 0},
-    {0x0403, kEcc, _zvHash::idSha256, false, 256},    {0x0503, kEcc, _zvHash::idSha384, false, 384},
-    {0x0603, kEcc, _zvHash::idSha512, false, 521},    {0x0203, kEcc, _zvHash::idSha1, false, 0}};
+    // The code, the key, the hash; isPss, curveBits, isForPssKey.
+    {S::kRsaSha256, kRsa, _zvHash::idSha256, false, 0},
+    {S::kRsaSha384, kRsa, _zvHash::idSha384, false, 0},
+    {S::kRsaSha512, kRsa, _zvHash::idSha512, false, 0},
+    {S::kPssSha256, kRsa, _zvHash::idSha256, true, 0},
+    {S::kPssSha384, kRsa, _zvHash::idSha384, true, 0},
+    {S::kPssSha512, kRsa, _zvHash::idSha512, true, 0},
+    {S::kPssKeySha256, kRsa, _zvHash::idSha256, true, 0, true},
+    {S::kPssKeySha384, kRsa, _zvHash::idSha384, true, 0, true},
+    {S::kPssKeySha512, kRsa, _zvHash::idSha512, true, 0, true},
+    {S::kRsaSha1, kRsa, _zvHash::idSha1, false, 0},
+    {S::kEcdsaSha256, kEcc, _zvHash::idSha256, false, 256},
+    {S::kEcdsaSha384, kEcc, _zvHash::idSha384, false, 384},
+    {S::kEcdsaSha512, kEcc, _zvHash::idSha512, false, 521},
+    {S::kEcdsaSha1, kEcc, _zvHash::idSha1, false, 0},
+};
 
 void TlsSignatureScheme::writeOffer(TlsWriter& writer) {
     writer.nested(2, [&] {

@@ -32,15 +32,24 @@ static void recordTypes(TlsBytes types, LogBase& log) {
     }
 }
 
+template <size_t kNumNames>
+static void appendName(unsigned int code, const char* const (&names)[kNumNames], StringBuffer& out) {
+    if (code < kNumNames) {
+        out.append(names[code]);
+    } else {
+        out.append(code);
+    }
+}
+
 static void recordSchemes(TlsBytes schemes, LogBase& log) {
     static const char* const kSignatures[] = {"anonymous", "rsa", "dsa", "ecdsa"};
     static const char* const kHashes[] = {"none", "md5", "sha1", "sha224", "sha256", "sha384", "sha512"};
     for (unsigned int i = 0; i < schemes.size / 2; ++i) {
         const unsigned int hash = schemes.data[2 * i], signature = schemes.data[2 * i + 1];
         StringBuffer text;
-        signature < std::size(kSignatures) ? text.append(kSignatures[signature]) : text.append(signature);
+        appendName(signature, kSignatures, text);
         text.appendChar(',');
-        hash < std::size(kHashes) ? text.append(kHashes[hash]) : text.append(hash);
+        appendName(hash, kHashes, text);
         log.setLastJsonI(static_cast<int>(i));
         log.updateLastJsonData("tls.certificateRequest.serverSupportedSigAlgs[i]", text.getString());
     }

@@ -74,9 +74,13 @@ static TlsAlert parseExtensions(TlsServerHello& hello, TlsBytes block, const Tls
     const TlsAlert alert = forEachTlsExtension(
         block, "Specific ServerHello extension length too long.", log, [&](unsigned int type, TlsBytes data) {
             if (log.m_verboseTls) logHelloExtension(type, data.size, log);
-            if (type == kExtCookie ? !hello.isHelloRetryRequest : !offer.hasExtension(type))
-                return notOffered(type, log);
-            (type == kExtSupportedVersions || type == kExtKeyShare || type == kExtCookie ? hasNew : hasOld) = true;
+            const bool mayCome = type == kExtCookie ? hello.isHelloRetryRequest : offer.hasExtension(type);
+            if (!mayCome) return notOffered(type, log);
+            if (type == kExtSupportedVersions || type == kExtKeyShare || type == kExtCookie) {
+                hasNew = true;
+            } else {
+                hasOld = true;
+            }
             return parseExtension(hello, type, data, log);
         });
     if (alert == TlsAlert::kNone && (hello.hasSupportedVersions ? hasOld : hasNew)) {

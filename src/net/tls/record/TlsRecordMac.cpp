@@ -5,6 +5,10 @@
 #include "crypto/ConstantTime.h"
 #include "net/tls/TlsMasks.h"
 
+// Under CBC the padding, and with it where the MAC begins, is a secret that a peer could learn from the time of a
+// check. So whatever the last byte says, the same bytes are read and as many blocks are hashed, and masks (TlsMasks.h)
+// take the place of branches.
+
 static constexpr unsigned int kPseudoHeaderSize = 13, kMostPadding = 256;
 
 void addSsl3Secret(HashState& state, TlsBytes secret, Ssl3Pad pad) {
@@ -60,7 +64,8 @@ static uint32_t checkPadding(TlsBytes plain, unsigned int macSize, unsigned int 
     return fits & maskIfEqual(difference, 0);
 }
 
-// Reads every byte where the MAC could be, which leaves it rotated; then turns it back, a bit of the offset at a time.
+// Reads every byte where the MAC could be, round and round into `mac`. So a MAC "abcd" may stand there as "cdab", with
+// "a" at offset 2; then it is turned back by 1, 2, 4 ... bytes, as the offset's bits say.
 static void fetchMac(TlsBytes plain, unsigned int secretStart, unsigned int macSize, unsigned char* mac) {
     const unsigned int first = plain.size - std::min(plain.size, macSize + kMostPadding);
     memset(mac, 0, macSize);

@@ -78,9 +78,12 @@ bool TlsSecurityParams::decrypt(TlsBytes sealed, DataBuffer& out, LogBase& log) 
 // ---- Sealing ----
 
 unsigned int TlsSecurityParams::sealedSize(unsigned int contentSize) const {
-    if (m_suite.isAead()) return explicitNonceSize() + contentSize + (m_version == kTls13) + kTagSize;
+    const unsigned int hiddenTypeSize = m_version == kTls13 ? 1 : 0;
+    if (m_suite.isAead()) return explicitNonceSize() + contentSize + hiddenTypeSize + kTagSize;
     const unsigned int size = contentSize + m_suite.macLength(), block = m_suite.blockSize();
-    return block ? (size / block + 1 + hasExplicitIv()) * block : size;
+    if (!block) return size;
+    const unsigned int paddedSize = (size / block + 1) * block;  // with one byte of padding at least
+    return hasExplicitIv() ? block + paddedSize : paddedSize;
 }
 
 bool TlsSecurityParams::sealRecord(TlsContent type, TlsBytes content, DataBuffer& out, LogBase& log) {
@@ -195,7 +198,8 @@ TlsAlert TlsSecurityParams::openAead(const unsigned char* header, TlsBytes fragm
 
 TlsAlert TlsSecurityParams::openWithMac(const unsigned char* header, TlsBytes fragment, DataBuffer& out, LogBase& log) {
     const unsigned int block = m_suite.blockSize(), ivSize = hasExplicitIv() ? block : 0, start = out.getSize();
-    if (fragment.size < ivSize + m_suite.macLength() + (block != 0)) {
+    const unsigned int leastPadding = block ? 1 : 0;
+    if (fragment.size < ivSize + m_suite.macLength() + leastPadding) {
         return tlsRefusal(TlsAlert::kBadRecordMac, "SSL/TLS record shorter than MAC length!", log);
     }
     memcpy(m_context.m_chainBlock, fragment.data, ivSize);
