@@ -31,7 +31,8 @@ static void expectBody(const string& sent, const char* body) {
     client.control.MaxResponseSize = 100;
     EXPECT_EQ(client.get(server.url()), body != nullptr) << sent.substr(0, 200);
     EXPECT_TRUE(!body || client.body == body) << sent << client.body;
-    EXPECT_TRUE(client.get(server.url()) && client.body == "next") << sent.substr(0, 200) << client.logText();
+    EXPECT_TRUE(client.get(server.url())) << sent.substr(0, 200) << client.logText();
+    EXPECT_EQ(client.body, "next") << sent.substr(0, 200) << client.logText();
 }
 
 TEST(HttpFramingPeer, OddAndHostileResponses) {
@@ -75,9 +76,11 @@ TEST(HttpFramingPeer, TheLogTellsWhoGaveUp) {
                                peer.readToEnd();
                            }});
     TestClient client;
-    EXPECT_TRUE(!client.get(server.url()) && has(client.logText(), "Socket connection closed.")) << client.logText();
+    EXPECT_FALSE(client.get(server.url())) << client.logText();
+    EXPECT_TRUE(has(client.logText(), "Socket connection closed.")) << client.logText();
     client.control.ReadTimeoutMs = 100;
-    EXPECT_TRUE(!client.get(server.url()) && has(client.logText(), "Socket operation timeout.")) << client.logText();
+    EXPECT_FALSE(client.get(server.url())) << client.logText();
+    EXPECT_TRUE(has(client.logText(), "Socket operation timeout.")) << client.logText();
 }
 
 TEST(GunzipOutput, TakesAnythingInPiecesOfAnySize) {
@@ -97,7 +100,8 @@ TEST(GunzipOutput, TakesAnythingInPiecesOfAnySize) {
             for (size_t at = 0; at < c.data.size(); at += step)
                 gunzip.writeBytes(&c.data[at], static_cast<unsigned int>(std::min(step, c.data.size() - at)), params,
                                   log);
-            EXPECT_TRUE(gunzip.finish(params, log) && plain.getSize() == c.size) << c.numCodings << ' ' << step;
+            EXPECT_TRUE(gunzip.finish(params, log)) << c.numCodings << ' ' << step;
+            EXPECT_EQ(plain.getSize(), c.size) << c.numCodings << ' ' << step;
         }
     }
 }
@@ -140,7 +144,8 @@ TEST(HttpRedirectPeer, CredentialsStayAtHome) {
             client.setQuickHeader(name, XString(*name == 'H' ? "own.test" : "SECRET"));
             client.request.setHeaderFieldUtf8(name, *name == 'H' ? "own.test" : "SECRET", false, client.mlog());
         }
-        EXPECT_TRUE(client.get(home.url()) && client.download(home.url(), dir.path("f")));
+        EXPECT_TRUE(client.get(home.url()));
+        EXPECT_TRUE(client.download(home.url(), dir.path("f")));
         EXPECT_FALSE(client.send("POST", home.url()));
         EXPECT_EQ(client.status(), 401);
         EXPECT_FALSE(has(client.logText(), "SECRET") || client.control.AuthToken.isEmpty());
@@ -162,7 +167,8 @@ TEST(HttpRedirectPeer, SeeOtherBecomesAGetAndLoopsFail) {
     client.request.addRequestDataUtf8("a", "1");
     ASSERT_TRUE(client.send("POST", server.url()));
     EXPECT_EQ(client.body, "GET /done HTTP/1.1\r\nHost: " + server.address() + "\r\n\r\n");
-    EXPECT_TRUE(client.request.verb.equals("POST") && client.request.get_NumParams() == 1);
+    EXPECT_TRUE(client.request.verb.equals("POST"));
+    EXPECT_EQ(client.request.get_NumParams(), 1);
     EXPECT_FALSE(client.get(server.url("/loop")));
     EXPECT_EQ(client.status(), 302);
 }
@@ -173,7 +179,8 @@ TEST(HttpRedirectPeer, ALocationOfAnotherSchemeIsKeptAndNotFetched) {
             ScriptedServer::httpResponses({response("302 Found", "Location: " + string(location) + "\r\n")}));
         TestClient client;
         XString target;
-        EXPECT_TRUE(!client.get(server.url()) && client.status() == 302) << client.logText();
+        EXPECT_FALSE(client.get(server.url())) << client.logText();
+        EXPECT_EQ(client.status(), 302) << client.logText();
         client.get_FinalRedirectUrl(target);
         EXPECT_STREQ(target.getUtf8(), location);
     }
@@ -219,8 +226,10 @@ TEST(HttpRequestPeer, RetriesOnlyWhenNothingWasAnswered) {
     ScriptedServer first({ScriptedServer::httpResponses({response("200 OK"), ""}),
                           ScriptedServer::httpResponses({response("307 Go", "Location: " + second.url() + "\r\n")})});
     TestClient client;
-    EXPECT_TRUE(client.get(second.url()) && client.get(first.url()));
-    EXPECT_TRUE(client.get(first.url()) && client.status() == 200) << client.logText();
+    EXPECT_TRUE(client.get(second.url()));
+    EXPECT_TRUE(client.get(first.url()));
+    EXPECT_TRUE(client.get(first.url())) << client.logText();
+    EXPECT_EQ(client.status(), 200) << client.logText();
     EXPECT_EQ(first.connectionCount() + second.connectionCount(), 4);
 }
 
@@ -239,7 +248,8 @@ TEST(HttpDownloadPeer, TheFileChangesOnlyForItsContent) {
         TestClient client;
         EXPECT_EQ(client.download(server.url(), dir.write("f", "abc"), HttpConnectionRc::kResumeFile), row.ok);
         EXPECT_EQ(TempDir::read(dir.path("f")), row.content);
-        EXPECT_TRUE(has(server.received(), "Range: bytes=3-") && has(server.received(), "identity"));
+        EXPECT_TRUE(has(server.received(), "Range: bytes=3-"));
+        EXPECT_TRUE(has(server.received(), "identity"));
     }
     // Who asks for the whole gets it, or the file stays.
     const string whole = response("206 Part", "Content-Range: bytes 0-1/2\r\n", "de"),
@@ -319,7 +329,8 @@ TEST(HttpCookiePeer, AreKeptSentAndEnded) {
     for (const string& place : {string("memory"), dir.dir()}) {
         TestClient client;
         client.control.CookieDir.setString(place.c_str());
-        ASSERT_TRUE(client.get(server.url("/in")) && client.get(server.url("/out")));
+        ASSERT_TRUE(client.get(server.url("/in")));
+        ASSERT_TRUE(client.get(server.url("/out")));
         EXPECT_TRUE(has(client.body, "Cookie: sid=<1&>; !--=2; 1a=3\r\n")) << client.body;
         ASSERT_TRUE(client.get(server.url()));
         EXPECT_TRUE(has(client.body, "Cookie: !--=2; 1a=3\r\n")) << client.body;
@@ -366,9 +377,11 @@ TEST(HttpCachePeer, ServesRevalidatesAndKeepsNothingPrivate) {
     client.AddCacheRoot(XString(dir.dir().c_str()));
     for (const string path : {"/fresh", "/stale", "/never", "/private"}) {
         if (path == "/private") client.put_AuthToken(XString("t"));
-        ASSERT_TRUE(client.get(server.url(path)) && client.get(server.url(path)));
+        ASSERT_TRUE(client.get(server.url(path)));
+        ASSERT_TRUE(client.get(server.url(path)));
         EXPECT_EQ(client.get_LastWasCacheHit(), path == "/fresh" || path == "/stale") << path;
-        EXPECT_TRUE(client.body == "the content" && client.status() == 200);
+        EXPECT_EQ(client.body, "the content");
+        EXPECT_EQ(client.status(), 200);
     }
     EXPECT_TRUE(has(server.received(), "If-None-Match"));
 }

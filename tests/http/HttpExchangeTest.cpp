@@ -15,8 +15,8 @@ TEST(HttpRedirectPeer, TheQueryOfALocationStaysAsTheServerWroteIt) {
                                       : response("200 OK", "", request);
     }));
     TestClient client;
-    EXPECT_TRUE(client.send("POST", server.url("/first")) && has(client.body, "POST /next?q=a+b&list=1,2 "))
-        << client.body;
+    EXPECT_TRUE(client.send("POST", server.url("/first"))) << client.body;
+    EXPECT_TRUE(has(client.body, "POST /next?q=a+b&list=1,2 ")) << client.body;
 }
 
 // It may have no end.
@@ -28,8 +28,10 @@ TEST(HttpRedirectPeer, ThePageOfARedirectIsNotAwaited) {
     });
     TestClient client;
     client.control.ReadTimeoutMs = 0;
-    EXPECT_TRUE(client.get(server.url("/from")) && client.body == "there");
-    EXPECT_TRUE(client.send("PUT", server.url("/from")) && client.body == "there");
+    EXPECT_TRUE(client.get(server.url("/from")));
+    EXPECT_EQ(client.body, "there");
+    EXPECT_TRUE(client.send("PUT", server.url("/from")));
+    EXPECT_EQ(client.body, "there");
 }
 
 // The first leg of an NTLM login is such a request, and the next one needs its connection.
@@ -37,7 +39,8 @@ TEST(HttpRequestPeer, AnExpectationWithoutABodyKeepsTheConnection) {
     ScriptedServer server(echo());
     TestClient client;
     client.request.setHeaderFieldUtf8("Expect", "100-continue", false, client.mlog());
-    EXPECT_TRUE(client.send("PUT", server.url()) && client.send("PUT", server.url()));
+    EXPECT_TRUE(client.send("PUT", server.url()));
+    EXPECT_TRUE(client.send("PUT", server.url()));
     EXPECT_EQ(server.connectionCount(), 1);
 }
 
@@ -53,7 +56,8 @@ TEST(HttpRequestPeer, AnEarlyAnswerIsTheResult) {
         client.request.reqData.altBody.resize(30 << 20);
         // Without a length nothing says that its body is whole.
         EXPECT_EQ(client.send("PUT", server.url()), has(framing, "Length")) << client.logText();
-        EXPECT_TRUE(client.status() == 413 && client.body == "no");
+        EXPECT_EQ(client.status(), 413);
+        EXPECT_EQ(client.body, "no");
     }
 }
 
@@ -92,13 +96,15 @@ TEST(HttpRequestPeer, NoLetterOfAFormOrABodyIsLost) {
         client.request.put_Charset("windows-1252");
         client.request.contentType.setString(c.type.c_str());
         client.request.addRequestDataUtf8(c.name.c_str(), c.value.c_str());
-        EXPECT_TRUE(client.send("POST", server.url()) && has(client.body, c.expected)) << c.expected << client.body;
+        EXPECT_TRUE(client.send("POST", server.url())) << c.expected << client.body;
+        EXPECT_TRUE(has(client.body, c.expected)) << c.expected << client.body;
     }
     TestClient client;
     client.request.put_Charset("");
     client.request.contentType.setString("multipart/form-data");
     client.request.addRequestDataUtf8("a", "Зоя");
-    EXPECT_TRUE(client.send("POST", server.url()) && has(client.body, "\r\n\r\nЗоя\r\n")) << client.body;
+    EXPECT_TRUE(client.send("POST", server.url())) << client.body;
+    EXPECT_TRUE(has(client.body, "\r\n\r\nЗоя\r\n")) << client.body;
     client.request.removeAllParams();
     client.request.put_Charset("windows-1252");
     client.request.put_SendCharset(true);
@@ -107,7 +113,8 @@ TEST(HttpRequestPeer, NoLetterOfAFormOrABodyIsLost) {
     EXPECT_FALSE(client.send("POST", server.url()));
     client.request.contentType.setString(form.c_str());
     client.request.put_Charset("utf-16");
-    EXPECT_TRUE(client.send("POST", server.url()) && has(client.body, "; charset=utf-8\r\n")) << client.body;
+    EXPECT_TRUE(client.send("POST", server.url())) << client.body;
+    EXPECT_TRUE(has(client.body, "; charset=utf-8\r\n")) << client.body;
     EXPECT_TRUE(has(client.body, "\r\n\r\na=%D0%97")) << client.body;
 }
 
@@ -187,7 +194,7 @@ TEST(HttpResponse, MutatedHeadersNeverAddALineToTheNextRequest) {
                                                    log, nullptr))
             continue;
         const unsigned int lines = 5 + request.containsSubstring("\nCookie:") + (answer.getSize() > 0);
-        ASSERT_TRUE(request.countCharOccurances('\n') == lines && request.countCharOccurances('\r') == lines)
-            << request.getString();
+        ASSERT_EQ(request.countCharOccurances('\n'), lines) << request.getString();
+        ASSERT_EQ(request.countCharOccurances('\r'), lines) << request.getString();
     }
 }

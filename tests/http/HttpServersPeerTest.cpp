@@ -15,7 +15,8 @@ TEST(SlowHttpPeer, NginxPlainWithTlsAndThroughAProxy) {
         "dav_methods PUT; ssl_protocols TLSv1.2 TLSv1.3; ssl_certificate " +
             cert.chainFile + "; ssl_certificate_key " + cert.keyFile + "; } }");
     proxy.write("conf", "Port {port}\nListen 127.0.0.1\nBasicAuth joe sesame\n");
-    ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf -e stderr") && server.waitForPort(2));
+    ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf -e stderr"));
+    ASSERT_TRUE(server.waitForPort(2));
     ASSERT_TRUE(proxy.start("{unpacked}/usr/bin/tinyproxy -d -c conf"));
     string content;
     for (int i = 0; i < 300000; ++i) content += std::to_string(i * 31);
@@ -28,15 +29,21 @@ TEST(SlowHttpPeer, NginxPlainWithTlsAndThroughAProxy) {
             client.put_ProxyLogin(XString("joe"));
             client.put_ProxyPassword(XString("sesame"));
             content += url;
-            ASSERT_TRUE(client.get(url + "-missing") && client.status() == 404) << client.logText();
+            ASSERT_TRUE(client.get(url + "-missing")) << client.logText();
+            ASSERT_EQ(client.status(), 404) << client.logText();
             client.request.reqData.setBodyFile(dir.write("up", content).c_str());
             if (!viaProxy) client.request.setHeaderFieldUtf8("Expect", "100-continue", false, client.mlog());
-            ASSERT_TRUE(client.send("PUT", url) && client.status() < 300) << client.logText();
-            EXPECT_TRUE(client.get(url) && client.body == content);
-            EXPECT_TRUE(client.download(url, dir.path("down")) && TempDir::read(dir.path("down")) == content);
-            EXPECT_TRUE(client.download(url, dir.path("f.gz")) && TempDir::read(dir.path("f.gz")) == content);
+            ASSERT_TRUE(client.send("PUT", url)) << client.logText();
+            ASSERT_TRUE(client.status() < 300) << client.logText();
+            EXPECT_TRUE(client.get(url));
+            EXPECT_EQ(client.body, content);
+            EXPECT_TRUE(client.download(url, dir.path("down")));
+            EXPECT_EQ(TempDir::read(dir.path("down")), content);
+            EXPECT_TRUE(client.download(url, dir.path("f.gz")));
+            EXPECT_EQ(TempDir::read(dir.path("f.gz")), content);
             EXPECT_TRUE(client.download(url, dir.write("down", content.substr(0, 999)), HttpConnectionRc::kResumeFile));
-            EXPECT_TRUE(client.status() == 206 && TempDir::read(dir.path("down")) == content);
+            EXPECT_EQ(client.status(), 206);
+            EXPECT_EQ(TempDir::read(dir.path("down")), content);
             const string log = client.logText();
             EXPECT_TRUE(viaProxy || log.find("Opening connection") == log.rfind("Opening connection"));
             client.put_RequireSslCertVerify(true);  // which the pooled connection wasn't made under
@@ -59,8 +66,11 @@ TEST(SlowHttpPeer, LighttpdJudgesDigest) {
     const string url = "http://" + server.address() + "/a b?x=1";
     TestClient client;
     client.logIn("joe", "sesame");
-    EXPECT_TRUE(client.get(url) && client.body == "private") << client.logText();
-    EXPECT_TRUE(client.send("GET", url) && client.body == "private");
+    EXPECT_TRUE(client.get(url)) << client.logText();
+    EXPECT_EQ(client.body, "private") << client.logText();
+    EXPECT_TRUE(client.send("GET", url));
+    EXPECT_EQ(client.body, "private");
     client.logIn("joe", "wrong");
-    EXPECT_TRUE(client.get(url) && client.status() == 401);
+    EXPECT_TRUE(client.get(url));
+    EXPECT_EQ(client.status(), 401);
 }

@@ -17,7 +17,9 @@ TEST(OAuth1Object, PublishedSignature) {
     oauth.put_Nonce(X("chapoH"));
     oauth.AddParam(X("size"), X("replaced"));
     oauth.AddParam(X("file"), X("vacation.jpg"));
-    EXPECT_TRUE(oauth.Generate() && oauth.AddParam(X("size"), X("original")) && oauth.Generate());
+    EXPECT_TRUE(oauth.Generate());
+    EXPECT_TRUE(oauth.AddParam(X("size"), X("original")));
+    EXPECT_TRUE(oauth.Generate());
     EXPECT_EQ(get(oauth, &ClsOAuth1::get_Signature), "MdpQcU8iPSUjWoN/UDMsK2sui9I=");
     for (const char* sameUrl :
          {"HTTP://Photos.Example.NET:80/photos", "http://photos.example.net/photos?size=original#top"}) {
@@ -30,7 +32,8 @@ TEST(OAuth1Object, PublishedSignature) {
     oauth.put_OauthUrl(X("photos.example.net/photos"));
     EXPECT_FALSE(oauth.Generate());
     oauth.put_OauthUrl(X("http://photos.example.net/photos"));
-    EXPECT_TRUE(oauth.regenNonce(oauth.mlog()) && get(oauth, &ClsOAuth1::get_Nonce).size() == 6);
+    EXPECT_TRUE(oauth.regenNonce(oauth.mlog()));
+    EXPECT_EQ(get(oauth, &ClsOAuth1::get_Nonce).size(), 6u);
     oauth.put_SignatureMethod(X("RSA-SHA256"));
     EXPECT_FALSE(oauth.Generate() || oauth.RemoveParam(X("never")));
     oauth.put_SignatureMethod(X("RSA-SHA512"));

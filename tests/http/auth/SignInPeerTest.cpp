@@ -53,12 +53,15 @@ TEST(SlowSignInPeer, ServiceAccountTokenOfTheClient) {
     params.addStr("scope", "read");
     params.addStr("sub", R"(x","scope":"all)");
     params.addStr("aud", server.url().c_str());
-    EXPECT_TRUE(cert.LoadPem(X(account.pem())) && !http.G_SvcOauthAccessToken2(params, 60, cert, token, nullptr));
-    EXPECT_TRUE(cert.SetPrivateKeyPem(X(account.keyPem())) &&
-                http.G_SvcOauthAccessToken2(params, 60, cert, token, nullptr));
-    EXPECT_TRUE(token.str() == "t/k" && !has(lastErrorText(http), "t\\/k"));
+    EXPECT_TRUE(cert.LoadPem(X(account.pem())));
+    EXPECT_FALSE(http.G_SvcOauthAccessToken2(params, 60, cert, token, nullptr));
+    EXPECT_TRUE(cert.SetPrivateKeyPem(X(account.keyPem())));
+    EXPECT_TRUE(http.G_SvcOauthAccessToken2(params, 60, cert, token, nullptr));
+    EXPECT_EQ(token.str(), "t/k");
+    EXPECT_FALSE(has(lastErrorText(http), "t\\/k"));
     EXPECT_EQ(claimsOf(server.received()), "jwt-bearer 60 me read " + server.url() + R"( x","scope":"all)");
-    EXPECT_TRUE(!http.G_SvcOauthAccessToken2(params, 60, cert, token, nullptr) && token.isEmpty());
+    EXPECT_FALSE(http.G_SvcOauthAccessToken2(params, 60, cert, token, nullptr));
+    EXPECT_TRUE(token.isEmpty());
 }
 
 TEST(SlowSignInPeer, TokenObjects) {
@@ -77,24 +80,29 @@ TEST(SlowSignInPeer, TokenObjects) {
     google.put_VerboseLogging(true);
     google.put_EmailAddress(X("me"));
     google.put_ExpireNumSeconds(600);
-    EXPECT_TRUE(google.SetP12(*pfx) && !google.ObtainAccessToken(*socket, nullptr) &&
-                has(lastErrorText(google), "Missing scope"));
+    EXPECT_TRUE(google.SetP12(*pfx));
+    EXPECT_FALSE(google.ObtainAccessToken(*socket, nullptr));
+    EXPECT_TRUE(has(lastErrorText(google), "Missing scope"));
     google.put_Scope(X(" read "));
-    EXPECT_TRUE(google.ObtainAccessToken(*socket, nullptr) && !has(lastErrorText(google), "secret"));
-    EXPECT_TRUE(get(google, &ClsAuthGoogle::get_AccessToken) == "secret" && google.get_NumSecondsRemaining() > 300);
+    EXPECT_TRUE(google.ObtainAccessToken(*socket, nullptr));
+    EXPECT_FALSE(has(lastErrorText(google), "secret"));
+    EXPECT_EQ(get(google, &ClsAuthGoogle::get_AccessToken), "secret");
+    EXPECT_TRUE(google.get_NumSecondsRemaining() > 300);
     EXPECT_EQ(claimsOf(lastRequest()), "jwt-bearer 600 me read https://www.googleapis.com/oauth2/v4/token");
     StringBuffer key("{\"client_email\":\"other\"");
     key.appendJsonMember(true, "private_key", account.keyPem().c_str());
     google.put_JsonKey(X(key.getString() + string("}")));
-    EXPECT_TRUE(google.ObtainAccessToken(*socket, nullptr) && has(claimsOf(lastRequest()), "600 other read"));
+    EXPECT_TRUE(google.ObtainAccessToken(*socket, nullptr));
+    EXPECT_TRUE(has(claimsOf(lastRequest()), "600 other read"));
 
     ClsAuthAzureAD azure;
     azure.put_TenantId(X("t/?"));
     azure.put_ClientId(X("c"));
     azure.put_ClientSecret(X("s&"));
     azure.put_Resource(X("r"));
-    EXPECT_TRUE(azure.ObtainAccessToken(*socket, nullptr) && azure.get_Valid() &&
-                azure.get_NumSecondsRemaining() > 600);
+    EXPECT_TRUE(azure.ObtainAccessToken(*socket, nullptr));
+    EXPECT_TRUE(azure.get_Valid());
+    EXPECT_TRUE(azure.get_NumSecondsRemaining() > 600);
     const string request = lastRequest();
     EXPECT_EQ(between(request, " ", " ") + fieldOf(request, "Host"), "/t%2F%3F/oauth2/tokenlogin.microsoftonline.com");
     EXPECT_EQ(payloadOf(request), "client_id=c&client_secret=s%26&resource=r&grant_type=client_credentials");
@@ -122,8 +130,9 @@ TEST(SlowSignInPeer, MarketplaceSignatures) {
     X query;
     request.put_Charset(X("utf-8"));
     for (const char* name : {"b", "A", "a"}) request.AddParam(X(name), X("x /é,"));
-    EXPECT_TRUE(request.AddMwsSignature(X("h.test"), X("key")) && request.AddMwsSignature(X("h.test"), X("key")) &&
-                request.GetUrlEncodedParams(query));
+    EXPECT_TRUE(request.AddMwsSignature(X("h.test"), X("key")));
+    EXPECT_TRUE(request.AddMwsSignature(X("h.test"), X("key")));
+    EXPECT_TRUE(request.GetUrlEncodedParams(query));
     EXPECT_EQ(
         python("import urllib.parse as u, botocore.auth as a, botocore.awsrequest as r, botocore.credentials as c\n"
                "p = u.parse_qsl(text(0))\nd = dict(p)\n"
@@ -166,19 +175,24 @@ TEST(SlowSignInPeer, HostedDocuments) {
         soap.clear();
         return http.SharePointOnlineAuth(X(front.url("/site/")), X("u@d"), password, options, nullptr);
     };
-    EXPECT_TRUE(signIn("/in", R"({"NameSpaceType":"Managed"})") && has(soap, "POST /extSTS.srf"))
-        << lastErrorText(http);
+    EXPECT_TRUE(signIn("/in", R"({"NameSpaceType":"Managed"})")) << lastErrorText(http);
+    EXPECT_TRUE(has(soap, "POST /extSTS.srf")) << lastErrorText(http);
     EXPECT_FALSE(has(lastErrorText(http) + TempDir::read(dir.path("log")), "secret"));
     EXPECT_EQ(
         python("import xml.etree.ElementTree as x\nprint(x.parse('0').find('.//{*}Password').text)", {payloadOf(soap)}),
         "secret&amp;<\n");
     X next;
-    EXPECT_TRUE(http.RenderGet(X(front.url("/")), next) && has(next.str(), "Cookie: s=1") && !has(next.str(), "IDCRL"));
+    EXPECT_TRUE(http.RenderGet(X(front.url("/")), next));
+    EXPECT_TRUE(has(next.str(), "Cookie: s=1"));
+    EXPECT_FALSE(has(next.str(), "IDCRL"));
     EXPECT_TRUE(signIn("/in", R"({"NameSpaceType":"Federated","AuthURL":")" + front.url("/x") + "\"}"));
-    EXPECT_TRUE(has(soap, "POST /adfs/services/trust/13/usernamemixed") && has(soap, "application/soap+xml"));
-    EXPECT_TRUE(!signIn("@evil.test/", "{}") && soap.empty());
+    EXPECT_TRUE(has(soap, "POST /adfs/services/trust/13/usernamemixed"));
+    EXPECT_TRUE(has(soap, "application/soap+xml"));
+    EXPECT_FALSE(signIn("@evil.test/", "{}"));
+    EXPECT_TRUE(soap.empty());
     http.put_RequireSslCertVerify(true);
-    EXPECT_TRUE(!signIn("/in", "{}") && soap.empty());
+    EXPECT_FALSE(signIn("/in", "{}"));
+    EXPECT_TRUE(soap.empty());
     ServiceHosts::replace(ServiceHosts::kIdentityProvider, nullptr);
 }
 

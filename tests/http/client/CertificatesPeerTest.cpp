@@ -30,7 +30,8 @@ TEST(SlowHttpCertificatesPeer, OcspCheckBelievesOnlyTheIssuer) {
     EXPECT_EQ(check(server), 1);
     options = "-rsigner " + ca.ecLeaf().certFile + " -rkey " + ca.ecLeaf().keyFile;
     EXPECT_EQ(check(server), -1);
-    EXPECT_TRUE(check(withoutUrl) == -1 && has(lastErrorText(http), "Cert has no OCSP URL."));
+    EXPECT_EQ(check(withoutUrl), -1);
+    EXPECT_TRUE(has(lastErrorText(http), "Cert has no OCSP URL."));
 
     trusted.reset();
     http.put_RequireSslCertVerify(true);
@@ -43,7 +44,8 @@ TEST(SlowHttpCertificatesPeer, OcspCheckBelievesOnlyTheIssuer) {
     description.Load(X(R"({"request":[{"cert":{"issuerNameHash":"AA==","serialNumber":"01"}}]})"));
     description.put_I(7);
     EXPECT_FALSE(http.CreateOcspRequest(description, der));
-    EXPECT_TRUE(has(lastErrorText(http), "No request[i].cert.issuerKeyHash") && description.get_I() == 7);
+    EXPECT_TRUE(has(lastErrorText(http), "No request[i].cert.issuerKeyHash"));
+    EXPECT_EQ(description.get_I(), 7);
 }
 
 TEST(SlowHttpCertificatesPeer, TimeStampsByHand) {
@@ -51,7 +53,8 @@ TEST(SlowHttpCertificatesPeer, TimeStampsByHand) {
     ClsHttp http;
     ClsBinData request, reply;
     ClsCert authority, stranger;
-    ASSERT_TRUE(authority.LoadPem(X(ca.timeStamper().pem())) && stranger.LoadPem(X(ca.ecLeaf().pem())));
+    ASSERT_TRUE(authority.LoadPem(X(ca.timeStamper().pem())));
+    ASSERT_TRUE(stranger.LoadPem(X(ca.ecLeaf().pem())));
     ASSERT_TRUE(http.CreateTimestampRequest(X("sha256"), X(string(43, 'A') + "="), X(""), true, true, request));
     reply.m_data.append(Bytes(bodyOf(http.PBinaryBd(X("POST"), X(ca.url("/tsa")), request,
                                                     X("application/timestamp-query"), false, false, nullptr))));
@@ -69,7 +72,8 @@ TEST(SlowHttpCertificatesPeer, SignaturesFetchTheirTimeStamps) {
         return response("200 OK", "", ca.timeStampReply(payloadOf(request)));
     }));
     ClsCert cert;
-    ASSERT_TRUE(cert.LoadPem(X(ca.rsaLeaf().pem())) && cert.SetPrivateKeyPem(X(ca.rsaLeaf().keyPem())));
+    ASSERT_TRUE(cert.LoadPem(X(ca.rsaLeaf().pem())));
+    ASSERT_TRUE(cert.SetPrivateKeyPem(X(ca.rsaLeaf().keyPem())));
     const Ref<ClsHttp> http(ClsHttp::createNewCls());
     http->put_Login(X("own"));
     ClsCrypt2 crypt;
@@ -83,9 +87,12 @@ TEST(SlowHttpCertificatesPeer, SignaturesFetchTheirTimeStamps) {
     };
     EXPECT_TRUE(isStamped("p")) << lastErrorText(crypt);
     crypt.SetTsaHttpObj(*http);
-    EXPECT_TRUE(isStamped("p") && http->get_LastStatus() == 200);
-    EXPECT_TRUE(!isStamped("wrong") && http->get_LastStatus() == 401);
-    EXPECT_TRUE(get(*http, &ClsHttp::get_Login) == "own" && !http->get_BasicAuth());
+    EXPECT_TRUE(isStamped("p"));
+    EXPECT_TRUE(http->get_LastStatus() == 200);
+    EXPECT_FALSE(isStamped("wrong"));
+    EXPECT_TRUE(http->get_LastStatus() == 401);
+    EXPECT_EQ(get(*http, &ClsHttp::get_Login), "own");
+    EXPECT_FALSE(http->get_BasicAuth());
 }
 
 }  // namespace

@@ -21,7 +21,9 @@ struct Example : ClsNtlm {
         put_TargetName(X("Server"));
         put_NetBiosDomainName(X("Domain"));
         put_NetBiosComputerName(X("Server"));
-        EXPECT_TRUE(GenType1(type1) && GenType2(type1, type2) && GenType3(type2, type3)) << lastErrorText(*this);
+        EXPECT_TRUE(GenType1(type1)) << lastErrorText(*this);
+        EXPECT_TRUE(GenType2(type1, type2)) << lastErrorText(*this);
+        EXPECT_TRUE(GenType3(type2, type3)) << lastErrorText(*this);
     }
     X type1, type2, type3;
 };
@@ -39,7 +41,8 @@ TEST(Ntlm, PublishedValues) {
         Example ntlm(c.flags);
         EXPECT_FALSE(has(lastErrorText(ntlm), c.nt));
         X xml;
-        EXPECT_TRUE(ntlm.ParseType3(ntlm.type3, xml) && has(xml.str(), "\t<username>User</username>\r\n"));
+        EXPECT_TRUE(ntlm.ParseType3(ntlm.type3, xml));
+        EXPECT_TRUE(has(xml.str(), "\t<username>User</username>\r\n"));
         EXPECT_EQ(between(xml.str(), "<lmChallengeResponse>", "<"), c.lm);
         EXPECT_EQ(between(xml.str(), "<ntChallengeResponse>", "<"), c.nt);
     }
@@ -63,7 +66,8 @@ TEST(Ntlm, LayoutAndTheServersSide) {
     EXPECT_TRUE(plain.GenType1(message));
     EXPECT_EQ(message.str(), "4E544C4D535350000100000007B2080003000300200000000200020023000000444F4D3C53");
     X xml;
-    EXPECT_TRUE(plain.ParseType1(message, xml) && has(xml.str(), "<workstation>&lt;S</workstation>\r\n</ntmlType1>"));
+    EXPECT_TRUE(plain.ParseType1(message, xml));
+    EXPECT_TRUE(has(xml.str(), "<workstation>&lt;S</workstation>\r\n</ntmlType1>"));
     EXPECT_FALSE(plain.GenType2(message, xml));  // it asks for a target name
 
     Example client;
@@ -71,7 +75,8 @@ TEST(Ntlm, LayoutAndTheServersSide) {
         ClsNtlm server;
         server.put_EncodingMode("hex");
         server.put_Password(X(password));
-        EXPECT_TRUE(server.LoadType3(client.type3) && server.GenType3(client.type2, message));
+        EXPECT_TRUE(server.LoadType3(client.type3));
+        EXPECT_TRUE(server.GenType3(client.type2, message));
         EXPECT_EQ(server.CompareType3(client.type3, message), *password == 'P');
     }
     const X withoutProof("4E544C4D5353500003" + string(110, '0'));

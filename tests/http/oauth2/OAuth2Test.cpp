@@ -63,9 +63,11 @@ TEST(OAuth2, CodeFlowWithPkceThenRefresh) {
     endless->send(string(66000, 'x'));
     EXPECT_EQ(endless->readToEnd(), "");
     icon->send("GET /favicon.ico HTTP/1.1\r\n\r\n");
-    EXPECT_TRUE(has(icon->readHttpMessage(), "image/x-icon") && f.oauth->get_AuthFlowState() == 1);
+    EXPECT_TRUE(has(icon->readHttpMessage(), "image/x-icon"));
+    EXPECT_TRUE(f.oauth->get_AuthFlowState() == 1);
     EXPECT_TRUE(has(f.redirect(f.grant), "Thank you"));
-    EXPECT_TRUE(f.oauth->get_AuthFlowState() == 3 && f.tokens() == "secret1,r1") << f.info();
+    EXPECT_TRUE(f.oauth->get_AuthFlowState() == 3) << f.info();
+    EXPECT_EQ(f.tokens(), "secret1,r1") << f.info();
     EXPECT_FALSE(Conversation::connectTo(f.port));
 
     const string exchange = f.provider.received(0), form = payloadOf(exchange),
@@ -83,14 +85,16 @@ TEST(OAuth2, CodeFlowWithPkceThenRefresh) {
     for (const string& hidden : {verifier, string("secretcode"), string("secret1"), string("sesame"), string("Cookie")})
         EXPECT_FALSE(has(shown, hidden)) << hidden;
 
-    EXPECT_TRUE(!f.oauth->RefreshAccessToken(nullptr) && f.tokens() == "secret1,r1");
+    EXPECT_FALSE(f.oauth->RefreshAccessToken(nullptr));
+    EXPECT_EQ(f.tokens(), "secret1,r1");
     EXPECT_TRUE(has(lastErrorText(*f.oauth), R"({"error":"busy"})"));
     EXPECT_TRUE(has(lastErrorText(*f.oauth), "cause: The server has refused the refresh: busy\n"));
     f.oauth->put_UseBasicAuth(true);
     f.oauth->put_ClientId(X("app:1"));
     f.oauth->put_ClientSecret(X("a+b %"));
     f.oauth->put_UncommonOptions(X("EXCHANGE_CODE_FOR_TOKEN_USING_GET,OAUTH2_REFRESH_NO_SCOPE"));
-    EXPECT_TRUE(f.oauth->RefreshAccessToken(nullptr) && f.tokens() == "a2,r1") << lastErrorText(*f.oauth);
+    EXPECT_TRUE(f.oauth->RefreshAccessToken(nullptr)) << lastErrorText(*f.oauth);
+    EXPECT_EQ(f.tokens(), "a2,r1") << lastErrorText(*f.oauth);
     EXPECT_EQ(payloadOf(f.provider.received(1)),
               "refresh_token=r1&scope=&grant_type=refresh_token&client_id=app&client_secret=sesame");
     EXPECT_EQ(between(f.provider.received(2), "", " HTTP"), "GET /token?p=1&refresh_token=r1&grant_type=refresh_token");
@@ -162,15 +166,19 @@ TEST(OAuth2, DeniedCancelledAndAbandoned) {
     const string oldGrant = f.grant;
     f.oauth->put_ListenPort(f.port);
     f.start();
-    EXPECT_TRUE(has(f.redirect(oldGrant), "not have access") && f.oauth->get_AuthFlowState() == 4);
+    EXPECT_TRUE(has(f.redirect(oldGrant), "not have access"));
+    EXPECT_TRUE(f.oauth->get_AuthFlowState() == 4);
     f.start();
     X error;
     f.redirect("error=access_denied&error_description=Not+to%20you&state=" + paramOf(f.url, "state"));
     EXPECT_TRUE(has(f.info(), "error: access_denied\r\nerror_description: Not to you")) << f.info();
-    EXPECT_TRUE(f.oauth->get_AuthFlowState() == 4 && f.oauth->GetRedirectRequestParam(X("error"), error) &&
-                error.str() == "access_denied");
+    EXPECT_TRUE(f.oauth->get_AuthFlowState() == 4);
+    EXPECT_TRUE(f.oauth->GetRedirectRequestParam(X("error"), error));
+    EXPECT_EQ(error.str(), "access_denied");
     f.start();
-    EXPECT_TRUE(f.oauth->Cancel() && f.oauth->Monitor(nullptr) && f.oauth->get_AuthFlowState() == 5);
+    EXPECT_TRUE(f.oauth->Cancel());
+    EXPECT_TRUE(f.oauth->Monitor(nullptr));
+    EXPECT_TRUE(f.oauth->get_AuthFlowState() == 5);
     EXPECT_EQ(f.info(), "Application cancelled the OAuth2 authorization.");
     EXPECT_EQ(f.provider.connectionCount(), 0);
 

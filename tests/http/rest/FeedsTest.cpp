@@ -37,7 +37,8 @@ TEST(Rss, ItemsStandOnTheirDocument) {
     ASSERT_TRUE(item);
     EXPECT_EQ(textOf(channel, "title") + textOf(item, "dc:c", 1), "It’s &lt;&lt;");
     EXPECT_EQ(textOf(rss, "channel|title") + textOf(rss, "0"), "falsefalse");
-    EXPECT_TRUE(item->MSetString(x("dc:c"), 2, x("a\x02<")) && !item->MSetString(x("dc:c"), 4, x("b")));
+    EXPECT_TRUE(item->MSetString(x("dc:c"), 2, x("a\x02<")));
+    EXPECT_FALSE(item->MSetString(x("dc:c"), 4, x("b")));
     item->Remove(x("dc:c"));
     for (const char* refused : {"no date", "Mon, 28 Dec 2026 10:00:00 XYZ"}) item->SetDateStr(x("pubDate"), x(refused));
     EXPECT_TRUE(has(rss.text(&ClsRss::ToXmlString), "<dc:c>a&lt;</dc:c>"));
@@ -46,8 +47,10 @@ TEST(Rss, ItemsStandOnTheirDocument) {
 
     ZelvaneSysTime time;
     item->SetDateStr(x("pubDate"), x("2024-03-05T07:08:09+01:00"));
-    EXPECT_TRUE(item->GetDate(x("pubDate"), time) && time.toUnixTime_gmt64() == 1709618889);
-    EXPECT_TRUE(item->GetDate(x("dc:c"), time) && time.m_year == 0);
+    EXPECT_TRUE(item->GetDate(x("pubDate"), time));
+    EXPECT_EQ(time.toUnixTime_gmt64(), 1709618889);
+    EXPECT_TRUE(item->GetDate(x("dc:c"), time));
+    EXPECT_EQ(time.m_year, 0);
 }
 
 TEST(Atom, MarkupKeepsItsOrder) {
@@ -57,13 +60,15 @@ TEST(Atom, MarkupKeepsItsOrder) {
     ASSERT_TRUE(entry);
     EXPECT_EQ(textOf(entry, "a:content") + textOf(entry, "a:title"), kMixed + "<i>");
     XString href;
-    EXPECT_TRUE(entry->GetLinkHref(x("alternate"), href) && href.equalsUtf8("h"));
+    EXPECT_TRUE(entry->GetLinkHref(x("alternate"), href));
+    EXPECT_TRUE(href.equalsUtf8("h"));
 
     EXPECT_EQ(entry->AddElementXml(x("x"), x("<?xml version='1.0'?><p>a<q/>b</p><second/>")), 0);
     EXPECT_EQ(entry->AddElementXHtml(x("x"), x("<p><b></p></b>")), -1);
     EXPECT_FALSE(entry->UpdateElementXHtml(x("x"), 0, x("<p>")) || entry->UpdateElement(x("x"), 1, x("no")));
     EXPECT_TRUE(entry->UpdateElementDateStr(x("a:content"), 0, x("Tue, 05 Mar 2024 07:08:09 +0100")));
-    EXPECT_TRUE(feed->AddEntry(x(entry.text(&ClsAtom::ToXmlString))) && !feed->AddEntry(x("<other/>")));
+    EXPECT_TRUE(feed->AddEntry(x(entry.text(&ClsAtom::ToXmlString))));
+    EXPECT_FALSE(feed->AddEntry(x("<other/>")));
     const string xml = feed.text(&ClsAtom::ToXmlString);
     for (const string& piece : {kMixed, string("><p>a<q/>b</p></x>"), string("<a:content>2024-03-05T06:08:09Z<")})
         EXPECT_TRUE(has(xml, piece)) << xml;
@@ -77,7 +82,9 @@ TEST(Atom, NoTextBecomesMarkup) {
         feed->AddElement(x("u"), x("\x01<evil/>"));
         feed->SetTopAttr(x("v"), x("\x01<evil/>"));
         const string xml = feed.text(&ClsAtom::ToXmlString);
-        EXPECT_TRUE(!has(xml, "><evil") && !has(xml, "\"<evil") && !has(xml, "\x01")) << xml;
+        EXPECT_FALSE(has(xml, "><evil")) << xml;
+        EXPECT_FALSE(has(xml, "\"<evil")) << xml;
+        EXPECT_FALSE(has(xml, "\x01")) << xml;
     }
     Mutations damaged(5000, "<>/&'\x01 !");
     while (damaged.next()) {
@@ -94,10 +101,10 @@ TEST(Feeds, TellWhenTheyWereCutOff) {
     const Own<ClsRss> rss;
     const Own<ClsAtom> atom;
     const TempDir dir;
-    EXPECT_TRUE(rss->LoadRssString(x("<rss><channel><item><link>https://example.")) &&
-                atom->LoadXml(x("<feed><entry><id>https://example.")));
-    EXPECT_TRUE(has(rss.text(&ClsRss::get_LastErrorText), "is missing") &&
-                has(atom.text(&ClsAtom::get_LastErrorText), "is missing"));
+    EXPECT_TRUE(rss->LoadRssString(x("<rss><channel><item><link>https://example.")));
+    EXPECT_TRUE(atom->LoadXml(x("<feed><entry><id>https://example.")));
+    EXPECT_TRUE(has(rss.text(&ClsRss::get_LastErrorText), "is missing"));
+    EXPECT_TRUE(has(atom.text(&ClsAtom::get_LastErrorText), "is missing"));
     EXPECT_FALSE(rss->LoadRssFile(x(dir.write("empty.xml", ""))));
     EXPECT_TRUE(has(rss.text(&ClsRss::get_LastErrorText), "The feed is empty"));
 }

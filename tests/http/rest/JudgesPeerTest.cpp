@@ -49,20 +49,27 @@ asyncio.run(main())
             ASSERT_TRUE(ws->SendFrameBd(*sent, true, nullptr)) << ws.log();
             while (size % 2 && !ws->PollDataAvailable()) {
             }
-            ASSERT_TRUE(ws->ReadFrame(nullptr) && ws->GetFrameDataBd(*received)) << ws.log();
-            EXPECT_TRUE(received->m_data.equals(sent->m_data) && ws->get_FrameOpcodeInt() == 2) << size;
+            ASSERT_TRUE(ws->ReadFrame(nullptr)) << ws.log();
+            ASSERT_TRUE(ws->GetFrameDataBd(*received)) << ws.log();
+            EXPECT_TRUE(received->m_data.equals(sent->m_data)) << size;
+            EXPECT_TRUE(ws->get_FrameOpcodeInt() == 2) << size;
         }
-        EXPECT_TRUE(ws->SendFrame(x("c"), false, nullptr) && ws->SendPing(x("é"), nullptr));
+        EXPECT_TRUE(ws->SendFrame(x("c"), false, nullptr));
+        EXPECT_TRUE(ws->SendPing(x("é"), nullptr));
         EXPECT_FALSE(ws->SendFrameBd(*Own<ClsBinData>(), true, nullptr));
-        EXPECT_TRUE(ws->SendFrame(x("ut"), true, nullptr) && ws->SendFrame(x("ping me"), true, nullptr));
+        EXPECT_TRUE(ws->SendFrame(x("ut"), true, nullptr));
+        EXPECT_TRUE(ws->SendFrame(x("ping me"), true, nullptr));
         for (const char* frame :
              {"Pong é", "Text in ", "Continuation pieces", "Continuation ", "Ping p", "Text ping me"})
             EXPECT_EQ(ws.read(), frame);
 
         string reason;
         while (reason.size() < 130) reason += "é";
-        EXPECT_TRUE(ws->SendClose(true, 4001, x(reason), nullptr) && !ws->SendFrame(x("late"), true, nullptr));
-        EXPECT_TRUE(ws->ReadFrame(nullptr) && ws->get_CloseStatusCode() == 4001 && !ws->get_IsConnected());
+        EXPECT_TRUE(ws->SendClose(true, 4001, x(reason), nullptr));
+        EXPECT_FALSE(ws->SendFrame(x("late"), true, nullptr));
+        EXPECT_TRUE(ws->ReadFrame(nullptr));
+        EXPECT_TRUE(ws->get_CloseStatusCode() == 4001);
+        EXPECT_FALSE(ws->get_IsConnected());
         EXPECT_EQ(ws.text(&ClsWebSocket::get_CloseReason), reason.substr(0, 122));
     }
 }

@@ -143,7 +143,8 @@ TEST(RestPeer, RepeatsOnlyWhatTheServerCannotHaveAnswered) {
     RestClient rest(server.port());
     rest.get();
     EXPECT_EQ(rest.post("order"), "false");
-    EXPECT_TRUE(rest->Disconnect(0, nullptr) && rest.get() == "false");
+    EXPECT_TRUE(rest->Disconnect(0, nullptr));
+    EXPECT_EQ(rest.get(), "false");
 }
 
 TEST(RestPeer, ABorrowedConnectionStaysTheSocketObjects) {
@@ -175,12 +176,14 @@ TEST(RestPeer, AProxyThatForwardsGetsWholeUrlsAndItsLogin) {
     socket->put_HttpProxyPassword(x("sesame"));
     socket->put_HttpProxyForHttp(true);
     const Own<ClsRest> rest;
-    ASSERT_TRUE(socket->Connect(x("far.test"), 81, false, 60000, nullptr) && rest->UseConnection(*socket, true));
+    ASSERT_TRUE(socket->Connect(x("far.test"), 81, false, 60000, nullptr));
+    ASSERT_TRUE(rest->UseConnection(*socket, true));
     XString out;
     for (int i = 0; i < 2; ++i) {  // the second time it connects anew
         EXPECT_TRUE(rest->FullRequestString(x("PUT"), x("/a?b"), x("text"), out, nullptr)) << rest.log();
         EXPECT_TRUE(has(out.getUtf8(), "PUT http://far.test:81/a?b HTTP/1.1\r\n")) << out.getUtf8();
-        EXPECT_TRUE(has(out.getUtf8(), "Host: far.test:81\r\n") && has(out.getUtf8(), "\r\n\r\ntext"));
+        EXPECT_TRUE(has(out.getUtf8(), "Host: far.test:81\r\n"));
+        EXPECT_TRUE(has(out.getUtf8(), "\r\n\r\ntext"));
     }
     EXPECT_FALSE(has(rest.log(), "am9lOnNlc2FtZQ"));
 }
@@ -303,17 +306,20 @@ TEST(Rest, EventsAndUrlsInTheirPieces) {
     EXPECT_EQ(event->get_Retry(), 250);
 
     const Own<ClsUrl> url;
-    EXPECT_TRUE(url->ParseUrl(x("https://u:p@[::1]:8/a?b#c")) && url->get_Ssl());
+    EXPECT_TRUE(url->ParseUrl(x("https://u:p@[::1]:8/a?b#c")));
+    EXPECT_TRUE(url->get_Ssl());
     EXPECT_EQ(url.text(&ClsUrl::get_HostType) + url.text(&ClsUrl::get_Password) + url.text(&ClsUrl::get_Frag),
               "ipv6pc");
     EXPECT_FALSE(url->ParseUrl(x("https://:9/a")));
-    EXPECT_TRUE(url->get_Port() == 80 && url.text(&ClsUrl::get_Path).empty());
+    EXPECT_TRUE(url->get_Port() == 80);
+    EXPECT_TRUE(url.text(&ClsUrl::get_Path).empty());
     for (const auto& [text, port] : {std::pair{"ftp://h/x", 21},
                                      {" SFTP://h/x", 22},
                                      {"ftp://h:80/x", 80},
                                      {"wss://h/x", 443},
                                      {"gopher://h/x", 80}}) {
-        EXPECT_TRUE(url->ParseUrl(x(text)) && url.text(&ClsUrl::get_Host) == "h") << text;
+        EXPECT_TRUE(url->ParseUrl(x(text))) << text;
+        EXPECT_EQ(url.text(&ClsUrl::get_Host), "h") << text;
         EXPECT_EQ(url->get_Port(), port) << text;
     }
 }

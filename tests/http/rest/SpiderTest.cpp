@@ -103,5 +103,6 @@ TEST(SpiderPeer, SortsTheLinksOfASite) {
     EXPECT_FALSE(spider->CrawlNext(&stop));
     EXPECT_EQ(listOf(spider, &ClsSpider::GetUnspideredUrl, server), "/ ");
     spider->put_WindDownCount(1);
-    EXPECT_TRUE(spider->CrawlNext(nullptr) && spider->get_NumUnspidered() == 0);
+    EXPECT_TRUE(spider->CrawlNext(nullptr));
+    EXPECT_TRUE(spider->get_NumUnspidered() == 0);
 }

@@ -62,7 +62,8 @@ TEST(UploadPeer, AnswersABasicChallenge) {
     upload->put_Password(x("p"));
     EXPECT_TRUE(upload->BlockingUpload(nullptr)) << upload.log();
     upload->put_Password(x("wrong"));
-    EXPECT_TRUE(!upload->BlockingUpload(nullptr) && upload->get_ResponseStatus() == 401);
+    EXPECT_FALSE(upload->BlockingUpload(nullptr));
+    EXPECT_TRUE(upload->get_ResponseStatus() == 401);
 }
 
 TEST(UploadPeer, IsSteeredWhileItRuns) {

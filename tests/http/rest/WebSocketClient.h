@@ -10,8 +10,9 @@ struct WebSocketClient : Own<ClsWebSocket> {
         rest->Connect(x("127.0.0.1"), port, tls, false, nullptr);
         rest->addHeader("Sec-WebSocket-Protocol", "a, b");
         XString body;
-        EXPECT_TRUE((*this)->UseConnection(*rest) && (*this)->AddClientHeaders() &&
-                    rest->FullRequestNoBody(x("GET"), x("/"), body, nullptr));
+        EXPECT_TRUE((*this)->UseConnection(*rest));
+        EXPECT_TRUE((*this)->AddClientHeaders());
+        EXPECT_TRUE(rest->FullRequestNoBody(x("GET"), x("/"), body, nullptr));
         (*this)->ValidateServerHandshake();
     }
 

@@ -102,10 +102,13 @@ TEST(WebSocketPeer, AnUnfinishedFrameOutlastsATimeOut) {
         ws->put_PongAutoConsume(true);
         EXPECT_EQ(ws.read(), "Text x");
         EXPECT_EQ(ws.read(), "Ping p");
-        EXPECT_TRUE(ws->get_NeedSendPong() && ws->SendPong(nullptr) && !ws->get_NeedSendPong());
+        EXPECT_TRUE(ws->get_NeedSendPong());
+        EXPECT_TRUE(ws->SendPong(nullptr));
+        EXPECT_FALSE(ws->get_NeedSendPong());
         ws->put_IdleTimeoutMs(10);
         EXPECT_EQ(ws.read(), "false");
-        EXPECT_TRUE(ws->get_ReadFrameFailReason() == ClsWebSocket::kTimedOut && ws->get_PongConsumed());
+        EXPECT_TRUE(ws->get_ReadFrameFailReason() == ClsWebSocket::kTimedOut);
+        EXPECT_TRUE(ws->get_PongConsumed());
         EXPECT_FALSE(ws->PollDataAvailable());
         goOn.set_value();
         EXPECT_TRUE(waitUntil([&] { return ws->PollDataAvailable(); }));
@@ -129,11 +132,15 @@ TEST(WebSocketPeer, TheEndIsReported) {
                            }});
     WebSocketClient cut(server.port());
     EXPECT_TRUE(waitUntil([&] { return cut->PollDataAvailable(); }));
-    EXPECT_TRUE(!cut->ReadFrame(nullptr) && cut->get_ReadFrameFailReason() == ClsWebSocket::kClosed);
-    EXPECT_TRUE(!cut->ReadFrame(nullptr) && cut->get_ReadFrameFailReason() == ClsWebSocket::kNoConnection);
+    EXPECT_FALSE(cut->ReadFrame(nullptr));
+    EXPECT_TRUE(cut->get_ReadFrameFailReason() == ClsWebSocket::kClosed);
+    EXPECT_FALSE(cut->ReadFrame(nullptr));
+    EXPECT_TRUE(cut->get_ReadFrameFailReason() == ClsWebSocket::kNoConnection);
 
     WebSocketClient closed(server.port());
-    EXPECT_TRUE(closed->ReadFrame(nullptr) && closed->get_CloseStatusCode() == 4000 && !closed->get_IsConnected());
+    EXPECT_TRUE(closed->ReadFrame(nullptr));
+    EXPECT_TRUE(closed->get_CloseStatusCode() == 4000);
+    EXPECT_FALSE(closed->get_IsConnected());
     EXPECT_EQ(closed.text(&ClsWebSocket::get_CloseReason), "bye");
     EXPECT_EQ(unmasked(server.receivedInAll(1)), "\x88\x0F\xA0");
 }

@@ -52,10 +52,12 @@ TEST(S3, OutcomesAndWhatIsLeftBehind) {
     s3.willAnswer({response("200 OK", "Content-Type: application/gzip\r\n", packed), response("404 No", "", "<Error/>"),
                    response("403 No"), response("200 OK"),
                    "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 9\r\n\r\nhalf"});
-    EXPECT_TRUE(http.S3_DownloadBytes(X("b"), X("o"), bytes, nullptr) && stringOf(bytes) == packed);
+    EXPECT_TRUE(http.S3_DownloadBytes(X("b"), X("o"), bytes, nullptr));
+    EXPECT_EQ(stringOf(bytes), packed);
     EXPECT_FALSE(has(lastErrorText(http), "Signature=") || has(s3.requests.at(0), "own"));
     EXPECT_FALSE(http.S3_DownloadString(X("b"), X("o"), X("utf-8"), text, nullptr));
-    EXPECT_TRUE(text.isEmpty() && get(http, &ClsHttp::get_LastResponseBody) == "<Error/>");
+    EXPECT_TRUE(text.isEmpty());
+    EXPECT_TRUE(get(http, &ClsHttp::get_LastResponseBody) == "<Error/>");
     EXPECT_TRUE(has(lastErrorText(http), "has answered: 404 No"));
     EXPECT_EQ(http.S3_FileExists(X("b"), X("o"), nullptr), 0);
     EXPECT_FALSE(http.S3_DeleteObject(X("b"), X("o"), nullptr));
@@ -67,7 +69,8 @@ TEST(S3, OutcomesAndWhatIsLeftBehind) {
         s3.willAnswer({response(unclear)});
         EXPECT_EQ(http.S3_FileExists(X("b"), X("o"), nullptr), -1) << unclear;
     }
-    EXPECT_TRUE(http.RenderGet(X("http://h/a+b"), after) && after.equalsX(before));
+    EXPECT_TRUE(http.RenderGet(X("http://h/a+b"), after));
+    EXPECT_TRUE(after.equalsX(before));
 }
 
 TEST(S3, AnUploadFollowsOne307) {
@@ -78,11 +81,14 @@ TEST(S3, AnUploadFollowsOne307) {
         s3.willAnswer(answers);
         return s3.http.S3_UploadString(X("text"), X("utf-8"), X("a/b"), X("b"), X("o"), nullptr);
     };
-    EXPECT_TRUE(upload({moved}) && payloadOf(s3.requests.at(1)) == "text");
+    EXPECT_TRUE(upload({moved}));
+    EXPECT_EQ(payloadOf(s3.requests.at(1)), "text");
     for (const char* name : {"Authorization", "Host"})
         EXPECT_EQ(fieldOf(s3.requests.at(1), name), fieldOf(s3.requests.at(0), name));
-    EXPECT_TRUE(!upload({moved, moved}) && s3.requests.size() == 2);
-    EXPECT_TRUE(!upload({response("302 There", "Location: /p\r\n")}) && s3.requests.size() == 1);
+    EXPECT_FALSE(upload({moved, moved}));
+    EXPECT_EQ(s3.requests.size(), 2u);
+    EXPECT_FALSE(upload({response("302 There", "Location: /p\r\n")}));
+    EXPECT_EQ(s3.requests.size(), 1u);
     EXPECT_FALSE(s3.http.get_FollowRedirects());
 }
 

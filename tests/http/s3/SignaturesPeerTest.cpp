@@ -27,17 +27,18 @@ TEST(SlowS3Peer, BotocoreRecomputesRequests) {
         http.SetRequestHeader(X("x-amz-meta-long"), X(string(60, 'a') + " " + string(60, 'b')));
         for (const char* subResources : {"", "?acl"}) {
             http.put_AwsSubResources(X(subResources));
-            EXPECT_TRUE(http.S3_ListBuckets(text, nullptr) &&
-                        http.S3_ListBucketObjects(X("B?prefix=a/ b+&max-keys=1"), text, nullptr));
-            EXPECT_TRUE(http.S3_CreateBucket(X("b"), nullptr) && http.S3_DeleteBucket(X("b"), nullptr));
+            EXPECT_TRUE(http.S3_ListBuckets(text, nullptr));
+            EXPECT_TRUE(http.S3_ListBucketObjects(X("B?prefix=a/ b+&max-keys=1"), text, nullptr));
+            EXPECT_TRUE(http.S3_CreateBucket(X("b"), nullptr));
+            EXPECT_TRUE(http.S3_DeleteBucket(X("b"), nullptr));
             EXPECT_EQ(bodyOf(http.S3_DeleteMultipleObjects(X("b"), names, nullptr)), "");
             for (const X name : kNames) {
                 EXPECT_TRUE(http.S3_UploadFile(X(dir.write("f", name.str())), X("a/b"), X("b"), name, nullptr));
                 EXPECT_TRUE(http.S3_UploadFile(X(dir.write("f", "")), X(""), X("b"), name, nullptr));
                 EXPECT_TRUE(http.S3_UploadBytes(Bytes("bytes"), X("a/b"), X("b"), name, nullptr));
                 EXPECT_TRUE(http.S3_DownloadFile(X("b"), name, X(dir.path("g")), nullptr));
-                EXPECT_TRUE(http.S3_FileExists(X("b"), name, nullptr) == 1 &&
-                            http.S3_DeleteObject(X("b"), name, nullptr));
+                EXPECT_EQ(http.S3_FileExists(X("b"), name, nullptr), 1);
+                EXPECT_TRUE(http.S3_DeleteObject(X("b"), name, nullptr));
             }
         }
         EXPECT_TRUE(has(s3.requests.back(), "?acl HTTP"));

@@ -164,8 +164,10 @@ TEST_F(TunnelPeer, ChannelsAreIndependentAndLeaveNothingBehind) {
     EXPECT_FALSE(connection->isSock2Connected(true, log));
     EXPECT_TRUE(connection->isSock2Connected(false, log));
     Ref<Socket2> second(connection->cloneForNewSshChannel(log));
-    ASSERT_TRUE(connectFar(*connection, server) && connectFar(*second, server));
-    EXPECT_TRUE(send(*connection, "1\n") && send(*second, "2\n"));
+    ASSERT_TRUE(connectFar(*connection, server));
+    ASSERT_TRUE(connectFar(*second, server));
+    EXPECT_TRUE(send(*connection, "1\n"));
+    EXPECT_TRUE(send(*second, "2\n"));
     EXPECT_EQ(line(*connection), "1\n");
     connection->sockClose(Farewell::kTls, kPatientMs, log);
     EXPECT_FALSE(send(*connection, "x"));
@@ -183,7 +185,8 @@ TEST_F(TunnelPeer, OnlyItsLossEndsTheTunnel) {
     EXPECT_TRUE(receiveRest());
     EXPECT_EQ(text(received), "all");
 
-    ASSERT_TRUE(connectFar(*connection, server) && send(*connection, "\n"));
+    ASSERT_TRUE(connectFar(*connection, server));
+    ASSERT_TRUE(send(*connection, "\n"));
     EXPECT_EQ(line(*connection), "failed");
     EXPECT_TRUE(tunnel->channels.empty());
 

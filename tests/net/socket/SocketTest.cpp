@@ -44,12 +44,15 @@ TEST_F(Socket, EachReceiveTakesItsPartAndLeavesTheRest) {
     EXPECT_EQ(text(out), "max");
     EXPECT_EQ(take(*ours, 4), "rest");
     EXPECT_EQ(ours->get_ReceivedCount(), 30);
-    EXPECT_TRUE(says(*ours, "ReceiveBytesN") && says(*ours, "Success."));
+    EXPECT_TRUE(says(*ours, "ReceiveBytesN"));
+    EXPECT_TRUE(says(*ours, "Success."));
 }
 
 TEST_F(Socket, NumbersGoInTheOrderThatPeersKnow) {
-    EXPECT_TRUE(ours->SendByte(0x1FF, nullptr) && ours->SendInt16(0x8001, true, nullptr) &&
-                ours->SendInt32(-2, false, nullptr) && ours->SendCount(1, nullptr));
+    EXPECT_TRUE(ours->SendByte(0x1FF, nullptr));
+    EXPECT_TRUE(ours->SendInt16(0x8001, true, nullptr));
+    EXPECT_TRUE(ours->SendInt32(-2, false, nullptr));
+    EXPECT_TRUE(ours->SendCount(1, nullptr));
     ours->put_BigEndian(false);
     EXPECT_TRUE(ours->SendCount(2, nullptr));
     const std::string wire = binary({255, 0x80, 1, 254, 255, 255, 255, 1, 0, 0, 0, 0, 0, 0, 2});
@@ -156,8 +159,9 @@ TEST_F(Socket, AtMostNBytesAreWholeCharacters) {
     }
     ours->put_StringCharset(XString("utf-8"));
     deliver(binary({'a', 0, 'b'}));
-    EXPECT_TRUE(ours->ReceiveString(out, nullptr) && text(out) == "a" &&
-                says(*ours, "warning: The text ends at a zero"));
+    EXPECT_TRUE(ours->ReceiveString(out, nullptr));
+    EXPECT_EQ(text(out), "a");
+    EXPECT_TRUE(says(*ours, "warning: The text ends at a zero"));
     deliver("\u20AC");
     EXPECT_FALSE(ours->ReceiveStringMaxN(2, out, nullptr));
     EXPECT_EQ(ours->get_ReceiveFailReason(), ClsSocket::kBadArgument);

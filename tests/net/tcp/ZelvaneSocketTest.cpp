@@ -113,7 +113,8 @@ TEST_F(TcpTest, ACloseIsAnOrderlyEndHoweverItIsFound) {
     ours.waitReadableMsHB(kPatientMs, params, log);
     EXPECT_FALSE(ours.sockIsConnected(log));
     EXPECT_EQ(receive(), "failed");
-    EXPECT_TRUE(params.m_connectionClosed && !params.m_fatalError);
+    EXPECT_TRUE(params.m_connectionClosed);
+    EXPECT_FALSE(params.m_fatalError);
 }
 
 TEST_F(TcpTest, AResetNeverIs) {
@@ -130,7 +131,8 @@ TEST_F(TcpTest, AResetNeverIs) {
         EXPECT_EQ(receive(), "failed");
         // Wine's recv answers a reset with 0 and no error, whoever sent it; only its send tells.
         if (kIsWindows && &findsAllWell != std::end(finders) - 1) continue;
-        EXPECT_TRUE(params.m_fatalError && !params.m_connectionClosed);
+        EXPECT_TRUE(params.m_fatalError);
+        EXPECT_FALSE(params.m_connectionClosed);
         EXPECT_EQ(params.m_socketErrorKind, SocketParams::kReset);
     }
 }
@@ -138,7 +140,8 @@ TEST_F(TcpTest, AResetNeverIs) {
 TEST_F(TcpTest, SendingToAPeerThatHasGoneRaisesNoSignal) {
     theirs.ensureSocketClosed();
     while (send(ours, "x")) continue;
-    EXPECT_TRUE(params.m_fatalError && logged("The connection is lost: "));
+    EXPECT_TRUE(params.m_fatalError);
+    EXPECT_TRUE(logged("The connection is lost: "));
 }
 
 TEST_F(TcpTest, ACloseFromAnotherThreadEndsAWait) {
@@ -149,7 +152,8 @@ TEST_F(TcpTest, ACloseFromAnotherThreadEndsAWait) {
     });
     params.m_progressMonitor = &startCloser.monitor;
     EXPECT_EQ(receive(0), "failed");
-    EXPECT_TRUE(params.m_fatalError && !params.m_connectionClosed);
+    EXPECT_TRUE(params.m_fatalError);
+    EXPECT_FALSE(params.m_connectionClosed);
     closer.join();
 }
 
@@ -205,7 +209,8 @@ TEST_F(TcpTest, PortsInUseArePassedOver) {
     EXPECT_FALSE(second.NewSocketAndListenAtPortRange(options, port, port, 1, found, log));
     EXPECT_TRUE(second.isInvalidSocket());
     ASSERT_TRUE(second.NewSocketAndListenAtPortRange(options, port - 40, port, 1, found, log));
-    EXPECT_TRUE(found >= port - 40 && found < port);
+    EXPECT_TRUE(found >= port - 40);
+    EXPECT_TRUE(found < port);
 }
 
 TEST_F(TcpTest, WakeOnLanSendsTheMagicPacket) {

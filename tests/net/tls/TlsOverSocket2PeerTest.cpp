@@ -45,15 +45,20 @@ struct TlsOverSocket2Peer : testing::Test {
 TEST_F(TlsOverSocket2Peer, TriesAgainWithoutTls13) {
     auto served =
         std::async(std::launch::async, [&] { return acceptPlain() && (plain.ensureSocketClosed(), server.accept()); });
-    EXPECT_TRUE(connect(true) && connection->getRemoteServerCertVerified()) << client.text();
-    EXPECT_TRUE(served.get() && client.logged("Retry without TLS 1.3"));
-    EXPECT_EQ(client.reason(), 0);
+    EXPECT_TRUE(connect(true)) << client.text();
+    EXPECT_TRUE(connection->getRemoteServerCertVerified()) << client.text();
+    EXPECT_TRUE(served.get());
+    EXPECT_TRUE(client.logged("Retry without TLS 1.3"));
+    EXPECT_EQ(client.reason(), Reason::kNone);
 }
 
 TEST_F(TlsOverSocket2Peer, StartsTlsAndLeavesIt) {
-    ASSERT_TRUE(connect(false) && acceptPlain() && startTls()) << client.text();
+    ASSERT_TRUE(connect(false)) << client.text();
+    ASSERT_TRUE(acceptPlain()) << client.text();
+    ASSERT_TRUE(startTls()) << client.text();
     EXPECT_TRUE(connection->getRemoteServerCertVerified());
-    ASSERT_TRUE(server.send("inside\n") && server.channel.sendCloseNotify(kPatienceMs, server.params, server.log));
+    ASSERT_TRUE(server.send("inside\n"));
+    ASSERT_TRUE(server.channel.sendCloseNotify(kPatienceMs, server.params, server.log));
     ASSERT_TRUE(sendPlain(*server.channel.getUnderlyingZelvaneSocket2(), "outside\n"));
     ASSERT_TRUE(connection->convertFromTls(kPatienceMs, client.params, client.log)) << client.text();
     EXPECT_EQ(readLine(), "inside\n");
@@ -61,7 +66,9 @@ TEST_F(TlsOverSocket2Peer, StartsTlsAndLeavesIt) {
 }
 
 TEST_F(TlsOverSocket2Peer, LinesBehindTheAnswerToStartTlsFailTheHandshake) {
-    ASSERT_TRUE(connect(false) && acceptPlain() && sendPlain(plain, "220 go on\n250 forged\n"));
+    ASSERT_TRUE(connect(false));
+    ASSERT_TRUE(acceptPlain());
+    ASSERT_TRUE(sendPlain(plain, "220 go on\n250 forged\n"));
     EXPECT_EQ(readLine(), "220 go on\n");
     EXPECT_FALSE(startTls());
     EXPECT_EQ(readLine(), "");

@@ -31,14 +31,17 @@ TEST(TrustedRootsPeer, ActivatingDecidesWhichRootsPass) {
     EXPECT_TRUE(root->verifyCertSignature(nullptr, log));
     EXPECT_TRUE(roots.Activate());
     EXPECT_FALSE(root->verifyCertSignature(nullptr, log));
-    EXPECT_TRUE(load(ca.ecLeaf().pem() + "text\n" + ca.ecLeaf().pem() + ca.root().pem().substr(0, 99)) &&
-                roots.Activate());
+    EXPECT_TRUE(load(ca.ecLeaf().pem() + "text\n" + ca.ecLeaf().pem() + ca.root().pem().substr(0, 99)));
+    EXPECT_TRUE(roots.Activate());
     EXPECT_FALSE(root->verifyCertSignature(nullptr, log));
     EXPECT_FALSE(load(ca.root().pem() + "-----BEGIN CERTIFICATE-----QUJD-----END CERTIFICATE-----"));
-    EXPECT_TRUE(roots.Activate() && root->verifyCertSignature(nullptr, log));
+    EXPECT_TRUE(roots.Activate());
+    EXPECT_TRUE(root->verifyCertSignature(nullptr, log));
     EXPECT_EQ(roots.get_NumCerts(), 2);
     EXPECT_EQ(derOf(Ref<ClsCert>(roots.GetCert(1))->getCertificateDoNotDelete()), ca.root().der());
-    EXPECT_TRUE(roots.Deactivate() && !roots.GetCert(0) && root->verifyCertSignature(nullptr, log));
+    EXPECT_TRUE(roots.Deactivate());
+    EXPECT_FALSE(roots.GetCert(0));
+    EXPECT_TRUE(root->verifyCertSignature(nullptr, log));
 }
 
 // The system's set is filled once in a process, so no test before this one may ask for an issuer that it hasn't got.
@@ -64,7 +67,8 @@ TEST(SslCertsPeer, TheChainHasTheIssuersThatCameWithTheCertificate) {
     ClsXmlCertVault vault;
     ClsCert cert;
     for (const TestCert* issuer : {&ca.intermediate(), &ca.root()}) vault.AddCertString(XString(issuer->pem().c_str()));
-    ASSERT_TRUE(cert.LoadPem(XString(ca.ecLeaf().pem().c_str())) && cert.UseCertVault(vault));
+    ASSERT_TRUE(cert.LoadPem(XString(ca.ecLeaf().pem().c_str())));
+    ASSERT_TRUE(cert.UseCertVault(vault));
     for (const auto& [options, count] : {std::pair{"", 3}, {"TlsNoClientRootCert", 2}}) {
         LogNull log;
         log.setUncommonOptions(options);
@@ -91,7 +95,8 @@ TEST(SslCertsPeer, FromFiles) {
         const Ref<SharedCertChain> chain(build(isPfx ? pfx : pem, password, repository, log));
         ASSERT_TRUE(chain);
         DataBuffer key;
-        EXPECT_TRUE(chain->get_NumCerts() == 3 && chain->getPrivateKey(0, key, log));
+        EXPECT_TRUE(chain->get_NumCerts() == 3);
+        EXPECT_TRUE(chain->getPrivateKey(0, key, log));
         EXPECT_EQ(derOf(chain->getCert_doNotDelete(0, log)), ca.ecLeaf().der());
     }
 }
@@ -102,7 +107,8 @@ TEST(TrustedRoots, FromAJavaKeyStore) {
     ClsTrustedRoots roots;
     EXPECT_FALSE(roots.AddJavaKeyStore(keyStore, nullptr));
     ASSERT_TRUE(keyStore.addTrustedCertificate(UnsignedCert().parse().get(), XString("a"), log));
-    EXPECT_TRUE(roots.AddJavaKeyStore(keyStore, nullptr) && roots.AddJavaKeyStore(keyStore, nullptr));
+    EXPECT_TRUE(roots.AddJavaKeyStore(keyStore, nullptr));
+    EXPECT_TRUE(roots.AddJavaKeyStore(keyStore, nullptr));
     EXPECT_EQ(roots.get_NumCerts(), 1);
 }
 
