@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <cstring>
 
 #include "core/codings/_clsEncode.h"
@@ -53,13 +52,18 @@ bool getWithoutZeros(const unsigned char* data, unsigned int n, DataBuffer& out)
     return ok;
 }
 
+template <typename Unit>
+bool hasZeroUnit(const unsigned char* data, unsigned int n) {
+    for (unsigned int i = 0; i < n / sizeof(Unit); i++) {
+        if (asciitext::unitAt<Unit>(data, i) == 0) return true;
+    }
+    return false;
+}
+
 bool hasZeros(int codePage, const unsigned char* data, unsigned int n) {
     const unsigned int size = codeUnitSize(codePage);
     if (size == 1) return n && memchr(data, 0, n);
-    for (unsigned int i = 0; n - i >= size; i += size) {
-        if (std::all_of(data + i, data + i + size, [](unsigned char b) { return b == 0; })) return true;
-    }
-    return false;
+    return size == 2 ? hasZeroUnit<uint16_t>(data, n) : hasZeroUnit<uint32_t>(data, n);
 }
 
 // Of bytes that are called UTF-8: what they show themselves to be.
