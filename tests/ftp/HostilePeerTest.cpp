@@ -183,15 +183,17 @@ TEST(FtpHostilePeer, PatternsWorkWithoutTheServer) {
     client->put_ListPattern(x("*.txt"));
     EXPECT_EQ(client->GetDirCount(nullptr), 2);
     EXPECT_EQ(client->DeleteMatching(x("b*"), nullptr), 1);
-    EXPECT_TRUE(client.sent("DELE b.bin") && !client.sent("DELE a") && !client.sent("DELE c"));
+    EXPECT_TRUE(client.sent("DELE b.bin"));
+    EXPECT_FALSE(client.sent("DELE a"));
+    EXPECT_FALSE(client.sent("DELE c"));
     XString out;
-    EXPECT_TRUE(client->GetTextDirListing(x("?.txt"), out, nullptr) &&
-                out.matchesUtf8("-rw*a.txt\r\n-rw*c.txt\r\n", true))
-        << out.getUtf8();
-    EXPECT_TRUE(client->NlstXml(x("*"), out, nullptr) && out.containsSubstringUtf8("b.bin")) << out.getUtf8();
-    EXPECT_TRUE(client->NlstXml(x("b*"), out, nullptr) && !out.containsSubstringUtf8("a.txt") &&
-                out.containsSubstringUtf8("b.bin"))
-        << out.getUtf8();
+    EXPECT_TRUE(client->GetTextDirListing(x("?.txt"), out, nullptr)) << out.getUtf8();
+    EXPECT_TRUE(out.matchesUtf8("-rw*a.txt\r\n-rw*c.txt\r\n", true)) << out.getUtf8();
+    EXPECT_TRUE(client->NlstXml(x("*"), out, nullptr)) << out.getUtf8();
+    EXPECT_TRUE(out.containsSubstringUtf8("b.bin")) << out.getUtf8();
+    EXPECT_TRUE(client->NlstXml(x("b*"), out, nullptr)) << out.getUtf8();
+    EXPECT_FALSE(out.containsSubstringUtf8("a.txt")) << out.getUtf8();
+    EXPECT_TRUE(out.containsSubstringUtf8("b.bin")) << out.getUtf8();
     EXPECT_EQ(client->GetDirCount(nullptr), 2);  // of ListPattern, whatever else was listed
     client->put_PreferNlst(true);
     client->put_ListPattern(x("a*"));
@@ -220,8 +222,10 @@ TEST(FtpHostilePeer, IndexesStayWhileFilesAreDeleted) {
         client->ClearDirCache();
         for (const int index : order) {
             XString name;
-            EXPECT_TRUE(client->GetDirCount(nullptr) == 8 && client->get_NumFilesAndDirs() == 8);
-            ASSERT_TRUE(client->GetFilename(index, name, nullptr) && client->DeleteRemoteFile(name, nullptr));
+            EXPECT_EQ(client->GetDirCount(nullptr), 8);
+            EXPECT_EQ(client->get_NumFilesAndDirs(), 8);
+            ASSERT_TRUE(client->GetFilename(index, name, nullptr));
+            ASSERT_TRUE(client->DeleteRemoteFile(name, nullptr));
             left.erase(std::string(1, static_cast<char>('a' + index)));
         }
         EXPECT_EQ(files, left);
@@ -277,10 +281,12 @@ TEST(SlowFtpHostilePeer, ACutDownloadIsNoSuccess) {
         server.onTransfer("RETR", c.first, c.play, c.last);
         FtpClient client(server.port());
         if (has(c.first, "stalls")) client->put_ReadTimeout(1);
-        ASSERT_TRUE(client->Connect(nullptr) && (!c.modeZ || client->SetModeZ(nullptr)));
+        ASSERT_TRUE(client->Connect(nullptr));
+        ASSERT_TRUE(!c.modeZ || client->SetModeZ(nullptr));
         EXPECT_EQ(client.get("f"), c.result);
         EXPECT_EQ(client->get_PartialTransfer(), has(c.result, "failed"));
-        EXPECT_TRUE(client->Noop(nullptr) && client.text(&ClsFtp2::get_LastReply) == "200 fine");
+        EXPECT_TRUE(client->Noop(nullptr));
+        EXPECT_EQ(client.text(&ClsFtp2::get_LastReply), "200 fine");
     }
 }
 
@@ -419,7 +425,8 @@ TEST(FtpHostilePeer, WhatNeverBeganIsNotResumedBehindAnOlderFile) {
 
     server.onTransfer("RETR", "150 here", FakeServer::sends("newer"));
     client->put_RestartNext(true);
-    EXPECT_TRUE(client->Connect(nullptr) && client->GetFile(x("f"), path, nullptr));
+    EXPECT_TRUE(client->Connect(nullptr));
+    EXPECT_TRUE(client->GetFile(x("f"), path, nullptr));
     EXPECT_EQ(readTree(client.local.dir()), (Tree{{"f", "newer"}}));
 }
 
@@ -440,7 +447,9 @@ TEST(FtpHostilePeer, ATreeGoesOnBehindWhatIsRefused) {
     writeTree(client.local.dir(), {{"a/closed", ""}, {"a/one", "1"}, {"b/two", "2"}, {"c/three", "3"}});
     ASSERT_TRUE(client->Connect(nullptr));
     EXPECT_FALSE(client->PutTree(x(client.local.dir()), nullptr));
-    EXPECT_TRUE(client.sent("STOR one") && !client.sent("STOR two") && client.sent("STOR three"));
+    EXPECT_TRUE(client.sent("STOR one"));
+    EXPECT_FALSE(client.sent("STOR two"));
+    EXPECT_TRUE(client.sent("STOR three"));
 
     server.onTransfer("LIST", "150 here",
                       FakeServer::sends("-rw-r--r-- 1 a b 2 Jan 1 2020 x\r\n-rw-r--r-- 1 a b 2 Jan 1 2020 y\r\n"));
@@ -451,7 +460,10 @@ TEST(FtpHostilePeer, ATreeGoesOnBehindWhatIsRefused) {
         });
     }
     EXPECT_FALSE(client->DownloadTree(x(client.local.dir()), nullptr) || client->DeleteTree(nullptr));
-    EXPECT_TRUE(client.sent("RETR x") && client.sent("RETR y") && client.sent("DELE x") && client.sent("DELE y"));
+    EXPECT_TRUE(client.sent("RETR x"));
+    EXPECT_TRUE(client.sent("RETR y"));
+    EXPECT_TRUE(client.sent("DELE x"));
+    EXPECT_TRUE(client.sent("DELE y"));
     for (const char* refusal : {"550 Access is denied.", "226 Transfer done (but failed to open directory)."}) {
         server.onTransfer("LIST", "150 here", FakeServer::sends(""), refusal);
         EXPECT_FALSE(client->DownloadTree(x(client.local.dir()), nullptr)) << refusal;
@@ -468,7 +480,8 @@ TEST(FtpHostilePeer, AFailedUploadDeletesNothing) {
     writeTree(client.local.dir(), {{"f", "new"}});
     ASSERT_TRUE(client->Connect(nullptr));
     EXPECT_FALSE(client->PutTree(x(client.local.dir()), nullptr));
-    EXPECT_TRUE(client.sent("STOR f") && !client.sent("DELE")) << client.log();
+    EXPECT_TRUE(client.sent("STOR f")) << client.log();
+    EXPECT_FALSE(client.sent("DELE")) << client.log();
 }
 
 TEST(FtpHostilePeer, ATreeTellsWhatTheServerLeavesOpen) {

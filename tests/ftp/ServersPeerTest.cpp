@@ -63,7 +63,8 @@ TEST(SlowFtpPeer, FilesGoBothWaysInEveryMode) {
             EXPECT_TRUE(client.sent(way));
             EXPECT_EQ(client.sent("PROT P"), tls != "none");
             EXPECT_FALSE(client.sent(FtpServer::kPassword));
-            EXPECT_TRUE(client->Disconnect(nullptr) && !client->get_IsConnected());
+            EXPECT_TRUE(client->Disconnect(nullptr));
+            EXPECT_FALSE(client->get_IsConnected());
         }
     }
 }
@@ -87,7 +88,8 @@ TEST(SlowFtpPeer, ResumesCompressesAndChecks) {
         client->put_RestartNext(true);
         EXPECT_FALSE(client.put("half", whole.substr(1)));
         client->put_RestartNext(true);
-        EXPECT_TRUE(client.put("new", "abc") && client.sent("STOR new"));
+        EXPECT_TRUE(client.put("new", "abc"));
+        EXPECT_TRUE(client.sent("STOR new"));
 
         Listener listener;
         const std::string path = client.local.write("part", whole.substr(0, 350000));
@@ -108,7 +110,9 @@ TEST(SlowFtpPeer, ResumesCompressesAndChecks) {
         EXPECT_EQ(client.get("chunks"), "");
         if (!isProftpd) continue;
 
-        ASSERT_TRUE(client->get_HasModeZ() && client->SetModeZ(nullptr) && client->SetTypeBinary(nullptr));
+        ASSERT_TRUE(client->get_HasModeZ());
+        ASSERT_TRUE(client->SetModeZ(nullptr));
+        ASSERT_TRUE(client->SetTypeBinary(nullptr));
         for (const std::string& content : {whole.substr(0, 40000), std::string()}) {  // ProFTPD pauses between reads
             ASSERT_TRUE(client.put("z", content));
             EXPECT_TRUE(TempDir::read(server.served("z")) == content);
@@ -134,26 +138,36 @@ TEST(SlowFtpPeer, CommandsTextsAndTimes) {
     ASSERT_TRUE(client->ClearControlChannel(nullptr));
 
     XString out;
-    ASSERT_TRUE(client->CreateRemoteDir(x("a \"b\""), nullptr) && client->ChangeRemoteDir(x("a \"b\""), nullptr));
-    EXPECT_TRUE(client->GetCurrentRemoteDir(out, nullptr) && out.endsWithUtf8("/root/a \"b\"", false));
+    ASSERT_TRUE(client->CreateRemoteDir(x("a \"b\""), nullptr));
+    ASSERT_TRUE(client->ChangeRemoteDir(x("a \"b\""), nullptr));
+    EXPECT_TRUE(client->GetCurrentRemoteDir(out, nullptr));
+    EXPECT_TRUE(out.endsWithUtf8("/root/a \"b\"", false));
     ASSERT_TRUE(client->PutFileFromTextData(x("t"), x("é\n"), x("utf-16be"), nullptr));
     ASSERT_TRUE(client->AppendFileFromTextData(x("t"), x("z"), x("utf-16be"), nullptr));
     ASSERT_TRUE(client->RenameRemoteFile(x("t"), x("u"), nullptr));
-    EXPECT_TRUE(client->GetRemoteFileTextC(x("u"), x("utf-16be"), out, nullptr) && out.equalsUtf8("é\nz"));
+    EXPECT_TRUE(client->GetRemoteFileTextC(x("u"), x("utf-16be"), out, nullptr));
+    EXPECT_TRUE(out.equalsUtf8("é\nz"));
     EXPECT_EQ(client->GetSizeByName(x("u"), nullptr), 6);
 
     ASSERT_TRUE(client->SetRemoteFileDateTimeStr(x("Sat, 03 Feb 2001 05:05:06 +0100"), x("u"), nullptr));
     ZelvaneFileTime time;
     ZelvaneSysTime local;
-    EXPECT_TRUE(client->GetLastModifiedFTime(0, time, nullptr) && time.toUnixTime64() == 981173106);
-    EXPECT_TRUE(client->GetLastModifiedTimeByName(x("u"), local, nullptr) && local.toUnixTime_gmt64() == 981173106);
-    EXPECT_TRUE(client->GetXmlDirListing(x("*"), out, nullptr) && out.containsSubstringUtf8("<size>6</size>"));
+    EXPECT_TRUE(client->GetLastModifiedFTime(0, time, nullptr));
+    EXPECT_EQ(time.toUnixTime64(), 981173106);
+    EXPECT_TRUE(client->GetLastModifiedTimeByName(x("u"), local, nullptr));
+    EXPECT_EQ(local.toUnixTime_gmt64(), 981173106);
+    EXPECT_TRUE(client->GetXmlDirListing(x("*"), out, nullptr));
+    EXPECT_TRUE(out.containsSubstringUtf8("<size>6</size>"));
     EXPECT_FALSE(client->GetFilename(1, out, nullptr));
-    ASSERT_TRUE(client->CreateRemoteDir(x("dir"), nullptr) && client.put("dir/inside", "1"));
+    ASSERT_TRUE(client->CreateRemoteDir(x("dir"), nullptr));
+    ASSERT_TRUE(client.put("dir/inside", "1"));
     client->put_ListPattern(x("dir"));
-    EXPECT_TRUE(client->GetDirCount(nullptr) == 1 && client->GetFilename(0, out, nullptr) && out.equalsUtf8("inside"));
+    EXPECT_EQ(client->GetDirCount(nullptr), 1);
+    EXPECT_TRUE(client->GetFilename(0, out, nullptr));
+    EXPECT_TRUE(out.equalsUtf8("inside"));
 
-    ASSERT_TRUE(client.put("lines", "1\n2\n") && client->SetTypeAscii(nullptr));
+    ASSERT_TRUE(client.put("lines", "1\n2\n"));
+    ASSERT_TRUE(client->SetTypeAscii(nullptr));
     EXPECT_EQ(client.get("lines"), "1\r\n2\r\n");
     client->put_CrlfMode(3);
     EXPECT_EQ(client.get("lines"), "1\r2\r");
@@ -187,24 +201,28 @@ TEST(SlowFtpPeer, TreesGoBothWaysAndStayInStep) {
         ASSERT_TRUE(client.put("zvz_b.tmp", "the same"));
         ASSERT_TRUE(client->DownloadTree(x(down), nullptr));
         EXPECT_EQ(readTree(down), kTree);
-        EXPECT_TRUE(client->SyncRemoteTree(x(up), 5, nullptr) && synced().empty()) << synced();
-        EXPECT_TRUE(client->SyncLocalTree(x(down), 6, nullptr) && synced().empty()) << synced();
+        EXPECT_TRUE(client->SyncRemoteTree(x(up), 5, nullptr)) << synced();
+        EXPECT_EQ(synced(), "");
+        EXPECT_TRUE(client->SyncLocalTree(x(down), 6, nullptr)) << synced();
+        EXPECT_EQ(synced(), "");
 
         writeTree(up, {{"sub/é x", "333"}, {"new.tmp", "4"}, {"cache/c", "5"}});
         client->put_SyncMustNotMatch(x("*.tmp"));
         client->put_SyncMustNotMatchDir(x("cache"));
         ASSERT_TRUE(client->SyncRemoteTree2(x(up), 4, true, true, nullptr));
         EXPECT_EQ(client.text(&ClsFtp2::get_SyncPreview), up + "/sub/é x\r\n");
-        EXPECT_TRUE(client->SyncRemoteTree(x(up), 4, nullptr) && synced() == "sub/é x");
-        EXPECT_TRUE(client->SyncLocalTree(x(down), 5, nullptr) && synced() == "sub/é x");
+        EXPECT_TRUE(client->SyncRemoteTree(x(up), 4, nullptr));
+        EXPECT_EQ(synced(), "sub/é x");
+        EXPECT_TRUE(client->SyncLocalTree(x(down), 5, nullptr));
+        EXPECT_EQ(synced(), "sub/é x");
         XString xml;
-        EXPECT_TRUE(client->DirTreeXml(xml, nullptr) &&
-                    xml.matchesUtf8("*<dir name=\"sub\">*<file sz=\"3\" dt=*>é x<*", true))
-            << xml.getUtf8();
+        EXPECT_TRUE(client->DirTreeXml(xml, nullptr)) << xml.getUtf8();
+        EXPECT_TRUE(xml.matchesUtf8("*<dir name=\"sub\">*<file sz=\"3\" dt=*>é x<*", true)) << xml.getUtf8();
 
         EXPECT_FALSE(client->SyncDeleteRemote(x(down + "typo"), nullptr));
         fs::remove(down + "/sub/deep/zero");
-        EXPECT_TRUE(client->SyncDeleteRemote(x(down), nullptr) && synced() == "sub/deep/zero");
+        EXPECT_TRUE(client->SyncDeleteRemote(x(down), nullptr));
+        EXPECT_EQ(synced(), "sub/deep/zero");
         Listener listener;
         listener.spared = "/sub/é x";
         EXPECT_TRUE(client->DeleteTree(&listener));
@@ -222,16 +240,21 @@ TEST(FtpPeer, NamesThatTheCharsetLacksComeBackAsTheyWent) {
     client->put_DirListingCharset(x("windows-1252"));
     const std::string up = client.local.path("up"), down = client.local.path("down");
     writeTree(up, tree);
-    ASSERT_TRUE(client->PutTree(x(up), nullptr) && client->DownloadTree(x(down), nullptr));
+    ASSERT_TRUE(client->PutTree(x(up), nullptr));
+    ASSERT_TRUE(client->DownloadTree(x(down), nullptr));
     EXPECT_EQ(readTree(down), tree);
-    EXPECT_TRUE(client->SyncRemoteTree(x(up), 1, nullptr) && client.text(&ClsFtp2::get_SyncedFiles).empty());
+    EXPECT_TRUE(client->SyncRemoteTree(x(up), 1, nullptr));
+    EXPECT_TRUE(client.text(&ClsFtp2::get_SyncedFiles).empty());
     fs::remove_all(down + "/é");
-    EXPECT_TRUE(client->SyncLocalTree(x(down), 4, nullptr) && !fs::exists(down + "/é"));
-    EXPECT_TRUE(client->SyncLocalTree(x(down + " "), 1, nullptr) && client.text(&ClsFtp2::get_SyncedFiles) == "é");
+    EXPECT_TRUE(client->SyncLocalTree(x(down), 4, nullptr));
+    EXPECT_FALSE(fs::exists(down + "/é"));
+    EXPECT_TRUE(client->SyncLocalTree(x(down + " "), 1, nullptr));
+    EXPECT_EQ(client.text(&ClsFtp2::get_SyncedFiles), "é");
 
     server.serve("x\x81", "no character");
     XString listing;
-    EXPECT_TRUE(client->GetTextDirListing(x("x*"), listing, nullptr) && listing.containsSubstringUtf8("x\uEF81"));
+    EXPECT_TRUE(client->GetTextDirListing(x("x*"), listing, nullptr));
+    EXPECT_TRUE(listing.containsSubstringUtf8("x\uEF81"));
 }
 
 // Names that look alike, or would if a byte were lost. Each file holds the bytes of its name.
@@ -275,7 +298,8 @@ TEST(FtpPeer, TheNameThatIsShownFindsTheFileAndNoOther) {
                 EXPECT_EQ(client->GetSizeByName64(name, nullptr), static_cast<int64_t>(bytes.size()));
                 ASSERT_TRUE(client->PutFileFromTextData(name, x("new"), x("utf-8"), nullptr)) << name.getUtf8();
                 EXPECT_EQ(TempDir::read(server.served(bytes)), "new") << name.getUtf8();
-                ASSERT_TRUE(left.erase(bytes) == 1 && client->DeleteRemoteFile(name, nullptr)) << name.getUtf8();
+                ASSERT_EQ(left.erase(bytes), 1) << name.getUtf8();
+                ASSERT_TRUE(client->DeleteRemoteFile(name, nullptr)) << name.getUtf8();
                 std::set<std::string> found;
                 for (const auto& entry : fs::directory_iterator(server.served())) found.insert(entry.path().filename());
                 ASSERT_EQ(found, left);
@@ -302,9 +326,12 @@ TEST(FtpPeer, TreesStayInStepWhateverTheAccents) {
     writeTree(other, local);
     for (const std::string& tree : {same, other}) {
         SCOPED_TRACE(tree);
-        EXPECT_TRUE(client->SyncDeleteRemote(x(tree), nullptr) && synced().empty()) << synced();
-        EXPECT_TRUE(client->SyncLocalTree(x(tree), 1, nullptr) && synced().empty()) << synced();
-        EXPECT_TRUE(client->SyncRemoteTree(x(tree), 1, nullptr) && synced().empty()) << synced();
+        EXPECT_TRUE(client->SyncDeleteRemote(x(tree), nullptr)) << synced();
+        EXPECT_EQ(synced(), "");
+        EXPECT_TRUE(client->SyncLocalTree(x(tree), 1, nullptr)) << synced();
+        EXPECT_EQ(synced(), "");
+        EXPECT_TRUE(client->SyncRemoteTree(x(tree), 1, nullptr)) << synced();
+        EXPECT_EQ(synced(), "");
     }
     EXPECT_EQ(readTree(server.served()), remote);
     ASSERT_TRUE(client->DownloadTree(x(other), nullptr));
@@ -329,9 +356,12 @@ TEST(FtpPeer, TreesStayInStepWhateverTheListingLacks) {
         writeTree(server.served(), {{"early", ""}, {"late", ""}});
         fs::last_write_time(server.served("early"), lastYear + 10min);
         fs::last_write_time(server.served("late"), lastYear + 23h + 50min);
-        EXPECT_TRUE(client->SyncLocalTree(x(old), 2, nullptr) && !synced().empty()) << synced();
-        EXPECT_TRUE(client->SyncLocalTree(x(old), 2, nullptr) && synced().empty()) << synced();
-        EXPECT_TRUE(client->SyncRemoteTree(x(old), 5, nullptr) && synced().empty()) << synced();
+        EXPECT_TRUE(client->SyncLocalTree(x(old), 2, nullptr)) << synced();
+        EXPECT_NE(synced(), "");
+        EXPECT_TRUE(client->SyncLocalTree(x(old), 2, nullptr)) << synced();
+        EXPECT_EQ(synced(), "");
+        EXPECT_TRUE(client->SyncRemoteTree(x(old), 5, nullptr)) << synced();
+        EXPECT_EQ(synced(), "");
         ASSERT_TRUE(client->DeleteTree(nullptr));
 
         writeTree(server.served(), tree);
@@ -342,12 +372,16 @@ TEST(FtpPeer, TreesStayInStepWhateverTheListingLacks) {
 
         writeTree(server.served(), {{"a", "price 200"}});
         fs::last_write_time(server.served("a"), minute + 20s);
-        EXPECT_TRUE(client->SyncLocalTree(x(local), 2, nullptr) && synced() == "a") << synced();
-        EXPECT_TRUE(client->SyncLocalTree(x(local), 2, nullptr) && synced().empty()) << synced();
+        EXPECT_TRUE(client->SyncLocalTree(x(local), 2, nullptr)) << synced();
+        EXPECT_EQ(synced(), "a");
+        EXPECT_TRUE(client->SyncLocalTree(x(local), 2, nullptr)) << synced();
+        EXPECT_EQ(synced(), "");
         writeTree(local, {{"a", "price 300"}});
         fs::last_write_time(local + "/a", minute + 30s);
-        EXPECT_TRUE(client->SyncRemoteTree(x(local), 5, nullptr) && synced() == "a") << synced();
-        EXPECT_TRUE(client->SyncRemoteTree(x(local), 5, nullptr) && synced().empty()) << synced();
+        EXPECT_TRUE(client->SyncRemoteTree(x(local), 5, nullptr)) << synced();
+        EXPECT_EQ(synced(), "a");
+        EXPECT_TRUE(client->SyncRemoteTree(x(local), 5, nullptr)) << synced();
+        EXPECT_EQ(synced(), "");
         EXPECT_EQ(TempDir::read(server.served("a")), "price 300");
         // What isn't listed isn't deleted.
         writeTree(server.served(), {{"sub/.hidden", "5"}, {"sub/b", "6"}});
@@ -372,9 +406,11 @@ TEST(FtpPeer, NoLetterIsATelnetCommand) {
         client->put_DirListingCharset(x("windows-1251"));
         const std::string up = client.local.path("up"), down = client.local.path("down");
         writeTree(up, tree);
-        ASSERT_TRUE(client->PutTree(x(up), nullptr) && client->DownloadTree(x(down), nullptr));
+        ASSERT_TRUE(client->PutTree(x(up), nullptr));
+        ASSERT_TRUE(client->DownloadTree(x(down), nullptr));
         EXPECT_EQ(readTree(down), tree);
-        EXPECT_TRUE(client->DeleteTree(nullptr) && fs::is_empty(server.served()));
+        EXPECT_TRUE(client->DeleteTree(nullptr));
+        EXPECT_TRUE(fs::is_empty(server.served()));
     }
 }
 
@@ -394,11 +430,15 @@ TEST(FtpPeer, AWalkThatIsStoppedEndsWhereItBegan) {
     writeTree(client.local.dir(), {{"a/b/3", "3"}, {"a/b/4", "4"}});
     const XString local = x(client.local.dir());
     XString start, now;
-    ASSERT_TRUE(client->Connect(nullptr) && client->GetCurrentRemoteDir(start, nullptr));
+    ASSERT_TRUE(client->Connect(nullptr));
+    ASSERT_TRUE(client->GetCurrentRemoteDir(start, nullptr));
     const auto isAtStart = [&] { return client->GetCurrentRemoteDir(now, nullptr) && now.equalsX(start); };
-    EXPECT_TRUE(!client->PutTree(local, &stopper) && isAtStart());
-    EXPECT_TRUE(!client->DownloadTree(local, &stopper) && isAtStart());
-    EXPECT_TRUE(!client->DeleteTree(&stopper) && isAtStart());
+    EXPECT_FALSE(client->PutTree(local, &stopper));
+    EXPECT_TRUE(isAtStart());
+    EXPECT_FALSE(client->DownloadTree(local, &stopper));
+    EXPECT_TRUE(isAtStart());
+    EXPECT_FALSE(client->DeleteTree(&stopper));
+    EXPECT_TRUE(isAtStart());
 }
 
 TEST(FtpPeer, PatternsAndPlans) {
@@ -415,7 +455,8 @@ TEST(FtpPeer, PatternsAndPlans) {
     ASSERT_TRUE(client->PutPlan(plan, x(done), nullptr));
     EXPECT_EQ(readTree(server.served()), readTree(up));
     client->ClearSessionLog();
-    EXPECT_TRUE(client->PutPlan(plan, x(done), nullptr) && !client.sent("STOR"));
+    EXPECT_TRUE(client->PutPlan(plan, x(done), nullptr));
+    EXPECT_FALSE(client.sent("STOR"));
     ASSERT_TRUE(client->ChangeRemoteDir(x(".."), nullptr));
 
     const Tree uploaded = readTree(up);
@@ -452,7 +493,8 @@ TEST(FtpPeer, ALinkIsDeletedButNotWhatItLeadsTo) {
     ASSERT_TRUE(server.startVsftpd());
     FtpClient client(server.port());
     client->put_PreferNlst(true);  // so that only trying tells what a name is
-    ASSERT_TRUE(client->Connect(nullptr) && client->ChangeRemoteDir(x("tree"), nullptr));
+    ASSERT_TRUE(client->Connect(nullptr));
+    ASSERT_TRUE(client->ChangeRemoteDir(x("tree"), nullptr));
     writeTree(client.local.dir(), {{"dir/f", "1"}, {"~/f", "1"}});
     EXPECT_TRUE(client->SyncDeleteRemote(x(client.local.dir()), nullptr));
     EXPECT_EQ(client.text(&ClsFtp2::get_SyncedFiles), "");
@@ -476,7 +518,8 @@ TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
         EXPECT_FALSE(client->GetFile(x("large"), x(client.local.write("f", "old")), &listener));
         EXPECT_EQ(TempDir::read(client.local.path("f")), "old");
         client->put_RestartNext(true);
-        EXPECT_TRUE(client->GetFile(x("large"), x(client.local.path("f")), nullptr) && client.sent("REST "));
+        EXPECT_TRUE(client->GetFile(x("large"), x(client.local.path("f")), nullptr));
+        EXPECT_TRUE(client.sent("REST "));
         EXPECT_EQ(fs::file_size(client.local.path("f")), 8000000u);
         EXPECT_FALSE(fs::exists(client.local.path("f.part")));
         EXPECT_FALSE(client->GetFile(x("large"), x(client.local.path("new")), &listener));
@@ -490,7 +533,8 @@ TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
         fs::rename(client.local.path("f"), client.local.path("tree/f"));
         client->put_AutoGetSizeForProgress(true);
         EXPECT_FALSE(client->SyncRemoteTree(x(client.local.path("tree")), 0, &listener));
-        EXPECT_TRUE(client.sent("STOR f") && !client.sent("DELE")) << client.log();
+        EXPECT_TRUE(client.sent("STOR f")) << client.log();
+        EXPECT_FALSE(client.sent("DELE")) << client.log();
         for (const char* name : {"small", "large"}) EXPECT_FALSE(client->GetFile(x(name), x("/dev/full"), nullptr));
         EXPECT_FALSE(client.log().find("cause: The server has answered") != std::string::npos) << client.log();
         EXPECT_EQ(client.get("small"), "s");
@@ -521,21 +565,25 @@ TEST(FtpPeer, OneFileInTheBackground) {
     ASSERT_TRUE(server.startVsftpd());
     FtpClient client(server.port());
     client->put_AuthTls(true);
-    ASSERT_TRUE(client->Connect(nullptr) && client->GetDirCount(nullptr) == 1);
+    ASSERT_TRUE(client->Connect(nullptr));
+    ASSERT_EQ(client->GetDirCount(nullptr), 1);
     const auto finishes = [&] {
         return waitUntil([&] { return client->get_AsyncFinished(); }) && client->get_AsyncSuccess();
     };
     const std::string path = client.local.path("f");
-    ASSERT_TRUE(client->AsyncGetFileStart(x("large"), x(path)) && finishes());
+    ASSERT_TRUE(client->AsyncGetFileStart(x("large"), x(path)));
+    ASSERT_TRUE(finishes());
     EXPECT_EQ(client->get_AsyncPercentDone(), 100);
-    ASSERT_TRUE(client->AsyncAppendFileStart(x(path), x("large")) && finishes());
+    ASSERT_TRUE(client->AsyncAppendFileStart(x(path), x("large")));
+    ASSERT_TRUE(finishes());
     EXPECT_EQ(fs::file_size(server.served("large")), 4000000u);
 
     client->put_BandwidthThrottleDown(20000);
     ASSERT_TRUE(client->AsyncGetFileStart(x("large"), x(path)));
     EXPECT_FALSE(client->AsyncPutFileStart(x(path), x("other")));
     EXPECT_EQ(client.get("large"), "(failed)");
-    EXPECT_TRUE(client->get_IsConnected() && client->GetDirCount(nullptr) == 1);
+    EXPECT_TRUE(client->get_IsConnected());
+    EXPECT_EQ(client->GetDirCount(nullptr), 1);
     client->put_CommandCharset(x("utf-8"));
     client->AsyncAbort();
     EXPECT_FALSE(finishes());
@@ -546,8 +594,9 @@ TEST(SlowFtpPeer, ThroughSocksAndHttpProxies) {
     FtpServer server;
     PeerServer socks, http;
     http.write("conf", "Port {port}\nListen 127.0.0.1\n");
-    ASSERT_TRUE(server.startVsftpd() && socks.start("{unpacked}/usr/bin/microsocks -i 127.0.0.1 -p {port}") &&
-                http.start("{unpacked}/usr/bin/tinyproxy -d -c conf"));
+    ASSERT_TRUE(server.startVsftpd());
+    ASSERT_TRUE(socks.start("{unpacked}/usr/bin/microsocks -i 127.0.0.1 -p {port}"));
+    ASSERT_TRUE(http.start("{unpacked}/usr/bin/tinyproxy -d -c conf"));
     for (const bool bySocks : {true, false}) {
         FtpClient client(server.port());
         client->put_AuthTls(true);
@@ -557,7 +606,8 @@ TEST(SlowFtpPeer, ThroughSocksAndHttpProxies) {
         client->put_HttpProxyHostname(x(bySocks ? "" : "127.0.0.1"));
         client->put_HttpProxyPort(http.port());
         client->put_Passive(bySocks);  // an HTTP proxy turns it on
-        ASSERT_TRUE(client->Connect(nullptr) && client.put("f", "by proxy"));
+        ASSERT_TRUE(client->Connect(nullptr));
+        ASSERT_TRUE(client.put("f", "by proxy"));
         EXPECT_EQ(client.get("f"), "by proxy");
         EXPECT_TRUE(client->get_Passive());
     }

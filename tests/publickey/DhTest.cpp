@@ -65,8 +65,10 @@ TEST(Dh, BothSidesFindTheSameSecret) {
         ZelvaneDh a, b;
         a.useKnownPrime(4);
         b.useOakleyGroup(14);
-        ASSERT_TRUE(a.create_E(bits, log) && b.create_E(256, log));
-        ASSERT_TRUE(a.find_K(b.getE()) && b.find_K(a.getE()));
+        ASSERT_TRUE(a.create_E(bits, log));
+        ASSERT_TRUE(b.create_E(256, log));
+        ASSERT_TRUE(a.find_K(b.getE()));
+        ASSERT_TRUE(b.find_K(a.getE()));
         EXPECT_GT(a.getK().m_number.bitLength(), 1900);
         EXPECT_EQ(ssh1(a.getK()), ssh1(b.getK()));
     }
@@ -89,11 +91,14 @@ TEST(Dh, PeerFindsTheSameSecret) {
     const std::string theirs = TempDir::read(dir.path("theirs"));
     unsigned int consumed;
     Asn1* key = Asn1::DecodeToAsn(bytesOf(theirs), static_cast<unsigned int>(theirs.size()), consumed, log);
-    ASSERT_TRUE(key && key->getAsnPart(1));
+    ASSERT_TRUE(key);
+    ASSERT_TRUE(key->getAsnPart(1));
     ZelvaneBignum f;
     ZelvaneDh dh;
     ASSERT_TRUE(key->getAsnPart(1)->GetMpIntFromBitstr(f.m_number, log));
-    ASSERT_TRUE(dh.useOakleyGroup(14) && dh.create_E(256, log) && dh.find_K(f));
+    ASSERT_TRUE(dh.useOakleyGroup(14));
+    ASSERT_TRUE(dh.create_E(256, log));
+    ASSERT_TRUE(dh.find_K(f));
     Asn1* number = Asn1::newMpInt(dh.getE().m_number);
     DataBuffer bits, ours, secret;
     bits.appendChar(0);
@@ -165,7 +170,8 @@ TEST(Dh, MakesGroups) {
         mp_int q;
         ZelvaneMp::mp_shift_right(p, 1, q);
         EXPECT_EQ(p.bitLength(), c.bits);
-        EXPECT_TRUE(PrimeNumbers::isPrime(p, 8, log) && PrimeNumbers::isPrime(q, 8, log)) << c.bits;
+        EXPECT_TRUE(PrimeNumbers::isPrime(p, 8, log)) << c.bits;
+        EXPECT_TRUE(PrimeNumbers::isPrime(q, 8, log)) << c.bits;
         EXPECT_EQ(dh.getG().bignum_to_uint32(), c.g == 5 ? 5u : 2u);
         EXPECT_EQ(ZelvaneMp::mp_mod_i(p, c.g == 5 ? 10 : 24), c.g == 5 ? 3u : 11u);
     }

@@ -88,7 +88,8 @@ TEST_P(EcCurves, MultiplesOfTheBasePoint) {
         curve->pointToBytes(xy.data(), byTable);
         EXPECT_EQ(hex(xy.data(), n), c.x);
         curve->multiply(byFormulas, scalar, curve->base);
-        EXPECT_TRUE(curve->field.equal(byFormulas.x, byTable.x) && curve->field.equal(byFormulas.y, byTable.y));
+        EXPECT_TRUE(curve->field.equal(byFormulas.x, byTable.x));
+        EXPECT_TRUE(curve->field.equal(byFormulas.y, byTable.y));
 
         curve->order.fromBytes(x, xy.data());
         if (curve->order.isReduced(x)) {
@@ -123,7 +124,8 @@ TEST_P(EcCurves, AwkwardScalars) {
             EcPoint byTable, byFormulas;
             c->multiplyBase(byTable, k.limbs);
             c->multiply(byFormulas, k.limbs, c->base);
-            ASSERT_TRUE(c->field.equal(byTable.x, byFormulas.x) && c->field.equal(byTable.y, byFormulas.y));
+            ASSERT_TRUE(c->field.equal(byTable.x, byFormulas.x));
+            ASSERT_TRUE(c->field.equal(byTable.y, byFormulas.y));
             EcNumber x, zero = {};
             c->field.leave(x, byTable.x);
             if (!c->order.isReduced(x)) continue;

@@ -50,7 +50,8 @@ TEST(EccKey, WithOpenssl) {
         SCOPED_TRACE(name);
         TestPrng prng(i);
         _zvEccKey own, peer;
-        ASSERT_TRUE(own.generateNewKey(name, prng, log) && peer.generateNewKey(name, prng, log));
+        ASSERT_TRUE(own.generateNewKey(name, prng, log));
+        ASSERT_TRUE(peer.generateNewKey(name, prng, log));
         DataBuffer der, sig, secret;
         own.toEccPkcs1PrivateKeyDer(der, log);
         dir.write("own.der", stringOf(der));
@@ -83,7 +84,8 @@ TEST(EccKey, WithOpenssl) {
         EXPECT_TRUE(valid);
         DataBuffer rs;
         ASSERT_TRUE(own.eccSignHash(hash, sizeof hash, prng, false, rs, log));
-        EXPECT_TRUE(own.eccVerifyHash(rs.getData2(), rs.getSize(), true, hash, sizeof hash, valid, log, 0) && valid);
+        EXPECT_TRUE(own.eccVerifyHash(rs.getData2(), rs.getSize(), true, hash, sizeof hash, valid, log, 0));
+        EXPECT_TRUE(valid);
         EXPECT_FALSE(own.eccVerifyHash(rs.getData2(), rs.getSize(), true, hash, 0, valid, log, 0));
         EXPECT_TRUE(own.sharedSecret(peer, secret, log));
         EXPECT_EQ(stringOf(secret), TempDir::read(dir.path("secret")));

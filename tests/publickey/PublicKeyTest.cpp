@@ -94,7 +94,8 @@ TEST(PublicKey, FormsOfPeer) {
         EXPECT_TRUE(out.equals(peer.read("public"))) << kind.generate;
         ASSERT_TRUE(fromPublic.loadAnyDer(out, log));
         EXPECT_FALSE(fromPublic.isPrivateKey());
-        EXPECT_TRUE(key.getZelvaneKeyId64(id, log) && fromPublic.getZelvaneKeyId64(publicId, log));
+        EXPECT_TRUE(key.getZelvaneKeyId64(id, log));
+        EXPECT_TRUE(fromPublic.getZelvaneKeyId64(publicId, log));
         EXPECT_STREQ(id.getString(), publicId.getString());
         if (isRsa || isEcc) {
             ASSERT_TRUE(key.toPubKeyDer(isRsa, out, log));
@@ -103,7 +104,8 @@ TEST(PublicKey, FormsOfPeer) {
             if (isEcc) {
                 EXPECT_TRUE(fromPublic.loadAnyDer(peer.read("explicit"), log)) << kind.generate;
             }
-            EXPECT_TRUE(fromPublic.getZelvaneKeyId64(publicId, log) && id.equals(publicId));
+            EXPECT_TRUE(fromPublic.getZelvaneKeyId64(publicId, log));
+            EXPECT_TRUE(id.equals(publicId));
         }
 
         for (const bool traditional : {false, true}) {
@@ -127,18 +129,27 @@ TEST(PublicKey, JwkAndXmlAndBack) {
         _zvPublicKey key, again;
         DataBuffer der, der2;
         StringBuffer jwk, xml;
-        ASSERT_TRUE(key.loadAnyDer(peer.read("pkcs8"), log) && key.toPrivKeyJwk(jwk, log) && again.loadAnyJwk(jwk, log))
-            << kind.generate;
-        EXPECT_TRUE(again.toPrivKeyDer(false, der, log) && der.equals(peer.read("pkcs8"))) << kind.generate;
-        ASSERT_TRUE(key.toXml(xml, log) && again.loadAnyXml(xml, log)) << kind.generate;
-        EXPECT_TRUE(again.toPrivKeyDer(false, der, log) && der.equals(peer.read("pkcs8"))) << kind.generate;
-        ASSERT_TRUE(key.toPubKeyXml(xml, log) && again.loadAnyXml(xml, log)) << kind.generate;
-        ASSERT_TRUE(key.toPubKeyDer(true, der, log) && again.toPubKeyDer(true, der2, log));
+        ASSERT_TRUE(key.loadAnyDer(peer.read("pkcs8"), log)) << kind.generate;
+        ASSERT_TRUE(key.toPrivKeyJwk(jwk, log)) << kind.generate;
+        ASSERT_TRUE(again.loadAnyJwk(jwk, log)) << kind.generate;
+        EXPECT_TRUE(again.toPrivKeyDer(false, der, log)) << kind.generate;
+        EXPECT_TRUE(der.equals(peer.read("pkcs8"))) << kind.generate;
+        ASSERT_TRUE(key.toXml(xml, log)) << kind.generate;
+        ASSERT_TRUE(again.loadAnyXml(xml, log)) << kind.generate;
+        EXPECT_TRUE(again.toPrivKeyDer(false, der, log)) << kind.generate;
+        EXPECT_TRUE(der.equals(peer.read("pkcs8"))) << kind.generate;
+        ASSERT_TRUE(key.toPubKeyXml(xml, log)) << kind.generate;
+        ASSERT_TRUE(again.loadAnyXml(xml, log)) << kind.generate;
+        ASSERT_TRUE(key.toPubKeyDer(true, der, log));
+        ASSERT_TRUE(again.toPubKeyDer(true, der2, log));
         EXPECT_TRUE(der.equals(der2)) << kind.generate;
-        ASSERT_TRUE(key.toPubKeyJwk(false, jwk, log) && again.loadAnyJwk(jwk, log)) << jwk.getString();
+        ASSERT_TRUE(key.toPubKeyJwk(false, jwk, log)) << jwk.getString();
+        ASSERT_TRUE(again.loadAnyJwk(jwk, log)) << jwk.getString();
         EXPECT_FALSE(again.isPrivateKey());
         StringBuffer id, same;
-        EXPECT_TRUE(key.getZelvaneKeyId64(id, log) && again.getZelvaneKeyId64(same, log) && id.equals(same));
+        EXPECT_TRUE(key.getZelvaneKeyId64(id, log));
+        EXPECT_TRUE(again.getZelvaneKeyId64(same, log));
+        EXPECT_TRUE(id.equals(same));
     }
 }
 
@@ -158,7 +169,8 @@ TEST(PublicKey, JwkThumbprints) {
         }) {
         _zvPublicKey key;
         StringBuffer canonical, encoded;
-        ASSERT_TRUE(key.loadAnyJwk(c.jwk, log) && key.toPubKeyJwk(true, canonical, log));
+        ASSERT_TRUE(key.loadAnyJwk(c.jwk, log));
+        ASSERT_TRUE(key.toPubKeyJwk(true, canonical, log));
         DataBuffer digest;
         _zvHash::doHash(canonical.getString(), canonical.getSize(), _zvHash::idSha256, digest);
         digest.encodeDB("base64url", encoded);
@@ -188,8 +200,11 @@ TEST(PublicKey, XmlOfSignatures) {
                        "<ds:PublicKey>BGD+1LolWp0xyWHrdMY1bWjASbiSO2H6bOZpYi5g8p+2\n"
                        "eQP+EAi4vJmkGunpVii8ZPLxsgwtfp9Rd6PClNRGIpk=</ds:PublicKey></ds:ECKeyValue>",
                        log));
-    EXPECT_TRUE(key.getEccKey_careful()->toEccPublicKeyXmlDSig(xml, log) && same.loadAnyXml(xml, log));
-    EXPECT_TRUE(key.getZelvaneKeyId64(id, log) && same.getZelvaneKeyId64(sameId, log) && id.equals(sameId));
+    EXPECT_TRUE(key.getEccKey_careful()->toEccPublicKeyXmlDSig(xml, log));
+    EXPECT_TRUE(same.loadAnyXml(xml, log));
+    EXPECT_TRUE(key.getZelvaneKeyId64(id, log));
+    EXPECT_TRUE(same.getZelvaneKeyId64(sameId, log));
+    EXPECT_TRUE(id.equals(sameId));
 
     ASSERT_TRUE(key.loadAnyXml(
         "<x:RSAKeyValue><x:Modulus> A\r\nQAB</x:Modulus><x:Exponent>Aw==</x:Exponent></x:RSAKeyValue>", log));
@@ -219,11 +234,13 @@ TEST(PublicKey, StrongNameFiles) {
     DataBuffer der;
     StringBuffer xml, expectedXml;
     put(der, TempDir::read(dir.path("der")));
-    ASSERT_TRUE(expected.loadAnyDer(der, log) && expected.toXml(expectedXml, log));
+    ASSERT_TRUE(expected.loadAnyDer(der, log));
+    ASSERT_TRUE(expected.toXml(expectedXml, log));
     XString path(dir.path("key.snk").c_str()), publicPath(dir.path("public.snk").c_str()), pem("/dev/null/nowhere.PEM");
     ASSERT_TRUE(Rsa2::snkToXml(path, xml, log));
     EXPECT_STREQ(xml.getString(), expectedXml.getString());
-    ASSERT_TRUE(Rsa2::snkToXml(publicPath, xml, log) && expected.getRsaKey_careful()->toRsaPublicKeyXml(expectedXml));
+    ASSERT_TRUE(Rsa2::snkToXml(publicPath, xml, log));
+    ASSERT_TRUE(expected.getRsaKey_careful()->toRsaPublicKeyXml(expectedXml));
     EXPECT_STREQ(xml.getString(), expectedXml.getString());
     EXPECT_FALSE(Rsa2::snkToXml(pem, xml, log));
     dir.write("key.snk", TempDir::read(dir.path("key.snk")).substr(0, 300));
@@ -274,11 +291,13 @@ TEST(PublicKey, RawForms) {
     DataBuffer bytes;
     StringBuffer secret, shown;
     put(bytes, fromHex(k));
-    ASSERT_TRUE(key.loadEccPrivateRaw("P-256", bytes, log) && key.toRawHex(secret, shown, log));
+    ASSERT_TRUE(key.loadEccPrivateRaw("P-256", bytes, log));
+    ASSERT_TRUE(key.toRawHex(secret, shown, log));
     EXPECT_EQ(secret.getString(), k);
     EXPECT_EQ(shown.getString(), point);
     put(bytes, fromHex(point));
-    ASSERT_TRUE(key.loadEccPublicRaw(bytes, log) && key.toRawHex(secret, shown, log));
+    ASSERT_TRUE(key.loadEccPublicRaw(bytes, log));
+    ASSERT_TRUE(key.toRawHex(secret, shown, log));
     EXPECT_EQ(secret.getSize(), 0u);
     EXPECT_EQ(shown.getString(), point);
     EXPECT_FALSE(key.toPrivKeyDer(true, bytes, log));
@@ -299,7 +318,8 @@ TEST(PublicKey, Fingerprints) {
         const std::string line = stringOf(peer.read("shown"));
         _zvPublicKey key;
         StringBuffer fingerprint;
-        ASSERT_TRUE(key.loadAnyDer(peer.read("der"), log) && key.calc_fingerprint(fingerprint, log));
+        ASSERT_TRUE(key.loadAnyDer(peer.read("der"), log));
+        ASSERT_TRUE(key.calc_fingerprint(fingerprint, log));
         const std::string ours = fingerprint.getString(), digits = ours.substr(ours.size() - 47);
         EXPECT_NE(line.find("MD5:" + digits), std::string::npos) << line << ours;
     }
@@ -319,8 +339,9 @@ TEST(Dsa, PeerAgrees) {
         EXPECT_EQ(made.q.bitLength(), static_cast<int>(8 * qBytes));
         EXPECT_LE(made.x.bitLength(), 160);
         EXPECT_TRUE(_zvDsa::verify_key(made, log));
-        ASSERT_TRUE(key.initNewKey(_zvPublicKey::kDsa) && key.getDsaKey_careful()->copyFromDsaKey(made) &&
-                    key.toPrivKeyDer(true, der, log));
+        ASSERT_TRUE(key.initNewKey(_zvPublicKey::kDsa));
+        ASSERT_TRUE(key.getDsaKey_careful()->copyFromDsaKey(made));
+        ASSERT_TRUE(key.toPrivKeyDer(true, der, log));
         sig.clear();
         ASSERT_TRUE(_zvDsa::sign_hash(bytesOf(hash), 32, made, sig, log));
         peer.write("key", stringOf(der));
@@ -435,7 +456,8 @@ TEST_F(SmallDsa, KeysFromGivenGroups) {
     EXPECT_FALSE(_zvDsa::computePublic(key, m_log)) << "a private value that takes minutes";
 
     StringBuffer xml;
-    EXPECT_TRUE(_zvDsa::set_key_hex(20, "17", "b", "2", "7", key, m_log) && _zvDsa::keyToXml(key, false, xml));
+    EXPECT_TRUE(_zvDsa::set_key_hex(20, "17", "b", "2", "7", key, m_log));
+    EXPECT_TRUE(_zvDsa::keyToXml(key, false, xml));
     EXPECT_STREQ(xml.getString(), "<DSAKeyValue><P>Fw==</P><Q>Cw==</Q><G>Ag==</G><Y>DQ==</Y><X>Bw==</X></DSAKeyValue>");
 }
 

@@ -230,11 +230,14 @@ TEST(Rsa, WrongPaddingAndWrongHash) {
         return Rsa2::verifyHashExt(sig.getData2(), sig.getSize(), bytesOf(digest), 20, hash, padding, hash, valid, key,
                                    0, wrongKey, log);
     };
-    EXPECT_TRUE(verify(pkcs, Rsa2::kPkcs15, _zvHash::idSha1) && valid);
-    EXPECT_TRUE(verify(pkcs, Rsa2::kPkcs15, _zvHash::idMd5) && !valid);
+    EXPECT_TRUE(verify(pkcs, Rsa2::kPkcs15, _zvHash::idSha1));
+    EXPECT_TRUE(valid);
+    EXPECT_TRUE(verify(pkcs, Rsa2::kPkcs15, _zvHash::idMd5));
+    EXPECT_FALSE(valid);
     EXPECT_FALSE(verify(pkcs, Rsa2::kPss, _zvHash::idSha1));
     EXPECT_FALSE(wrongKey);
-    EXPECT_TRUE(verify(pss, Rsa2::kPss, _zvHash::idSha1) && valid);
+    EXPECT_TRUE(verify(pss, Rsa2::kPss, _zvHash::idSha1));
+    EXPECT_TRUE(valid);
     EXPECT_FALSE(verify(pss, Rsa2::kPkcs15, _zvHash::idSha1));
     EXPECT_FALSE(wrongKey);
     pss.getData2()[100] ^= 1;
@@ -304,8 +307,10 @@ TEST(Rsa, BareSignatures) {
     DataBuffer sig, data;
     ASSERT_TRUE(Rsa2::signSslSig(bytesOf("hello"), 5, key, sig, log));
     bool valid;
-    EXPECT_TRUE(Rsa2::verifySslSig(sig.getData2(), 128, bytesOf("hello"), 5, valid, key, log) && valid);
-    EXPECT_TRUE(Rsa2::verifySslSig(sig.getData2(), 128, bytesOf("hell"), 4, valid, key, log) && !valid);
+    EXPECT_TRUE(Rsa2::verifySslSig(sig.getData2(), 128, bytesOf("hello"), 5, valid, key, log));
+    EXPECT_TRUE(valid);
+    EXPECT_TRUE(Rsa2::verifySslSig(sig.getData2(), 128, bytesOf("hell"), 4, valid, key, log));
+    EXPECT_FALSE(valid);
     sig.reverseBytes();
     EXPECT_TRUE(Rsa2::openSslUnsign(sig.getData2(), 128, data, key, 0, log));
     EXPECT_EQ(stringOf(data), "hello");
@@ -316,8 +321,8 @@ TEST(Rsa, BareSignatures) {
     EXPECT_TRUE(Rsa2::openSslUnsign(sig.getData2(), 129, data, key, 0, log));
     EXPECT_FALSE(Rsa2::verifySslSig(sig.getData2(), 129, bytesOf("hello"), 5, valid, key, log) || valid);
     sig.clear();
-    ASSERT_TRUE(sig.appendChar(0) &&
-                Rsa2::padAndSignHash(bytesOf("hello"), 5, Rsa2::kPkcs15, _zvHash::idSha1, 0, key, 1, sig, log));
+    ASSERT_TRUE(sig.appendChar(0));
+    ASSERT_TRUE(Rsa2::padAndSignHash(bytesOf("hello"), 5, Rsa2::kPkcs15, _zvHash::idSha1, 0, key, 1, sig, log));
     for (const int padding : {Rsa2::kPkcs15, Rsa2::kPss})
         EXPECT_FALSE(Rsa2::verifyHash(sig.getData2(), 129, bytesOf("hello"), 5, _zvHash::idSha1, padding,
                                       _zvHash::idSha1, valid, key, 0, log));

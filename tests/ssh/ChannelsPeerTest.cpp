@@ -17,7 +17,8 @@ const Text kUtf8("utf-8");
 class SshChannelsPeer : public testing::Test {
   protected:
     void connect(const std::string& config = "") {
-        ASSERT_TRUE(server.start(config) && logsIn(ssh, server.port())) << logOf(ssh);
+        ASSERT_TRUE(server.start(config));
+        ASSERT_TRUE(logsIn(ssh, server.port())) << logOf(ssh);
     }
     int exec(const std::string& command) {
         const int channel = ssh->OpenSessionChannel(nullptr);
@@ -32,9 +33,10 @@ class SshChannelsPeer : public testing::Test {
     void expectEcho(const std::string& data) {
         const int channel = exec("cat");
         Bytes back;
-        ASSERT_TRUE(ssh->ChannelSendData(channel, Bytes(data), nullptr) && ssh->ChannelSendEof(channel, nullptr) &&
-                    ssh->ChannelReceiveToClose(channel, nullptr) && ssh->GetReceivedData(channel, back))
-            << logOf(ssh);
+        ASSERT_TRUE(ssh->ChannelSendData(channel, Bytes(data), nullptr)) << logOf(ssh);
+        ASSERT_TRUE(ssh->ChannelSendEof(channel, nullptr)) << logOf(ssh);
+        ASSERT_TRUE(ssh->ChannelReceiveToClose(channel, nullptr)) << logOf(ssh);
+        ASSERT_TRUE(ssh->GetReceivedData(channel, back)) << logOf(ssh);
         EXPECT_TRUE(back.str() == data);
     }
 
@@ -58,10 +60,14 @@ TEST_F(SshChannelsPeer, CommandWithBothStreamsAndItsStatus) {
     Text text;
     EXPECT_EQ(ssh->GetChannelExitStatus(channel), 3);
     EXPECT_EQ(ssh->ChannelRead(channel, nullptr), 0);
-    EXPECT_TRUE(ssh->GetReceivedStderrText(channel, kUtf8, text) && text.str() == "oops\n");
-    EXPECT_TRUE(ssh->GetReceivedTextS(channel, Text("?"), kUtf8, text) && text.isEmpty());
-    EXPECT_TRUE(ssh->GetReceivedTextS(channel, Text(";"), kUtf8, text) && text.str() == "one;");
-    EXPECT_TRUE(ssh->PeekReceivedText(channel, kUtf8, text) && text.str() == "two;\n");
+    EXPECT_TRUE(ssh->GetReceivedStderrText(channel, kUtf8, text));
+    EXPECT_EQ(text.str(), "oops\n");
+    EXPECT_TRUE(ssh->GetReceivedTextS(channel, Text("?"), kUtf8, text));
+    EXPECT_TRUE(text.isEmpty());
+    EXPECT_TRUE(ssh->GetReceivedTextS(channel, Text(";"), kUtf8, text));
+    EXPECT_EQ(text.str(), "one;");
+    EXPECT_TRUE(ssh->PeekReceivedText(channel, kUtf8, text));
+    EXPECT_EQ(text.str(), "two;\n");
     EXPECT_EQ(ssh->GetReceivedNumBytes(channel), 5);
     ssh->ChannelRelease(channel);
     EXPECT_EQ(ssh->GetReceivedNumBytes(channel), -1);
@@ -121,15 +127,17 @@ TEST_F(SlowSshChannelsPeer, ShellAndQuickCommands) {
 TEST_F(SlowSshChannelsPeer, TerminalAndSignal) {
     ASSERT_NO_FATAL_FAILURE(connect());
     EXPECT_FALSE(ssh->SetTtyMode(Text("ECHOO"), 0));
-    ASSERT_TRUE(ssh->SetTtyMode(Text("ECHO"), 1) && ssh->SetTtyMode(Text("echo"), 0));
+    ASSERT_TRUE(ssh->SetTtyMode(Text("ECHO"), 1));
+    ASSERT_TRUE(ssh->SetTtyMode(Text("echo"), 0));
     const int channel = ssh->OpenSessionChannel(nullptr);
     ASSERT_TRUE(ssh->SendReqPty(channel, Text("vt100"), 80, 24, 0, 0, nullptr)) << logOf(ssh);
-    ASSERT_TRUE(ssh->SendReqWindowChange(channel, 99, 33, 0, 0, nullptr) &&
-                ssh->SendReqExec(channel, Text("echo $TERM; stty -a; echo done; exec cat"), nullptr));
+    ASSERT_TRUE(ssh->SendReqWindowChange(channel, 99, 33, 0, 0, nullptr));
+    ASSERT_TRUE(ssh->SendReqExec(channel, Text("echo $TERM; stty -a; echo done; exec cat"), nullptr));
     ASSERT_TRUE(ssh->ChannelReceiveUntilMatch(channel, Text("done"), kUtf8, true, nullptr));
     const std::string settings = received(channel);
     for (const char* part : {"vt100", "rows 33; columns 99", "-echo "}) EXPECT_PRED2(has, settings, part);
-    ASSERT_TRUE(ssh->SendReqSignal(channel, Text("SIGTERM"), nullptr) && ssh->ChannelReceiveToClose(channel, nullptr));
+    ASSERT_TRUE(ssh->SendReqSignal(channel, Text("SIGTERM"), nullptr));
+    ASSERT_TRUE(ssh->ChannelReceiveToClose(channel, nullptr));
     EXPECT_LOGGED(ssh, "exitSignal: TERM");
     EXPECT_EQ(ssh->GetChannelExitStatus(channel), -1);
 }
@@ -163,7 +171,8 @@ TEST_F(SshChannelsPeer, SocketsUseTheConnection) {
     ScriptedServer far([](Conversation& c) { c.send("got " + c.readLine()); });
     const auto key = make<ClsSshKey>();
     Text line;
-    ASSERT_TRUE(key->GenerateEd25519Key() && key->ToOpenSshPublicKey(line));
+    ASSERT_TRUE(key->GenerateEd25519Key());
+    ASSERT_TRUE(key->ToOpenSshPublicKey(line));
     server.authorize(line.str());
     for (const bool sharesObject : {true, false}) {
         const auto socket = make<ClsSocket>();
@@ -173,8 +182,8 @@ TEST_F(SshChannelsPeer, SocketsUseTheConnection) {
                                        socket->SshAuthenticatePk(Text(SshServer::kUser), *key, nullptr))
             << logOf(socket);
         ASSERT_TRUE(socket->Connect(Text("127.0.0.1"), far.port(), false, 60000, nullptr)) << logOf(socket);
-        ASSERT_TRUE(socket->SendString(Text("it\r\n"), nullptr) && socket->ReceiveToCRLF(line, nullptr))
-            << logOf(socket);
+        ASSERT_TRUE(socket->SendString(Text("it\r\n"), nullptr)) << logOf(socket);
+        ASSERT_TRUE(socket->ReceiveToCRLF(line, nullptr)) << logOf(socket);
         EXPECT_EQ(line.str(), "got it\r\n");
         EXPECT_FALSE(socket->ReceiveToCRLF(line, nullptr));
     }
@@ -191,9 +200,10 @@ TEST_F(SlowSshChannelsPeer, TlsAndMailInsideTheConnection) {
     const auto socket = make<ClsSocket>();
     socket->put_RequireSslCertVerify(false);
     Text line;
-    ASSERT_TRUE(socket->UseSsh(*ssh) && socket->Connect(Text("127.0.0.1"), tls.port(), true, 60000, nullptr) &&
-                socket->SendString(Text("abc\n"), nullptr) && socket->ReceiveUntilMatch(Text("\n"), line, nullptr))
-        << logOf(socket);
+    ASSERT_TRUE(socket->UseSsh(*ssh)) << logOf(socket);
+    ASSERT_TRUE(socket->Connect(Text("127.0.0.1"), tls.port(), true, 60000, nullptr)) << logOf(socket);
+    ASSERT_TRUE(socket->SendString(Text("abc\n"), nullptr)) << logOf(socket);
+    ASSERT_TRUE(socket->ReceiveUntilMatch(Text("\n"), line, nullptr)) << logOf(socket);
     EXPECT_EQ(line.str(), "cba\n");
 
     ScriptedServer pop3(ScriptedServer::lines({"+OK\r\n"}));
@@ -241,8 +251,8 @@ TEST_F(SlowSshChannelsPeer, EightThreadsOnOneConnection) {
         StringBuffer reason;
         Bytes command, back;
         SshMessage::pack_string(seed ? "cat" : "yes", command);
-        ASSERT_TRUE(transport->openChannel(SshChannel::createNewObject(), opened, reason, read, params, log) &&
-                    transport->sendChannelRequest(opened.channelNum, "exec", true, command, read, params, log));
+        ASSERT_TRUE(transport->openChannel(SshChannel::createNewObject(), opened, reason, read, params, log));
+        ASSERT_TRUE(transport->sendChannelRequest(opened.channelNum, "exec", true, command, read, params, log));
         if (!seed) return;
         const std::string data = noise(5000000, seed);
         read.m_target = &back;
@@ -256,13 +266,13 @@ TEST_F(SlowSshChannelsPeer, EightThreadsOnOneConnection) {
     std::vector<std::thread> threads;
     for (unsigned int seed = 0; seed < 7; ++seed) threads.emplace_back(echo, seed);
     const auto inner = make<ClsSsh>();
-    EXPECT_TRUE(inner->ConnectThroughSsh(*ssh, Text("127.0.0.1"), server.port(), nullptr) &&
-                inner->AuthenticatePw(Text(SshServer::kUser), Text(SshServer::kPassword), nullptr));
+    EXPECT_TRUE(inner->ConnectThroughSsh(*ssh, Text("127.0.0.1"), server.port(), nullptr));
+    EXPECT_TRUE(inner->AuthenticatePw(Text(SshServer::kUser), Text(SshServer::kPassword), nullptr));
     const int channel = inner->OpenSessionChannel(nullptr);
-    EXPECT_TRUE(inner->SendReqExec(channel, Text("cat"), nullptr) &&
-                inner->ChannelSendData(channel, Bytes(noise(9000000)), nullptr) &&
-                inner->ChannelSendEof(channel, nullptr) && inner->ChannelReceiveToClose(channel, nullptr))
-        << logOf(inner);
+    EXPECT_TRUE(inner->SendReqExec(channel, Text("cat"), nullptr)) << logOf(inner);
+    EXPECT_TRUE(inner->ChannelSendData(channel, Bytes(noise(9000000)), nullptr)) << logOf(inner);
+    EXPECT_TRUE(inner->ChannelSendEof(channel, nullptr)) << logOf(inner);
+    EXPECT_TRUE(inner->ChannelReceiveToClose(channel, nullptr)) << logOf(inner);
     EXPECT_EQ(inner->GetReceivedNumBytes(channel), 9000000);
     for (std::thread& thread : threads) thread.join();
 }

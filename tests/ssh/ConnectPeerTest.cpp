@@ -54,7 +54,8 @@ TEST(SshConnectPeer, LogsInAndSaysWhoTheServerIs) {
     EXPECT_FALSE(ssh->AuthenticatePw(kUser, kPassword, nullptr));
     EXPECT_EQ(ssh->get_AuthFailReason(), 6);
 
-    EXPECT_TRUE(ssh->ReKey(nullptr) && ssh->SendIgnore(nullptr)) << logOf(ssh);
+    EXPECT_TRUE(ssh->ReKey(nullptr)) << logOf(ssh);
+    EXPECT_TRUE(ssh->SendIgnore(nullptr)) << logOf(ssh);
     EXPECT_EQ(run(ssh, "echo hi"), "hi\n");
     ssh->Disconnect();
     EXPECT_FALSE(ssh->get_IsConnected());
@@ -175,7 +176,8 @@ TEST(SlowSshConnectPeer, EveryAlgorithm) {
             const auto ssh = make<ClsSsh>();
             ASSERT_TRUE(connects(ssh, server.port())) << name;
             EXPECT_LOGGED(ssh, name);
-            ASSERT_TRUE(ssh->AuthenticatePw(kUser, kPassword, nullptr) && ssh->ReKey(nullptr)) << name << logOf(ssh);
+            ASSERT_TRUE(ssh->AuthenticatePw(kUser, kPassword, nullptr)) << name << logOf(ssh);
+            ASSERT_TRUE(ssh->ReKey(nullptr)) << name << logOf(ssh);
             EXPECT_EQ(run(ssh, "yes | head -c 100000").size(), 100000u) << name;
         }
     }
@@ -255,8 +257,9 @@ TEST(SlowSshConnectPeer, ThroughProxies) {
     SshServer server;
     PeerServer socks, http;
     http.write("proxy.conf", "Port {port}\nListen 127.0.0.1\n");
-    ASSERT_TRUE(server.start() && socks.start("{unpacked}/usr/bin/microsocks -i 127.0.0.1 -p {port}") &&
-                http.start("{unpacked}/usr/bin/tinyproxy -d -c proxy.conf"));
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(socks.start("{unpacked}/usr/bin/microsocks -i 127.0.0.1 -p {port}"));
+    ASSERT_TRUE(http.start("{unpacked}/usr/bin/tinyproxy -d -c proxy.conf"));
     const auto ssh = make<ClsSsh>();
     ssh->put_HttpProxyHostname(Text("127.0.0.1"));
     ssh->put_HttpProxyPort(http.port());

@@ -162,7 +162,8 @@ TEST(SshHostileServer, OneSignalIsLoggedOfAChannel) {
     const auto ssh = make<ClsSsh>();
     ASSERT_TRUE(logsIn(ssh, peer.port()));
     const string log = run(ssh, "true");
-    EXPECT_TRUE(has(log, "KILL") && !has(log, "AGAIN")) << log;
+    EXPECT_TRUE(has(log, "KILL")) << log;
+    EXPECT_FALSE(has(log, "AGAIN")) << log;
 }
 
 TEST(SshHostileServer, WhoIsNoSshServerIsQuoted) {

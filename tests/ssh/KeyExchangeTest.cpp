@@ -21,8 +21,9 @@ class SshKeyExchangeTest : public testing::Test, SshKeyExchange::Link {
         _zvPublicKey key;
         Bytes kexInit, blob, secret, hashed, signature, reply("\x1F");
         const unsigned int before = exchange.numCompleted();
-        EXPECT_TRUE(hostKey.toKey(key, log) && key.toSshPublicBlob(blob, log) &&
-                    SshAlgorithms::makeKexInit({}, nullptr, kexInit));
+        EXPECT_TRUE(hostKey.toKey(key, log));
+        EXPECT_TRUE(key.toSshPublicBlob(blob, log));
+        EXPECT_TRUE(SshAlgorithms::makeKexInit({}, nullptr, kexInit));
         sent.clear();
         EXPECT_TRUE(exchange.handle(kexInit, 0, log));
         const Bytes clientsField(sent.at(1).substr(1));

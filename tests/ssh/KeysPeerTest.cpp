@@ -29,7 +29,8 @@ void expectPeersAgree(const std::string& type, bool encrypts) {
     ASSERT_TRUE(key->ToOpenSshPublicKey(line));
     EXPECT_PRED2(has, line.str(), " jo at home");
 
-    ASSERT_TRUE(key->ToOpenSshPrivateKey(encrypts, text) && key->SaveText(text, Text(dir.path("ours"))));
+    ASSERT_TRUE(key->ToOpenSshPrivateKey(encrypts, text));
+    ASSERT_TRUE(key->SaveText(text, Text(dir.path("ours"))));
     if (isKnownToSsh) {
         EXPECT_EQ(output("ssh-keygen -y -P '" + password + "' -f " + dir.path("ours")), line.str() + "\n");
     }
@@ -39,8 +40,10 @@ void expectPeersAgree(const std::string& type, bool encrypts) {
     output(convert + " " + dir.write("ours.ppk", text.str()) + " -O private-openssh-new -o " + dir.path("theirs"));
     output(convert + " " + dir.path("ours") + " -O private -o " + dir.path("theirs.ppk"));
 
-    ASSERT_TRUE(again->LoadText(Text(dir.path("theirs")), text) && again->FromOpenSshPrivateKey(text)) << logOf(again);
-    EXPECT_TRUE(again->get_IsPrivateKey() && again->ToOpenSshPublicKey(lineAgain));
+    ASSERT_TRUE(again->LoadText(Text(dir.path("theirs")), text)) << logOf(again);
+    ASSERT_TRUE(again->FromOpenSshPrivateKey(text)) << logOf(again);
+    EXPECT_TRUE(again->get_IsPrivateKey());
+    EXPECT_TRUE(again->ToOpenSshPublicKey(lineAgain));
     EXPECT_EQ(lineAgain.str(), line.str());
     ASSERT_TRUE(again->FromPuttyPrivateKey(Text(TempDir::read(dir.path("theirs.ppk"))))) << logOf(again);
     EXPECT_TRUE(again->ToOpenSshPublicKey(lineAgain));
@@ -72,7 +75,8 @@ TEST(SshKeyPeer, LongCommentInRfc4716) {
     Text text, line;
     ASSERT_TRUE(key->ToRfc4716PublicKey(text));
     EXPECT_EQ(output("tr -d '\\r' <" + dir.write("pub", text.str()) + " | LC_ALL=C awk 'length > 72'"), "");
-    ASSERT_TRUE(key->FromRfc4716PublicKey(text) && !key->get_IsPrivateKey());
+    ASSERT_TRUE(key->FromRfc4716PublicKey(text));
+    ASSERT_FALSE(key->get_IsPrivateKey());
     EXPECT_EQ(textOf(key, &ClsSshKey::get_Comment), comment);
     key->put_Comment(Text());
     ASSERT_TRUE(key->ToOpenSshPublicKey(line));

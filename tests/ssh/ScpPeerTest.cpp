@@ -13,7 +13,9 @@ namespace fs = std::filesystem;
 class ScpPeer : public testing::Test {
   protected:
     void connect(const std::string& config = "") {
-        ASSERT_TRUE(server.start(config) && logsIn(ssh, server.port()) && scp->UseSsh(*ssh)) << logOf(ssh);
+        ASSERT_TRUE(server.start(config));
+        ASSERT_TRUE(logsIn(ssh, server.port())) << logOf(ssh);
+        ASSERT_TRUE(scp->UseSsh(*ssh)) << logOf(ssh);
     }
     std::string synced() {
         std::string sorted;
@@ -50,14 +52,16 @@ TEST_F(SlowScpPeer, FilesGoBothWays) {
     ASSERT_TRUE(scp->UploadString(Text(name), Text("ü"), Text("iso-8859-1"), nullptr)) << logOf(scp);
     EXPECT_EQ(fs::status(server.home(name)).permissions(), fs::perms(0640));
     Text text;
-    EXPECT_TRUE(scp->DownloadBinaryEncoded(Text(name), Text("hex"), text, nullptr) && text.str() == "FC");
+    EXPECT_TRUE(scp->DownloadBinaryEncoded(Text(name), Text("hex"), text, nullptr));
+    EXPECT_EQ(text.str(), "FC");
     const auto bd = make<ClsBinData>();
     bd->m_data.appendStr("x");
-    EXPECT_TRUE(scp->DownloadBd(Text(name), *bd, nullptr) && bd->m_data.equals2("x\xFC", 2));
-    EXPECT_TRUE(scp->UploadBinary(Text("empty"), Bytes(), nullptr) &&
-                scp->DownloadString(Text("empty"), Text("utf-8"), text, nullptr));
-    EXPECT_TRUE(scp->UploadFile(Text("/proc/version"), Text("unsized"), nullptr) &&
-                server.read("unsized") == TempDir::read("/proc/version"));
+    EXPECT_TRUE(scp->DownloadBd(Text(name), *bd, nullptr));
+    EXPECT_TRUE(bd->m_data.equals2("x\xFC", 2));
+    EXPECT_TRUE(scp->UploadBinary(Text("empty"), Bytes(), nullptr));
+    EXPECT_TRUE(scp->DownloadString(Text("empty"), Text("utf-8"), text, nullptr));
+    EXPECT_TRUE(scp->UploadFile(Text("/proc/version"), Text("unsized"), nullptr));
+    EXPECT_EQ(server.read("unsized"), TempDir::read("/proc/version"));
 }
 
 TEST_F(ScpPeer, FailuresAreFalse) {

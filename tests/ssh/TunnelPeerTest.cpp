@@ -61,7 +61,9 @@ TEST_F(SshTunnelPeer, StoppingAndClosing) {
     EXPECT_PRED2(has, state.str(), "<clients count=\"1\">");
     EXPECT_PRED2(has, state.str(), "destHost=\"127.0.0.1\"");
 
-    EXPECT_TRUE(tunnel->StopAccepting(true) && !tunnel->get_IsAccepting() && !newClient());
+    EXPECT_TRUE(tunnel->StopAccepting(true));
+    EXPECT_FALSE(tunnel->get_IsAccepting());
+    EXPECT_FALSE(newClient());
     EXPECT_TRUE(echoes(*client));
     EXPECT_TRUE(tunnel->DisconnectAllClients(false));
     EXPECT_EQ(client->readToEnd(), "");
@@ -69,7 +71,8 @@ TEST_F(SshTunnelPeer, StoppingAndClosing) {
     ASSERT_NO_FATAL_FAILURE(forwardTo(destination));
     client = newClient();
     ASSERT_TRUE(echoes(*client));
-    EXPECT_TRUE(tunnel->CloseTunnel(false) && !tunnel->IsSshConnected());
+    EXPECT_TRUE(tunnel->CloseTunnel(false));
+    EXPECT_FALSE(tunnel->IsSshConnected());
     EXPECT_EQ(client->readToEnd(), "");
     EXPECT_FALSE(echoes(*newClient()));
     ASSERT_TRUE(logsIn(tunnel, server.port()));

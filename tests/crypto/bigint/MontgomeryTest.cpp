@@ -66,7 +66,8 @@ TEST_P(MontgomeryPowers, OfEverySize) {
     for (const int bits : {3, 63, 64, 160, 511, 512, 513, 1023, 1024, 1030, 1536, 2047, 2048, 3072, 4096, 4200}) {
         for (int round = 0; round < (bits < 1100 ? 20 : 2); ++round) {
             Side a(bits, 0), b(bits - bits / 4, Montgomery::limbsFor(bits));
-            ASSERT_TRUE(a.m.isReady() && b.m.isReady());
+            ASSERT_TRUE(a.m.isReady());
+            ASSERT_TRUE(b.m.isReady());
             const Montgomery::Power both[] = {{&a.m, a.x, a.x, a.e}, {&b.m, b.x, b.x, b.e}};
             const int count = 1 + round % 2;
             ASSERT_TRUE(Montgomery::power(both, count, bits));

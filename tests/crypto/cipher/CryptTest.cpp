@@ -454,7 +454,8 @@ TEST(KeyWrap, WrapsThePublishedKeys) {
         EXPECT_TRUE(fromHex(c.wrapped) == stringOf(wrapped));
         EXPECT_TRUE(_zvCrypt::aesKeyUnwrap(key, wrapped, back, log));
         EXPECT_TRUE(back.equals(plain));
-        EXPECT_TRUE(_zvCrypt::aesKeyWrap(key, back, back, log) && _zvCrypt::aesKeyUnwrap(key, back, back, log));
+        EXPECT_TRUE(_zvCrypt::aesKeyWrap(key, back, back, log));
+        EXPECT_TRUE(_zvCrypt::aesKeyUnwrap(key, back, back, log));
         EXPECT_TRUE(back.equals(plain));
         wrapped.getData2()[9] ^= 1;
         EXPECT_FALSE(_zvCrypt::aesKeyUnwrap(key, wrapped, back, log));

@@ -76,16 +76,20 @@ TEST(Pkcs5, EncryptsUnderPasswords) {
         const std::unique_ptr<_zvCrypt> encrypting(newCipher(nullptr, settings));
         out.clear();
         back.clear();
-        ASSERT_TRUE(encrypting && encrypting->encryptAll(settings, plain, out, log));
+        ASSERT_TRUE(encrypting);
+        ASSERT_TRUE(encrypting->encryptAll(settings, plain, out, log));
         EXPECT_EQ(expected, hex(out));
         const std::unique_ptr<_zvCrypt> decrypting(newCipher(&out, again));
-        EXPECT_TRUE(decrypting && decrypting->decryptAll(again, out, back, log) && back.equals(plain));
+        ASSERT_TRUE(decrypting);
+        EXPECT_TRUE(decrypting->decryptAll(again, out, back, log));
+        EXPECT_TRUE(back.equals(plain));
     };
     for (const auto& c : ofPbes1) {
         check(c.expected, [&](const DataBuffer* ending, _zvSymSettings& settings) {
             return Pkcs5::newPbes1Cipher("secret", c.hash, c.cipher, salt, 20, ending, settings, log);
         });
-        EXPECT_TRUE(Pkcs5::Pbes1Decrypt("secret", c.hash, c.cipher, salt, 20, out, back, log) && back.equals(plain));
+        EXPECT_TRUE(Pkcs5::Pbes1Decrypt("secret", c.hash, c.cipher, salt, 20, out, back, log));
+        EXPECT_TRUE(back.equals(plain));
     }
     const auto pbes2 = [&](int cipher, int bits, const DataBuffer* ending, _zvSymSettings& settings) {
         return Pkcs5::newPbes2Cipher("secret", "sha256", cipher, bits, 0, salt, 20, iv, ending, settings, log);

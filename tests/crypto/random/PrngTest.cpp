@@ -53,7 +53,9 @@ TEST(Fortuna, GivesTheSameForTheSameEntropy) {
 TEST(Fortuna, SeedsItselfWhenNobodyDid) {
     LogNull log;
     _zvPrngFortuna a, b, c;
-    EXPECT_TRUE(a.prng_start(log) && b.prng_start(log) && b.prng_ready(log));
+    EXPECT_TRUE(a.prng_start(log));
+    EXPECT_TRUE(b.prng_start(log));
+    EXPECT_TRUE(b.prng_ready(log));
     EXPECT_NE(read(a, 16), read(c, 16));
     EXPECT_NE(read(b, 16), read(c, 16));
 }

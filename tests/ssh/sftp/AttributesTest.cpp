@@ -83,7 +83,9 @@ TEST(SFtpFileAttr, LayoutOfEachVersion) {
         ASSERT_TRUE(unpack(c.version, c.block, attrs)) << c.version;
         const auto file = make<ClsSFtpFile>();
         file->loadSFtpFile(entry);
-        EXPECT_TRUE(file->get_IsDirectory() && file->get_Size32() == 5 && (file->get_Permissions() & 0777) == 0755);
+        EXPECT_TRUE(file->get_IsDirectory());
+        EXPECT_EQ(file->get_Size32(), 5);
+        EXPECT_EQ(file->get_Permissions() & 0777, 0755);
         EXPECT_EQ(attrs.m_mtime.seconds, 9);
         EXPECT_EQ(attrs.m_createTime.seconds, c.version == 3 ? 9 : 8);
         EXPECT_EQ(textOf(file, &ClsSFtpFile::get_Group), c.version == 3 ? "" : "g");

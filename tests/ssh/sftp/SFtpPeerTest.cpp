@@ -55,7 +55,8 @@ class SFtpPeer : public testing::Test {
 using SlowSFtpPeer = SFtpPeer;
 
 TEST_F(SFtpPeer, PathsAndListings) {
-    ASSERT_TRUE(server.start() && connects(sftp, server.port()));
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(connects(sftp, server.port()));
     EXPECT_FALSE(sftp->InitializeSftp(nullptr) || sftp->CreateDir(f, nullptr));
     ASSERT_TRUE(begin()) << logOf(sftp);
     EXPECT_FALSE(sftp->InitializeSftp(nullptr));
@@ -75,8 +76,10 @@ TEST_F(SFtpPeer, PathsAndListings) {
     EXPECT_EQ(listing("d"), "a.TXT soft sub ");
 
     Text text;
-    EXPECT_TRUE(sftp->ReadLink(Text("d/soft"), text, nullptr) && text.str() == "é.log");
-    EXPECT_TRUE(sftp->RealPath(Text("d/sub/.."), Text(), text, nullptr) && text.str() == server.home("d"));
+    EXPECT_TRUE(sftp->ReadLink(Text("d/soft"), text, nullptr));
+    EXPECT_EQ(text.str(), "é.log");
+    EXPECT_TRUE(sftp->RealPath(Text("d/sub/.."), Text(), text, nullptr));
+    EXPECT_EQ(text.str(), server.home("d"));
     EXPECT_EQ(sftp->FileExists(Text("d/soft"), false, nullptr), 3);
     EXPECT_EQ(sftp->FileExists(Text("d/none"), true, nullptr), 0);
     EXPECT_WORKS(RemoveDir(Text("d/sub"), nullptr));
@@ -96,7 +99,8 @@ TEST_F(SFtpPeer, PathsAndListings) {
 
 // Each file is fetched, and then deleted, by the name that was shown, as a program that knows only UTF-16 has it.
 TEST_F(SFtpPeer, EveryNameThatIsShownLeadsToItsFile) {
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     const auto names = {
         "Gr\xFC\xDF"
         "e.txt",
@@ -119,14 +123,16 @@ TEST_F(SFtpPeer, EveryNameThatIsShownLeadsToItsFile) {
         Text handle, shown;
         ASSERT_WORKS(OpenDir(Text("d"), handle, nullptr));
         const ClsRef<ClsSFtpDir> dir(sftp->ReadDir(handle, nullptr));
-        ASSERT_TRUE(dir && dir->get_NumFilesAndDirs() == static_cast<int>(names.size()));
+        ASSERT_TRUE(dir);
+        ASSERT_EQ(dir->get_NumFilesAndDirs(), static_cast<int>(names.size()));
         std::set<std::string> fetched;
         for (int i = 0; dir->GetFilename(i, shown); ++i) {
             Text path, sent("d/");
             path.setFromUtf16_xe(shown.getUtf16_xe());
             sent.appendX(path);
             const auto bd = make<ClsBinData>();
-            EXPECT_TRUE(sftp->DownloadBd(sent, *bd, nullptr) && sftp->RemoveFile(sent, nullptr)) << logOf(sftp);
+            EXPECT_TRUE(sftp->DownloadBd(sent, *bd, nullptr)) << logOf(sftp);
+            EXPECT_TRUE(sftp->RemoveFile(sent, nullptr)) << logOf(sftp);
             fetched.insert(stringOf(bd->m_data));
         }
         EXPECT_EQ(fetched, std::set<std::string>(names.begin(), names.end())) << charset;
@@ -135,7 +141,8 @@ TEST_F(SFtpPeer, EveryNameThatIsShownLeadsToItsFile) {
 }
 
 TEST_F(SFtpPeer, AttributesAndTheirCache) {
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     server.write("f", "12345");
     sftp->put_UtcMode(true);
     sftp->put_EnableCache(true);
@@ -146,8 +153,8 @@ TEST_F(SFtpPeer, AttributesAndTheirCache) {
     EXPECT_PRED2(has, text.str(), "05 Mar 2024 07:08:09");
     EXPECT_EQ(ClsRef<ClsDateTime>(sftp->GetFileLastAccessDt(f, true, false, nullptr))->GetAsUnixTime64(false),
               2524608000);
-    EXPECT_TRUE(sftp->GetFileOwner(f, true, false, text, nullptr) &&
-                sftp->GetFileGroup(f, true, false, group, nullptr));
+    EXPECT_TRUE(sftp->GetFileOwner(f, true, false, text, nullptr));
+    EXPECT_TRUE(sftp->GetFileGroup(f, true, false, group, nullptr));
     EXPECT_EQ(text.str(), server.peer().expand("{uid}"));
     EXPECT_WORKS(SetOwnerAndGroup(f, false, text, Text(server.peer().expand("{gid}")), nullptr));
     EXPECT_FALSE(sftp->SetOwnerAndGroup(f, false, Text("root"), group, nullptr));
@@ -169,7 +176,8 @@ TEST_F(SFtpPeer, AttributesAndTheirCache) {
 }
 
 TEST_F(SFtpPeer, ReadingAndWritingThroughHandles) {
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     server.write("f", "old");
     Text handle, text;
     const Text latin("iso-8859-1");
@@ -184,12 +192,17 @@ TEST_F(SFtpPeer, ReadingAndWritingThroughHandles) {
     EXPECT_FALSE(sftp->LastReadFailed(handle));
     EXPECT_EQ(server.read("f"), "oLd-\xFC-more");
 
-    EXPECT_TRUE(sftp->ReadFileText(handle, 5, latin, text, nullptr) && text.str() == "oLd-ü" && !sftp->Eof(handle));
+    EXPECT_TRUE(sftp->ReadFileText(handle, 5, latin, text, nullptr));
+    EXPECT_EQ(text.str(), "oLd-ü");
+    EXPECT_FALSE(sftp->Eof(handle));
     EXPECT_EQ(sftp->AccumulateBytes(handle, -1, nullptr), 5);
     EXPECT_TRUE(sftp->Eof(handle));
     Bytes bytes;
-    EXPECT_TRUE(sftp->ReadFileBytes(handle, 5, bytes, nullptr) && bytes.empty());
-    EXPECT_TRUE(sftp->ReadFileBytes32(handle, 1, 2, bytes, nullptr) && bytes.str() == "Ld" && !sftp->Eof(handle));
+    EXPECT_TRUE(sftp->ReadFileBytes(handle, 5, bytes, nullptr));
+    EXPECT_TRUE(bytes.empty());
+    EXPECT_TRUE(sftp->ReadFileBytes32(handle, 1, 2, bytes, nullptr));
+    EXPECT_EQ(bytes.str(), "Ld");
+    EXPECT_FALSE(sftp->Eof(handle));
     EXPECT_WORKS(DownloadFile(handle, here("copy"), nullptr));
     EXPECT_EQ(readHere("copy"), server.read("f"));
     EXPECT_WORKS(CloseHandle(handle, nullptr));
@@ -201,7 +214,8 @@ TEST_F(SFtpPeer, ReadingAndWritingThroughHandles) {
 
 TEST_F(SFtpPeer, TextInPiecesLosesNoCharacter) {
     const AnsiCodePage western(1252);
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     const std::string latin = "caf\xE9 \xFC", utf8 = "aé文𝄞ü. ", utf16("a\0\xE9\0\x34\xD8\x1E\xDD", 8);
     for (const auto& [charset, bytes, whole] : {std::tuple{"utf-8", utf8, utf8},
                                                 {"", latin, std::string("café ü")},
@@ -221,7 +235,8 @@ TEST_F(SFtpPeer, TextInPiecesLosesNoCharacter) {
 }
 
 TEST_F(SFtpPeer, WholeFiles) {
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     sftp->put_PreserveDate(true);
     for (const size_t size : {0, 1, 32000, 32755, 3000001}) {
         const std::string data = noise(size);
@@ -229,7 +244,8 @@ TEST_F(SFtpPeer, WholeFiles) {
         Watcher up, down;
         ASSERT_WORKS(UploadFileByName(f, here("up"), &up));
         ASSERT_WORKS(DownloadFileByName(f, here("down"), &down));
-        EXPECT_TRUE(server.read("f") == data && readHere("down") == data) << size;
+        EXPECT_TRUE(server.read("f") == data) << size;
+        EXPECT_TRUE(readHere("down") == data) << size;
         EXPECT_EQ(sftp->get_XferByteCount(), size);
         EXPECT_TRUE(size == 0 || (up.percent == 100 && down.percent == 100));
         EXPECT_EQ(fs::last_write_time(local.path("down")), fs::last_write_time(local.path("up")));
@@ -261,7 +277,8 @@ TEST_F(SFtpPeer, AFileThatLosesItsEndMeanwhileIsNotUploaded) {
         std::string path;
     } shortener;
     shortener.path = local.write("up", noise(5000000));
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     EXPECT_FALSE(sftp->UploadFileByName(f, here("up"), &shortener));
     EXPECT_LOGGED(sftp, "has become shorter");
     EXPECT_FALSE(sftp->ResumeUploadFileByName(f, here("up"), nullptr));
@@ -269,7 +286,8 @@ TEST_F(SFtpPeer, AFileThatLosesItsEndMeanwhileIsNotUploaded) {
 }
 
 TEST_F(SFtpPeer, ResumingBeyondFourGigabytes) {
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     constexpr int64_t kThere = 5000000000;
     const std::string tail = noise(100000);
     const auto tailOf = [](const std::string& path) {
@@ -283,7 +301,8 @@ TEST_F(SFtpPeer, ResumingBeyondFourGigabytes) {
     ASSERT_WORKS(ResumeUploadFileByName(f, here("up"), nullptr));
     ASSERT_WORKS(ResumeDownloadFileByName(f, here("down"), nullptr));
     EXPECT_TRUE(tailOf(local.path("down")) == tail);
-    EXPECT_TRUE(sftp->ResumeDownloadFileByName(f, here("down"), nullptr) && sftp->get_XferByteCount64() == 0);
+    EXPECT_TRUE(sftp->ResumeDownloadFileByName(f, here("down"), nullptr));
+    EXPECT_EQ(sftp->get_XferByteCount64(), 0);
 
     fs::resize_file(local.path("down"), kThere + 7);
     sftp->put_UncommonOptions(Text("NoFetchFileAttributes"));
@@ -294,7 +313,8 @@ TEST_F(SFtpPeer, ResumingBeyondFourGigabytes) {
 }
 
 TEST_F(SlowSFtpPeer, TreesByModeAndPattern) {
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     for (const char* dir : {"up/sub/empty", "up/private"}) fs::create_directories(local.path(dir));
     for (const char* name : {"a", "b.tmp", "sub/c&", "private/e"}) local.write(std::string("up/") + name, name);
     server.write("tree/a", "the server's");
@@ -326,11 +346,13 @@ TEST_F(SlowSFtpPeer, TreesByModeAndPattern) {
                  fs::exists(local.path("mistyped")));
     ASSERT_WORKS(SyncTreeDownload(remote, here("down"), 99, true, nullptr));
     EXPECT_EQ(synced(), "sub/c&");
-    EXPECT_TRUE(fs::exists(server.home("tree/a")) && !fs::exists(server.home("tree/sub/c&")));
+    EXPECT_TRUE(fs::exists(server.home("tree/a")));
+    EXPECT_FALSE(fs::exists(server.home("tree/sub/c&")));
 }
 
 TEST_F(SlowSFtpPeer, WhatStandsInTheWayOfATreeIsNotTheFileItself) {
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     fs::create_directories(local.path("up/x"));
     fs::create_directories(local.path("down/q"));
     for (const char* name : {"tree/x", "tree/q", "shut/f"}) server.write(name, "");
@@ -351,7 +373,8 @@ TEST_F(SlowSFtpPeer, WhatStandsInTheWayOfATreeIsNotTheFileItself) {
 }
 
 TEST_F(SlowSFtpPeer, ASynchronisationTouchesOnlyWhatIsReallyMissing) {
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     for (const char* name : {"tree/kept", "tree/pipe", "tree/unmounted/f"}) server.write(name, "the server's");
     fs::create_directories(local.path("in"));
     local.write("in/kept", "ours");
@@ -371,12 +394,14 @@ TEST_F(SlowSFtpPeer, ASynchronisationTouchesOnlyWhatIsReallyMissing) {
     const std::string marked = server.write("\xEF\xBB\xBFkept", "another");
     sftp->put_SyncMustMatch(Text("*kept"));
     EXPECT_WORKS(SyncTreeDownload(Text(""), here("in"), 99, false, nullptr));
-    EXPECT_TRUE(fs::exists(server.home("kept")) && !fs::exists(marked));
+    EXPECT_TRUE(fs::exists(server.home("kept")));
+    EXPECT_FALSE(fs::exists(marked));
 }
 
 TEST_F(SFtpPeer, TreesKeepTheBytesOfTheirNames) {
     const AnsiCodePage western(1252);
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     sftp->put_SyncCreateAllLocalDirs(true);
     const auto names = {
         "\xFC/Gr\xFC\xDF"
@@ -401,7 +426,8 @@ TEST_F(SFtpPeer, TreesKeepTheBytesOfTheirNames) {
 TEST_F(SlowSFtpPeer, AFullDiskLeavesNothingThatLaterPassesForGood) {
     const std::string data = noise(1000001);
     local.write("up", data);
-    ASSERT_TRUE(startBent() && beginWith("one write fails")) << logOf(sftp);
+    ASSERT_TRUE(startBent());
+    ASSERT_TRUE(beginWith("one write fails")) << logOf(sftp);
     EXPECT_FALSE(sftp->UploadFileByName(f, here("up"), nullptr) ||
                  sftp->ResumeUploadFileByName(f, here("up"), nullptr));
     EXPECT_EQ(sftp->get_LastStatusCode(), 4);
@@ -413,7 +439,8 @@ TEST_F(SlowSFtpPeer, AFullDiskLeavesNothingThatLaterPassesForGood) {
 }
 
 TEST_F(SlowSFtpPeer, AbortsAndLostConnections) {
-    ASSERT_TRUE(server.start() && begin()) << logOf(sftp);
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
     server.write("f", noise(20000000));
     Watcher aborter;
     aborter.abortsAt = 10;
@@ -425,7 +452,8 @@ TEST_F(SlowSFtpPeer, AbortsAndLostConnections) {
     EXPECT_FALSE(sftp->UploadFileByName(Text("up"), here("down"), &aborter) || sftp->get_IsConnected());
 
     Text handle;
-    ASSERT_TRUE(begin() && sftp->OpenFile(f, Text("readOnly"), Text("openExisting"), handle, nullptr));
+    ASSERT_TRUE(begin());
+    ASSERT_TRUE(sftp->OpenFile(f, Text("readOnly"), Text("openExisting"), handle, nullptr));
     sftp->transport()->forcefulClose(sftp->getLogBase());
     Bytes bytes;
     EXPECT_FALSE(sftp->ReadFileBytes(handle, 10, bytes, nullptr) || sftp->Eof(handle));
@@ -439,7 +467,8 @@ TEST_F(SFtpPeer, EnableCompressionTellsWhatWasAgreed) {
     EXPECT_FALSE(sftp->get_EnableCompression());
     server.stop();
     SshServer other;
-    ASSERT_TRUE(other.start() && connects(sftp, other.port()));
+    ASSERT_TRUE(other.start());
+    ASSERT_TRUE(connects(sftp, other.port()));
     EXPECT_TRUE(sftp->get_EnableCompression());
 }
 
@@ -520,12 +549,14 @@ TEST_F(SFtpPeer, AFailedDownloadLeavesTheOldFileAndWhatCanBeResumed) {
         EXPECT_LOGGED(sftp, reason);
         EXPECT_EQ(readHere("f"), "old");
         const std::string part = readHere("f.part");
-        EXPECT_TRUE((byHandle || part.size() > 50000) && data.compare(0, part.size(), part) == 0) << part.size();
+        EXPECT_TRUE(byHandle || part.size() > 50000) << part.size();
+        EXPECT_EQ(data.compare(0, part.size(), part), 0) << part.size();
 
         sftp->put_IdleTimeoutMs(30000);
         ASSERT_TRUE(beginWith("none"));
         ASSERT_WORKS(ResumeDownloadFileByName(f, here("f"), nullptr));
-        EXPECT_TRUE(readHere("f") == data && !fs::exists(local.path("f.part")));
+        EXPECT_TRUE(readHere("f") == data);
+        EXPECT_FALSE(fs::exists(local.path("f.part")));
         EXPECT_EQ(sftp->get_XferByteCount(), data.size() - part.size());
     }
     sftp->put_UncommonOptions(Text(""));
@@ -534,13 +565,15 @@ TEST_F(SFtpPeer, AFailedDownloadLeavesTheOldFileAndWhatCanBeResumed) {
     const Text shorterThanItsSize("/sys/devices/system/cpu/online");
     ASSERT_WORKS(DownloadFileByName(shorterThanItsSize, here("f"), nullptr));
     ASSERT_WORKS(UploadFileByName(f, shorterThanItsSize, nullptr));
-    EXPECT_TRUE(has(readHere("f"), "0") && server.read("f") == readHere("f"));
+    EXPECT_TRUE(has(readHere("f"), "0"));
+    EXPECT_EQ(server.read("f"), readHere("f"));
     EXPECT_WORKS(DownloadFileByName(Text("/proc/version"), here("f"), nullptr));  // has a size of 0
     EXPECT_TRUE(has(readHere("f"), "Linux"));
 }
 
 TEST_F(SlowSFtpPeer, ALateReplyAnswersNoOtherRequest) {
-    ASSERT_TRUE(startBent() && beginWith("late")) << logOf(sftp);
+    ASSERT_TRUE(startBent());
+    ASSERT_TRUE(beginWith("late")) << logOf(sftp);
     server.write("tree/f", "the server's");
     local.write("f", "ours");
     sftp->put_IdleTimeoutMs(100);
@@ -552,7 +585,8 @@ TEST_F(SlowSFtpPeer, ALateReplyAnswersNoOtherRequest) {
 }
 
 TEST_F(SlowSFtpPeer, ASynchronisationKeepsToItsFolderAndLeavesNoPart) {
-    ASSERT_TRUE(startBent() && beginWith("bad names")) << logOf(sftp);
+    ASSERT_TRUE(startBent());
+    ASSERT_TRUE(beginWith("bad names")) << logOf(sftp);
     server.write("out", "x");
     server.write("tree/good", "good");
     EXPECT_FALSE(sftp->SyncTreeDownload(Text("tree"), here("in"), 0, true, nullptr));

@@ -45,8 +45,10 @@ bool provesTlsClient(ClsCert& cert, const char*) {
     cert.get_SubjectDN(name);
     for (const char* root : {"rsa", "ec"}) listener->mergeSysCerts(*holder(root), listener->mlog());
     listener->put_ClientIpAddress(x("127.0.0.1"));
-    EXPECT_TRUE(listener->AddSslAcceptableClientCaDn(name) && listener->InitSslServer(*holder("ec")) &&
-                listener->BindAndListen(0, 5, nullptr) && client->SetSslClientCert(cert));
+    EXPECT_TRUE(listener->AddSslAcceptableClientCaDn(name));
+    EXPECT_TRUE(listener->InitSslServer(*holder("ec")));
+    EXPECT_TRUE(listener->BindAndListen(0, 5, nullptr));
+    EXPECT_TRUE(client->SetSslClientCert(cert));
     auto accepted = std::async(std::launch::async,
                                [&] { return Ref<ClsSocket>(listener->AcceptNextConnection(kPatientMs, nullptr)); });
     client->put_RequireSslCertVerify(false);  // the client is judged here
@@ -70,7 +72,9 @@ TEST_F(CardTest, EverySignerUsesTheCardAndAWrongPinCostsOneTry) {
         for (const auto& c : cases) {
             if (c.onlyRsa && index == 1) continue;
             SCOPED_TRACE(std::to_string(index) + " " + c.option + " " + std::to_string(&c - cases));
-            ASSERT_TRUE(driver->DeleteContext() && acquire() && driver->GetCert(index, x(""), *found)) << log();
+            ASSERT_TRUE(driver->DeleteContext()) << log();
+            ASSERT_TRUE(acquire()) << log();
+            ASSERT_TRUE(driver->GetCert(index, x(""), *found)) << log();
             card.loggedIn.clear();
             card.calls.clear();
             found->put_SmartCardPin(x("wrong"));
@@ -87,7 +91,9 @@ TEST_F(CardTest, EverySignerUsesTheCardAndAWrongPinCostsOneTry) {
 TEST_F(CardTest, AnAdministratorsLoginAllowsNoSignature) {
     logIn();
     import("rsa", 0, "kex");
-    ASSERT_TRUE(driver->DeleteContext() && acquire() && driver->GetCert(0, x(""), *found));
+    ASSERT_TRUE(driver->DeleteContext());
+    ASSERT_TRUE(acquire());
+    ASSERT_TRUE(driver->GetCert(0, x(""), *found));
     card.loggedIn.clear();
     EXPECT_EQ(driver->PinAuthenticate(x("admin"), x("admin")), 0);
     found->put_SmartCardPin(x(StandInCard::kPin));
@@ -100,11 +106,14 @@ TEST_F(CardTest, SomeCardsWantThePinForEverySignature) {
     import("rsa", 0, "kex");
     for (const auto& [name, logins] : {std::pair{"Not IDPrime MD", 1}, {"IDPrime MD 840", 2}}) {
         StandInCard::addType(name, card.atr, string(card.atr.size(), '\xFF'), L"own.dll");
-        ASSERT_TRUE(driver->DeleteContext() && acquire() && driver->GetCert(0, x(""), *found)) << log();
+        ASSERT_TRUE(driver->DeleteContext()) << log();
+        ASSERT_TRUE(acquire()) << log();
+        ASSERT_TRUE(driver->GetCert(0, x(""), *found)) << log();
         EXPECT_EQ(cardName(), name);
         card.calls.clear();
         found->put_SmartCardPin(x(StandInCard::kPin));
-        EXPECT_TRUE(signsCms(*found, "pkcs1") && signsCms(*found, "pkcs1"));
+        EXPECT_TRUE(signsCms(*found, "pkcs1"));
+        EXPECT_TRUE(signsCms(*found, "pkcs1"));
         EXPECT_EQ(card.calls["authenticate"], logins) << name;
     }
 }
@@ -126,7 +135,8 @@ TEST_F(CardTest, OneRsaSignatureIsMadeAtATime) {
     ASSERT_TRUE(driver->GetCert(0, x(""), *found));
     const auto second = make<ClsScMinidriver>();
     const auto other = make<ClsCert>();
-    ASSERT_TRUE(second->AcquireContext(x(StandInCard::kReader)) && second->GetCert(1, x(""), *other));
+    ASSERT_TRUE(second->AcquireContext(x(StandInCard::kReader)));
+    ASSERT_TRUE(second->GetCert(1, x(""), *other));
     const auto signMany = [](ClsCert& cert, const char* scheme) {
         bool ok = true;
         for (int i = 0; i < 20; ++i) ok = ok && signsCms(cert, scheme);
@@ -145,7 +155,8 @@ TEST_F(SlowCardTest, ASignerGivesUpWhenAnotherNeverEnds) {
     ASSERT_TRUE(driver->GetCert(0, x(""), *found));
     const auto second = make<ClsScMinidriver>();
     const auto other = make<ClsCert>();
-    ASSERT_TRUE(second->AcquireContext(x(StandInCard::kReader)) && second->GetCert(0, x(""), *other));
+    ASSERT_TRUE(second->AcquireContext(x(StandInCard::kReader)));
+    ASSERT_TRUE(second->GetCert(0, x(""), *other));
     std::promise<void> isSigning, mayEnd;
     card.whileSigning = [&] {
         isSigning.set_value();

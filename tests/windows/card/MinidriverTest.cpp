@@ -128,11 +128,14 @@ TEST_F(Minidriver, SomeCardsAreToldByTheirReader) {
         fclose(fopen(path.getString(), "w"));
         EXPECT_TRUE(checkKnownReaders(c.reader, c.atr, type, quiet)) << c.driver;
         EXPECT_FALSE(checkKnownReaders("FS USB Token 1", "3B7F", type, quiet));
-        EXPECT_TRUE(type.cardName.equals(c.name) && type.dllFilename.equals(path)) << c.driver;
+        EXPECT_TRUE(type.cardName.equals(c.name)) << c.driver;
+        EXPECT_TRUE(type.dllFilename.equals(path)) << c.driver;
         if (&c == std::end(cases) - 1) {
             const StandInLibrary module(c.driver, StandInLibrary::kPresent);
             card.atr = fromHex(c.atr);
-            EXPECT_TRUE(acquire() && cardName() != c.name && driver->DeleteContext());
+            EXPECT_TRUE(acquire());
+            EXPECT_TRUE(cardName() != c.name);
+            EXPECT_TRUE(driver->DeleteContext());
             RegDeleteTreeA(HKEY_LOCAL_MACHINE, "SOFTWARE");
             EXPECT_TRUE(acquire()) << log();
             EXPECT_EQ(cardName(), c.name);
@@ -214,7 +217,8 @@ TEST_F(Minidriver, CertificatesAreImportedListedAndFound) {
     for (int outside : {-1, 12, 256}) EXPECT_FALSE(driver->GenerateKey(outside, x("sig"), x("ecc"), 256, x("")));
     EXPECT_EQ(card.keys.size(), 2u);
 
-    ASSERT_TRUE(driver->DeleteContext() && acquire());
+    ASSERT_TRUE(driver->DeleteContext());
+    ASSERT_TRUE(acquire());
     EXPECT_EQ(certs("cn"), "ec holder\nrsa holder\n");
     EXPECT_EQ(certs("issuerCN"), "0C2D:ec holder\n0A1B:rsa holder\n");
     ASSERT_TRUE(driver->GetCspContainerMap(*json));
@@ -253,7 +257,8 @@ TEST_F(Minidriver, ACertificateObjectFindsTheCardByItself) {
     StandInCard::addType("Own", card.atr, string(card.atr.size(), '\xFF'), L"own.dll");
     EXPECT_FALSE(found->LoadFromSmartcard(x("cn=nobody")));
     for (const auto& [selector, name] : {std::pair{"", "rsa holder"}, {"CN=ec holder", "ec holder"}}) {
-        EXPECT_TRUE(found->LoadFromSmartcard(x(selector)) && found->HasPrivateKey()) << lastErrorText(*found);
+        EXPECT_TRUE(found->LoadFromSmartcard(x(selector))) << lastErrorText(*found);
+        EXPECT_TRUE(found->HasPrivateKey()) << lastErrorText(*found);
         EXPECT_EQ(nameIn(*found), name);
     }
     found->put_UncommonOptions(x("NoScMinidriver"));
@@ -303,13 +308,17 @@ TEST_F(Minidriver, SignsData) {
     EXPECT_FALSE(driver->SignData(0, x("sig"), x("sha3-256"), *data, *signature));
     driver->put_RsaPaddingHash(x("none"));
     DataBuffer recovered;
-    EXPECT_TRUE(driver->SignData(0, x("sig"), x(""), *data, *signature) &&
-                rsa->OpenSslVerifyBytes(signature->m_data, recovered) && recovered.equals(data->m_data));
+    EXPECT_TRUE(driver->SignData(0, x("sig"), x(""), *data, *signature));
+    EXPECT_TRUE(rsa->OpenSslVerifyBytes(signature->m_data, recovered));
+    EXPECT_TRUE(recovered.equals(data->m_data));
 
     const auto sigKey = make<ClsPublicKey>(), kexKey = make<ClsPublicKey>();
     ASSERT_TRUE(driver->GetContainerKeys(1, *sigKey, *kexKey));
     _zvPublicKey key;
-    ASSERT_TRUE(sigKey->copyTo(key, quiet) && key.isEmpty() && kexKey->copyTo(key, quiet) && key.isEcc());
+    ASSERT_TRUE(sigKey->copyTo(key, quiet));
+    ASSERT_TRUE(key.isEmpty());
+    ASSERT_TRUE(kexKey->copyTo(key, quiet));
+    ASSERT_TRUE(key.isEcc());
     for (bool reversed : {false, true}) {
         card.reversesEcdsa = reversed;
         ASSERT_TRUE(driver->SignData(1, x("kex"), x("none"), *data, *signature)) << log();
@@ -329,7 +338,9 @@ TEST_F(Minidriver, ACertificateSignsOnItsCard) {
     for (int index : {0, 1}) {
         card.loggedIn.clear();
         card.calls.clear();
-        ASSERT_TRUE(driver->DeleteContext() && acquire() && driver->GetCert(index, x(""), *found));
+        ASSERT_TRUE(driver->DeleteContext());
+        ASSERT_TRUE(acquire());
+        ASSERT_TRUE(driver->GetCert(index, x(""), *found));
         const auto signs = [&](const char* pin) {
             found->put_SmartCardPin(x(pin));
             const auto crypt = make<ClsCrypt2>();
@@ -339,22 +350,27 @@ TEST_F(Minidriver, ACertificateSignsOnItsCard) {
         EXPECT_FALSE(signs(""));
         EXPECT_FALSE(signs("wrong"));
         EXPECT_EQ(card.triesLeft, 2u);
-        EXPECT_TRUE(signs(StandInCard::kPin) && signs(StandInCard::kPin));
+        EXPECT_TRUE(signs(StandInCard::kPin));
+        EXPECT_TRUE(signs(StandInCard::kPin));
         EXPECT_EQ(card.calls["authenticate"], 2);
-        EXPECT_TRUE(make<ClsCrypt2>()->OpaqueVerifyBytes(signature, content) && content.equals(data));
+        EXPECT_TRUE(make<ClsCrypt2>()->OpaqueVerifyBytes(signature, content));
+        EXPECT_TRUE(content.equals(data));
     }
 
     // The certificate keeps the card.
     ASSERT_TRUE(driver->GetCert(0, x(""), *found));
     driver.reset();
     const auto onCard = make<ClsRsa>(), inMemory = make<ClsRsa>();
-    EXPECT_TRUE(onCard->SetX509Cert(*found, true) && onCard->SignBytes(data, x("sha256"), signature));
-    EXPECT_TRUE(inMemory->SetX509Cert(*holder("rsa"), true) && inMemory->SignBytes(data, x("sha256"), content));
+    EXPECT_TRUE(onCard->SetX509Cert(*found, true));
+    EXPECT_TRUE(onCard->SignBytes(data, x("sha256"), signature));
+    EXPECT_TRUE(inMemory->SetX509Cert(*holder("rsa"), true));
+    EXPECT_TRUE(inMemory->SignBytes(data, x("sha256"), content));
     EXPECT_TRUE(signature.equals(content));
 }
 
 TEST_F(Minidriver, ReportsItsProperties) {
-    ASSERT_TRUE(acquire() && driver->GetCardProperties(*json));
+    ASSERT_TRUE(acquire());
+    ASSERT_TRUE(driver->GetCardProperties(*json));
     EXPECT_EQ(
         textOf(*json),
         R"({"bytesAvailable":5000,"containersAvailable":7,"maxKeyContainers":12,"capabilities":)"

@@ -141,7 +141,8 @@ TEST_F(CardCspTest, GivesItsCertificatesAndSignsAfterOnePin) {
     const CertificateStore::Owner content = CertificateStore::createMemoryStore(log);
     content->add(*context(file("root.pem")), CERT_STORE_ADD_NEW, log);
     csp.store = content->handle();
-    EXPECT_TRUE(store.OpenSmartcard(X(kName)) && store.get_NumCertificates() == 1) << lastErrorText(store);
+    EXPECT_TRUE(store.OpenSmartcard(X(kName))) << lastErrorText(store);
+    EXPECT_EQ(store.get_NumCertificates(), 1) << lastErrorText(store);
 
     // Windows copies a card's certificates into the user's store, with the name of the key.
     csp.isLoggedIn = false;

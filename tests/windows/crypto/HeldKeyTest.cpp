@@ -48,10 +48,9 @@ class WindowsKeys : public WindowsFixture {
         ClsXmlDSig verifier;
         XString signedXml;
         signer.put_SigLocation(X("r"));
-        EXPECT_TRUE(signer.SetX509Cert(cert, true) &&
-                    signer.AddSameDocRef(X(), X("sha256"), X("EXCL_C14N"), X(), X()) &&
-                    signer.CreateXmlDSig(X("<r/>"), signedXml))
-            << lastErrorText(signer);
+        EXPECT_TRUE(signer.SetX509Cert(cert, true)) << lastErrorText(signer);
+        EXPECT_TRUE(signer.AddSameDocRef(X(), X("sha256"), X("EXCL_C14N"), X(), X())) << lastErrorText(signer);
+        EXPECT_TRUE(signer.CreateXmlDSig(X("<r/>"), signedXml)) << lastErrorText(signer);
         return verifier.LoadSignature(signedXml) && verifier.VerifySignature(true);
     }
 
@@ -69,15 +68,17 @@ class WindowsKeys : public WindowsFixture {
 TEST_F(WindowsKeys, KeysOfCngSignWithoutLeavingIt) {
     const Ref<ClsCert> rsa = installWithCngKey("rsa"), ec = installWithCngKey("ec");
     EXPECT_EQ(toHex(signedBy(*rsa)), toHex(file("sha256.sig")));
-    EXPECT_TRUE(signsCms(*rsa) && signsCms(*rsa, "pss"));
+    EXPECT_TRUE(signsCms(*rsa));
+    EXPECT_TRUE(signsCms(*rsa, "pss"));
     EXPECT_TRUE(signsCms(*ec));
     EXPECT_TRUE(signsXml(*rsa));
     EXPECT_TRUE(signsXml(*ec));
     EXPECT_FALSE(rsa->getCertificateDoNotDelete()->hasPrivateKeyDer(log));
     ClsRsa bare;
     DataBuffer signature, content;
-    EXPECT_TRUE(bare.SetX509Cert(*rsa, true) && bare.OpenSslSignBytes(kContent, signature) &&
-                bare.OpenSslVerifyBytes(signature, content));
+    EXPECT_TRUE(bare.SetX509Cert(*rsa, true));
+    EXPECT_TRUE(bare.OpenSslSignBytes(kContent, signature));
+    EXPECT_TRUE(bare.OpenSslVerifyBytes(signature, content));
     EXPECT_EQ(stringOf(content), "content");
     ksp.knowsPss = false;
     EXPECT_EQ(signedBy(*rsa, true), "");
@@ -93,15 +94,16 @@ TEST_F(WindowsKeys, TheyProveATlsClient) {
         const Ref<ClsCert> cert = installWithCngKey(name);
         const Ref<SharedCertChain> chain(SslCerts::buildSslClientCertChain(*cert, *cert->getSystemCertsPtr(), log));
         TlsCredentials credentials(chain.get(), log);
-        ASSERT_TRUE(credentials.loadKey(log) && !credentials.key().isPrivateKey());
+        ASSERT_TRUE(credentials.loadKey(log));
+        ASSERT_FALSE(credentials.key().isPrivateKey());
         const int type = credentials.key().getKeyType();
         const auto code = *name == 'r' ? TlsSignatureScheme::kRsaSha384 : TlsSignatureScheme::kEcdsaSha256;
         for (const TlsSignatureScheme* scheme :
              {TlsSignatureScheme::find(code), &TlsSignatureScheme::impliedBy(type)}) {
             DataBuffer digest, signature;
-            EXPECT_TRUE(scheme->digest(kContent, digest) && credentials.sign(*scheme, digest, signature, log) &&
-                        scheme->verify(credentials.key(), digest, signature, log))
-                << name << scheme->hashId;
+            EXPECT_TRUE(scheme->digest(kContent, digest)) << name << scheme->hashId;
+            EXPECT_TRUE(credentials.sign(*scheme, digest, signature, log)) << name << scheme->hashId;
+            EXPECT_TRUE(scheme->verify(credentials.key(), digest, signature, log)) << name << scheme->hashId;
         }
     }
 }
@@ -120,15 +122,19 @@ TEST_F(WindowsKeys, KeysOfCngDecrypt) {
 
     ClsRsa rsa;
     DataBuffer encrypted, plain;
-    EXPECT_TRUE(rsa.SetX509Cert(*cert, true) && rsa.EncryptBytes(kContent, false, encrypted) &&
-                rsa.DecryptBytes(encrypted, true, plain));
+    EXPECT_TRUE(rsa.SetX509Cert(*cert, true));
+    EXPECT_TRUE(rsa.EncryptBytes(kContent, false, encrypted));
+    EXPECT_TRUE(rsa.DecryptBytes(encrypted, true, plain));
     EXPECT_EQ(stringOf(plain), "content");
 
     ClsMime sender, receiver;
     XString text;
-    EXPECT_TRUE(sender.SetBodyFromPlainText(X("content")) && sender.Encrypt(*cert) && sender.GetMime(text));
-    EXPECT_TRUE(receiver.LoadMime(text) && receiver.Decrypt() && receiver.GetBodyDecoded(text))
-        << lastErrorText(receiver);
+    EXPECT_TRUE(sender.SetBodyFromPlainText(X("content")));
+    EXPECT_TRUE(sender.Encrypt(*cert));
+    EXPECT_TRUE(sender.GetMime(text));
+    EXPECT_TRUE(receiver.LoadMime(text)) << lastErrorText(receiver);
+    EXPECT_TRUE(receiver.Decrypt()) << lastErrorText(receiver);
+    EXPECT_TRUE(receiver.GetBodyDecoded(text)) << lastErrorText(receiver);
     EXPECT_STREQ(text.getUtf8(), "content");
 }
 
@@ -142,7 +148,8 @@ TEST_F(WindowsKeys, AWrongPinCostsOneTryAndARightOneFollowsTheHandle) {
     EXPECT_EQ(ksp.triesLeft, 2);
 
     cert->put_SmartCardPin(X("1234"));
-    EXPECT_TRUE(signsCms(*cert) && signsCms(*cert));
+    EXPECT_TRUE(signsCms(*cert));
+    EXPECT_TRUE(signsCms(*cert));
     EXPECT_EQ(opened(file("pkcs1.p7e"), cert.get()), "content");
     EXPECT_EQ(ksp.pinsSeen, 2);
     ksp.isReset = true;
@@ -214,9 +221,11 @@ TEST_F(WindowsKeys, WindowsEncryptsWithItsStrongestCipherAndOpensThat) {
     for (const auto& cipher : kCiphers) {
         ksp.onlyCipher = cipher.only;
         DataBuffer content;
-        EXPECT_TRUE(crypt.SetEncryptCert(*cert) && crypt.EncryptBytes(kContent, envelope)) << lastErrorText(crypt);
+        EXPECT_TRUE(crypt.SetEncryptCert(*cert)) << lastErrorText(crypt);
+        EXPECT_TRUE(crypt.EncryptBytes(kContent, envelope)) << lastErrorText(crypt);
         EXPECT_TRUE(has(toHex(envelope), cipher.identifier)) << toHex(envelope);
-        EXPECT_TRUE(crypt.SetDecryptCert(*cert) && crypt.DecryptBytes(envelope, content)) << lastErrorText(crypt);
+        EXPECT_TRUE(crypt.SetDecryptCert(*cert)) << lastErrorText(crypt);
+        EXPECT_TRUE(crypt.DecryptBytes(envelope, content)) << lastErrorText(crypt);
         EXPECT_EQ(stringOf(content), "content");
     }
     ksp.onlyCipher = CALG_SHA1;
@@ -233,7 +242,8 @@ TEST_F(WindowsKeys, ContainersTakeAndGiveKeys) {
     const std::string pem = pemOf(keyObject("rsa").release());
     ClsKeyContainer container;
     EXPECT_FALSE(container.GenerateKeyPair(true, 512) || container.OpenContainer(name, true, false));
-    ASSERT_TRUE(container.CreateContainer(name, false) && container.CreateContainer(name, false));
+    ASSERT_TRUE(container.CreateContainer(name, false));
+    ASSERT_TRUE(container.CreateContainer(name, false));
     EXPECT_FALSE(container.ImportPrivateKey(*keyObject("ec"), false));
     EXPECT_TRUE(container.ImportPrivateKey(*keyObject("rsa"), false));
     EXPECT_TRUE(container.OpenContainer(name, false, false)) << lastErrorText(container);
@@ -245,16 +255,20 @@ TEST_F(WindowsKeys, ContainersTakeAndGiveKeys) {
     EXPECT_EQ(pemOf(exported.release()), pem);
     EXPECT_TRUE(container.GenerateKeyPair(true, 512));
     const Ref<ClsPublicKey> generated(container.GetPublicKey(true));
-    EXPECT_TRUE(generated && generated->get_KeySize() == 512 && container.ImportPublicKey(*generated, true));
+    ASSERT_TRUE(generated);
+    EXPECT_EQ(generated->get_KeySize(), 512);
+    EXPECT_TRUE(container.ImportPublicKey(*generated, true));
 
     ClsJsonObject keys;
     XString text;
-    EXPECT_TRUE(container.GetKeys(provider, keys) && keys.Emit(text));
+    EXPECT_TRUE(container.GetKeys(provider, keys));
+    EXPECT_TRUE(keys.Emit(text));
     EXPECT_TRUE(has(text.getUtf8(), R"("Zelvane Container Test","machineKey":false,"provType":"PROV_RSA_FULL")"))
         << text.getUtf8();
-    EXPECT_TRUE(container.FetchContainerNames(false) &&
-                container.GetNumContainers(false) == ClsCsp().get_NumKeyContainers());
-    EXPECT_TRUE(container.DeleteContainer() && container.get_IsOpen());
+    EXPECT_TRUE(container.FetchContainerNames(false));
+    EXPECT_EQ(container.GetNumContainers(false), ClsCsp().get_NumKeyContainers());
+    EXPECT_TRUE(container.DeleteContainer());
+    EXPECT_TRUE(container.get_IsOpen());
     EXPECT_EQ(pemOf(container.GetPrivateKey(false)), "none");
     EXPECT_FALSE(container.OpenContainer(name, true, false));
 }
@@ -267,14 +281,16 @@ TEST_F(WindowsKeys, KeyStorageProvidersObeyTheExportPolicy) {
     EXPECT_TRUE(container.ImportKey(name, provider, false, false, *keyObject("rsa")));
     EXPECT_FALSE(container.ExportKey(name, provider, true, key) ||
                  container.ImportKey(name, provider, false, true, *keyObject("ec")));
-    EXPECT_TRUE(container.ImportKey(name, provider, true, true, *keyObject("ec")) &&
-                container.ExportKey(name, provider, true, key));
+    EXPECT_TRUE(container.ImportKey(name, provider, true, true, *keyObject("ec")));
+    EXPECT_TRUE(container.ExportKey(name, provider, true, key));
     EXPECT_EQ(key.get_BitLength(), 256);
     ksp.keys[L"kéy"].exportPolicy |= 4;  // once, for an archive
     EXPECT_FALSE(container.ExportKey(name, provider, true, key));
     ClsJsonObject json;
     XString text;
-    EXPECT_TRUE(container.GetKeys(provider, json) && json.Emit(text) && has(text.getUtf8(), "kéy"));
+    EXPECT_TRUE(container.GetKeys(provider, json));
+    EXPECT_TRUE(json.Emit(text));
+    EXPECT_TRUE(has(text.getUtf8(), "kéy"));
     EXPECT_FALSE(container.GetKeys(X("Nobody's"), json));
 }
 
@@ -282,19 +298,25 @@ TEST_F(WindowsKeys, ProvidersTellTheirAlgorithms) {
     ClsCsp csp;
     XString name;
     EXPECT_EQ(csp.get_EncryptAlgorithmID(), 0);
-    EXPECT_TRUE(csp.Initialize() && csp.get_EncryptAlgorithmID() == CALG_RC2 && csp.get_HashAlgorithmID() == CALG_SHA1);
+    EXPECT_TRUE(csp.Initialize());
+    EXPECT_EQ(csp.get_EncryptAlgorithmID(), CALG_RC2);
+    EXPECT_EQ(csp.get_HashAlgorithmID(), CALG_SHA1);
     EXPECT_EQ(csp.SetHashAlgorithm(X("md 5")), 128);
     EXPECT_EQ(csp.SetEncryptAlgorithm(X("Enigma")), 0);
-    EXPECT_TRUE(csp.HasEncryptAlgorithm(X(" rc4"), 128) && !csp.HasEncryptAlgorithm(X("RC4"), 40));
+    EXPECT_TRUE(csp.HasEncryptAlgorithm(X(" rc4"), 128));
+    EXPECT_FALSE(csp.HasEncryptAlgorithm(X("RC4"), 40));
     EXPECT_TRUE(csp.NthHashAlgorithmName(csp.get_NumHashAlgorithms() - 1, name));
     EXPECT_FALSE(csp.NthHashAlgorithmName(csp.get_NumHashAlgorithms(), name));
     csp.put_ProviderName(X(MS_DEF_PROV_A));
-    EXPECT_TRUE(csp.get_HashAlgorithmID() == CALG_MD5 && csp.get_EncryptNumBits() == 40);
+    EXPECT_EQ(csp.get_HashAlgorithmID(), CALG_MD5);
+    EXPECT_EQ(csp.get_EncryptNumBits(), 40);
     csp.put_ProviderName(X("Nobody's"));
-    EXPECT_TRUE(csp.get_ProviderType() == 0 && csp.get_NumHashAlgorithms() == 0);
+    EXPECT_EQ(csp.get_ProviderType(), 0);
+    EXPECT_EQ(csp.get_NumHashAlgorithms(), 0);
 
     ClsJsonObject modules;
-    EXPECT_TRUE(ClsPkcs11().Discover(true, modules) && modules.get_Size() == 0);
+    EXPECT_TRUE(ClsPkcs11().Discover(true, modules));
+    EXPECT_EQ(modules.get_Size(), 0);
 }
 
 }  // namespace

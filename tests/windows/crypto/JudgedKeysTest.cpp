@@ -22,8 +22,8 @@ class JudgedKeysPeer : public WindowsFixture {
         DataBuffer signature;
         signer.put_HashAlgorithm(X("sha256"));
         signer.put_SigningAlg(X(padding));
-        EXPECT_TRUE(signer.SetSigningCert(cert) && signer.SignBytes(Bytes("content"), signature, nullptr))
-            << lastErrorText(signer);
+        EXPECT_TRUE(signer.SetSigningCert(cert)) << lastErrorText(signer);
+        EXPECT_TRUE(signer.SignBytes(Bytes("content"), signature, nullptr)) << lastErrorText(signer);
         write(name + ".p7s", signature);
     }
 
@@ -35,16 +35,16 @@ class JudgedKeysPeer : public WindowsFixture {
         xml.put_SigLocation(X("r"));
         xml.put_KeyInfoType(X("X509Data"));
         xml.put_X509Type(X("Certificate"));
-        EXPECT_TRUE(xml.SetX509Cert(cert, true) && xml.AddSameDocRef(X(), X("sha256"), X("EXCL_C14N"), X(), X()) &&
-                    xml.CreateXmlDSig(X("<r/>"), signedXml))
-            << lastErrorText(xml);
+        EXPECT_TRUE(xml.SetX509Cert(cert, true)) << lastErrorText(xml);
+        EXPECT_TRUE(xml.AddSameDocRef(X(), X("sha256"), X("EXCL_C14N"), X(), X())) << lastErrorText(xml);
+        EXPECT_TRUE(xml.CreateXmlDSig(X("<r/>"), signedXml)) << lastErrorText(xml);
         write(name + ".xml", Bytes(signedXml.getUtf8()));
 
         ClsPdf pdf;
         ClsJsonObject options;
-        EXPECT_TRUE(pdf.LoadFile(X(TEST_DATA_DIR "/pdf/pdftex.pdf")) && pdf.SetSigningCert(cert) &&
-                    pdf.SignPdf(options, X(name + ".pdf"), nullptr))
-            << lastErrorText(pdf);
+        EXPECT_TRUE(pdf.LoadFile(X(TEST_DATA_DIR "/pdf/pdftex.pdf"))) << lastErrorText(pdf);
+        EXPECT_TRUE(pdf.SetSigningCert(cert)) << lastErrorText(pdf);
+        EXPECT_TRUE(pdf.SignPdf(options, X(name + ".pdf"), nullptr)) << lastErrorText(pdf);
 
         for (const char* version : {"TLS 1.0", "TLS 1.2"}) connect(cert, version);
     }
@@ -55,10 +55,11 @@ class JudgedKeysPeer : public WindowsFixture {
         XString answer;
         client.put_SslProtocol(X(version));
         client.put_RequireSslCertVerify(false);  // the client is judged here
-        EXPECT_TRUE(client.SetSslClientCert(cert) &&
-                    client.Connect(X("127.0.0.1"), atoi(getenv("TLS_PORT")), true, 60000, nullptr) &&
-                    client.SendString(X("stressed\n"), nullptr) && client.ReceiveStringUntilByte(10, answer, nullptr))
+        EXPECT_TRUE(client.SetSslClientCert(cert)) << version << lastErrorText(client);
+        EXPECT_TRUE(client.Connect(X("127.0.0.1"), atoi(getenv("TLS_PORT")), true, 60000, nullptr))
             << version << lastErrorText(client);
+        EXPECT_TRUE(client.SendString(X("stressed\n"), nullptr)) << version << lastErrorText(client);
+        EXPECT_TRUE(client.ReceiveStringUntilByte(10, answer, nullptr)) << version << lastErrorText(client);
         EXPECT_STREQ(answer.getUtf8(), "desserts");
     }
 };
@@ -79,9 +80,9 @@ TEST_F(JudgedKeysPeer, OfACard) {
     ASSERT_TRUE(driver->AcquireContext(X(StandInCard::kReader)));
     for (const char* name : {"rsa", "ec"}) {
         const Ref<ClsCert> cert = certObject(file(name + std::string(".pem")));
-        ASSERT_TRUE(cert->SetPrivateKey(*keyObject(name)) && driver->ImportCert(*cert, 0, X("sig"), X("user")) &&
-                    driver->GetCert(0, X("sig"), *cert))
-            << lastErrorText(*driver);
+        ASSERT_TRUE(cert->SetPrivateKey(*keyObject(name))) << lastErrorText(*driver);
+        ASSERT_TRUE(driver->ImportCert(*cert, 0, X("sig"), X("user"))) << lastErrorText(*driver);
+        ASSERT_TRUE(driver->GetCert(0, X("sig"), *cert)) << lastErrorText(*driver);
         useEverywhere(*cert, std::string("card-") + name);
         if (*name == 'r') signCms(*cert, "card-pss", "pss");
     }
@@ -100,16 +101,18 @@ TEST_F(JudgedKeysPeer, OfWindowsWhenTheCardFailsButNotAfterAWrongPin) {
     card.loggedIn = {1};
     const Ref<ClsScMinidriver> driver(ClsScMinidriver::createNewCls());
     const Ref<ClsCert> cert = certObject(file("rsa.pem"));
-    ASSERT_TRUE(driver->AcquireContext(X(StandInCard::kReader)) && cert->SetPrivateKey(*keyObject("rsa")) &&
-                driver->ImportCert(*cert, 0, X("sig"), X("user")) && driver->GetCert(0, X("sig"), *cert))
-        << lastErrorText(*driver);
+    ASSERT_TRUE(driver->AcquireContext(X(StandInCard::kReader))) << lastErrorText(*driver);
+    ASSERT_TRUE(cert->SetPrivateKey(*keyObject("rsa"))) << lastErrorText(*driver);
+    ASSERT_TRUE(driver->ImportCert(*cert, 0, X("sig"), X("user"))) << lastErrorText(*driver);
+    ASSERT_TRUE(driver->GetCert(0, X("sig"), *cert)) << lastErrorText(*driver);
     card.failingFunction = "signData";
     useEverywhere(*cert, "failed-card");
     EXPECT_EQ(signature(*cert), expected);
 
     ksp.pin = L"1234";
     cert->put_SmartCardPin(X("wrong"));
-    ASSERT_TRUE(driver->DeleteContext() && driver->AcquireContext(X(StandInCard::kReader)));
+    ASSERT_TRUE(driver->DeleteContext());
+    ASSERT_TRUE(driver->AcquireContext(X(StandInCard::kReader)));
     card.loggedIn.clear();
     EXPECT_EQ(signature(*cert), "");
     EXPECT_EQ(ksp.pinsSeen, 0);

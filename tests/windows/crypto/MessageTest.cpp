@@ -32,9 +32,9 @@ TEST_F(WindowsMessages, ASignersDigestIsThatOfTheContent) {
     ClsCrypt2 signer, verifier;
     DataBuffer detached, opaque;
     signer.put_HashAlgorithm(X("sha256"));
-    ASSERT_TRUE(signer.SetSigningCert(*cert) && signer.SignBytes(kContent, detached, nullptr) &&
-                signer.OpaqueSignBytes(kContent, opaque, nullptr))
-        << lastErrorText(signer);
+    ASSERT_TRUE(signer.SetSigningCert(*cert)) << lastErrorText(signer);
+    ASSERT_TRUE(signer.SignBytes(kContent, detached, nullptr)) << lastErrorText(signer);
+    ASSERT_TRUE(signer.OpaqueSignBytes(kContent, opaque, nullptr)) << lastErrorText(signer);
     verifier.put_UncommonOptions(X("MsLegacyVerify"));
     EXPECT_TRUE(verifier.VerifyBytes(kContent, detached)) << lastErrorText(verifier);
     EXPECT_FALSE(verifier.VerifyBytes(Bytes("other"), detached));
@@ -50,10 +50,10 @@ TEST_F(WindowsMessages, MailIsVerified) {
     for (const bool isDetached : {true, false}) {
         ClsMime signer;
         XString text, body;
-        ASSERT_TRUE(signer.SetBodyFromPlainText(X("content")) &&
-                    (isDetached ? signer.AddDetachedSignature(*cert) : signer.ConvertToSigned(*cert)) &&
-                    signer.GetMime(text))
+        ASSERT_TRUE(signer.SetBodyFromPlainText(X("content"))) << lastErrorText(signer);
+        ASSERT_TRUE(isDetached ? signer.AddDetachedSignature(*cert) : signer.ConvertToSigned(*cert))
             << lastErrorText(signer);
+        ASSERT_TRUE(signer.GetMime(text)) << lastErrorText(signer);
         for (const bool isDamaged : {false, true}) {
             if (isDamaged && !isDetached) continue;
             if (isDamaged) text.replaceAllOccurancesUtf8("\r\ncontent", "\r\nCONTENT", false);

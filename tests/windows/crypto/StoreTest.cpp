@@ -121,13 +121,15 @@ TEST_F(WindowsStores, FilesAndKeysOfTheRegistryKeepWhatChanges) {
     const uint32_t head[] = {0, 0x54524543, 32, 1, uint32_t(der.size())};
     dir.write("störe.sst", std::string(reinterpret_cast<const char*>(head), sizeof head) + der + std::string(12, 0));
     EXPECT_EQ(count(factory.OpenFileStore(path)), 1);
-    EXPECT_TRUE(store.OpenFileStore(path, false) && store.RemoveCertificate(*cert));
+    EXPECT_TRUE(store.OpenFileStore(path, false));
+    EXPECT_TRUE(store.RemoveCertificate(*cert));
     EXPECT_EQ(count(factory.OpenFileStore(path)), 0);
 
     const XString key("Software/Zelvane Störe Test");
     EXPECT_EQ(count(factory.OpenRegistryStore(X("CurrentUser"), key)), -1);
     EXPECT_FALSE(store.CreateRegistryStore(X("HKCU"), key));
-    EXPECT_TRUE(store.CreateRegistryStore(X(" currentuser"), key) && store.AddCertificate(*cert));
+    EXPECT_TRUE(store.CreateRegistryStore(X(" currentuser"), key));
+    EXPECT_TRUE(store.AddCertificate(*cert));
     store.dotNetDispose();
     EXPECT_EQ(count(factory.OpenRegistryStore(X("CurrentUser"), key)), 1);
     RegDeleteTreeW(HKEY_CURRENT_USER, L"Software\\Zelvane Störe Test");
@@ -149,7 +151,9 @@ TEST_F(WindowsStores, CertificatesAreLoadedFromThem) {
         ClsCert cert;
         ASSERT_TRUE(load(cert)) << lastErrorText(cert);
         cert.get_KeyContainerName(name);
-        EXPECT_TRUE(name.equalsUtf8("rsa") && cert.HasPrivateKey() && !cert.get_PrivateKeyExportable());
+        EXPECT_TRUE(name.equalsUtf8("rsa"));
+        EXPECT_TRUE(cert.HasPrivateKey());
+        EXPECT_FALSE(cert.get_PrivateKeyExportable());
     }
     EXPECT_FALSE(ClsCert().LoadByCommonName(X("Store Test")));
 
@@ -161,8 +165,9 @@ TEST_F(WindowsStores, CertificatesAreLoadedFromThem) {
     EXPECT_TRUE(Ref<ClsPrivateKey>(cert->ExportPrivateKey())) << lastErrorText(*cert);
     DataBuffer exported;
     ClsPfx pfx;
-    EXPECT_TRUE(cert->ExportToPfxData(X("secret"), false, exported) && pfx.LoadPfxBytes(exported, X("secret")) &&
-                pfx.GetSafeBagAttr(true, 0, X("keyContainerName"), name));
+    EXPECT_TRUE(cert->ExportToPfxData(X("secret"), false, exported));
+    EXPECT_TRUE(pfx.LoadPfxBytes(exported, X("secret")));
+    EXPECT_TRUE(pfx.GetSafeBagAttr(true, 0, X("keyContainerName"), name));
     EXPECT_STREQ(name.getUtf8(), "rsa");
 }
 
@@ -260,7 +265,8 @@ TEST_F(WindowsStores, ACardIsReachedThroughItsProvider) {
                                                            {"MyCard", windows}};
     for (const auto& [preferred, chosen] : choices) EXPECT_EQ(CardProviders::chooseForCng(preferred, log), chosen);
     EXPECT_EQ(CardProviders::chooseForCapi("", log), MS_SCARD_PROV_A);
-    EXPECT_TRUE(CardProviders::isHardware("Luna KSP") && !CardProviders::isHardware("Lunar"));
+    EXPECT_TRUE(CardProviders::isHardware("Luna KSP"));
+    EXPECT_FALSE(CardProviders::isHardware("Lunar"));
 
     ClsCertStore store;
     ClsCert cert;
@@ -271,7 +277,8 @@ TEST_F(WindowsStores, ACardIsReachedThroughItsProvider) {
     keyObject("ec")->toPrivateKey(ksp.keys[L"ec"].key);
     ksp.cardStore = card->handle();
     ksp.pin = L"1234";
-    EXPECT_TRUE(store.OpenSmartcard(X()) && store.get_NumCertificates() == 2) << lastErrorText(store);
+    EXPECT_TRUE(store.OpenSmartcard(X())) << lastErrorText(store);
+    EXPECT_EQ(store.get_NumCertificates(), 2) << lastErrorText(store);
     cert.put_SmartCardPin(X("1234"));
     EXPECT_FALSE(cert.LoadFromSmartcard(X("cn=store test ec")));
     EXPECT_TRUE(cert.LoadFromSmartcard(X("CN=Store Test ec"))) << lastErrorText(cert);

@@ -118,8 +118,8 @@ TEST_F(VendorModules, ServeTheCardsOfTheirProviders) {
         ASSERT_TRUE(loads(cert, "Athena ASECard Crypto CSP")) << lastErrorText(cert);
         ClsRsa rsa;
         DataBuffer signature;
-        EXPECT_TRUE(rsa.SetX509Cert(cert, true) && rsa.SignBytes(Bytes("content"), X("sha256"), signature))
-            << lastErrorText(rsa);
+        EXPECT_TRUE(rsa.SetX509Cert(cert, true)) << lastErrorText(rsa);
+        EXPECT_TRUE(rsa.SignBytes(Bytes("content"), X("sha256"), signature)) << lastErrorText(rsa);
         EXPECT_EQ(toHex(signature), toHex(file("sha256.sig")));
     }
     ClsCert cert;
@@ -173,7 +173,8 @@ TEST_F(VendorModules, AreLoadedFromSafePlacesOnly) {
 TEST_F(VendorModules, AreListedOnce) {
     ClsJsonObject list;
     XString text;
-    EXPECT_TRUE(ClsPkcs11().Discover(true, list) && list.Emit(text));
+    EXPECT_TRUE(ClsPkcs11().Discover(true, list));
+    EXPECT_TRUE(list.Emit(text));
     EXPECT_STREQ(text.getUtf8(), R"({"pkcs11":[{"descrip":"Athena Smartcard System ASE Card","dll":"asepkcs.dll"}]})");
 }
 

@@ -62,7 +62,8 @@ class WindowsFixture : public testing::Test {
     }
 
     void install(const char* store, const MsCertificate::Owner& cert) {
-        ASSERT_TRUE(cert && open(store)->add(*cert, CERT_STORE_ADD_REPLACE_EXISTING, log));
+        ASSERT_TRUE(cert);
+        ASSERT_TRUE(open(store)->add(*cert, CERT_STORE_ADD_REPLACE_EXISTING, log));
         removeLater(store,
                     std::string(reinterpret_cast<const char*>(cert->view().der().data()), cert->view().der().size()));
     }
@@ -81,7 +82,8 @@ class WindowsFixture : public testing::Test {
         CapiProvider provider;
         kContainer.acquire(CRYPT_DELETEKEYSET, provider);
         m_hasContainer = kContainer.acquire(CRYPT_NEWKEYSET, provider);
-        EXPECT_TRUE(m_hasContainer && CryptImportKey(provider, bytesOf(blob), blob.size(), 0, 0, CapiKey().receive()));
+        EXPECT_TRUE(m_hasContainer);
+        EXPECT_TRUE(CryptImportKey(provider, bytesOf(blob), blob.size(), 0, 0, CapiKey().receive()));
         install("MY", context(file("rsa.pem"), Win32::toWide(kContainer.container.c_str()), PROV_RSA_FULL,
                               MS_ENHANCED_PROV_W));
         return certObject(file("rsa.pem"));

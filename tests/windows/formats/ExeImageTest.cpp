@@ -158,7 +158,9 @@ TEST_F(Exe, GrowingResourcesMoveTheRelocationsAndDropTheSignature) {
             EXPECT_EQ(at32(exe, at), value) << at;
         std::string_view found;
         const auto again = load(exe);
-        EXPECT_TRUE(again && again->getNamedResource("Z", found) && found == large);
+        ASSERT_TRUE(again);
+        EXPECT_TRUE(again->getNamedResource("Z", found));
+        EXPECT_TRUE(found == large);
     }
 }
 
@@ -186,7 +188,9 @@ TEST_F(Exe, OtherSectionsStayWhereTheyAre) {
     EXPECT_EQ(exe.substr(header, 5) + exe.substr(sample.sections + 40, 7), ".rsrc.unused");
     const auto again = load(exe);
     std::string_view found;
-    ASSERT_TRUE(again && again->getNamedResource("B", found) && found == large);
+    ASSERT_TRUE(again);
+    ASSERT_TRUE(again->getNamedResource("B", found));
+    ASSERT_TRUE(found == large);
     again->addNamedResource("C", dir.path("large").c_str());
     EXPECT_EQ(loadLe16(&write(*again)[0x46]), 4);
 
@@ -200,7 +204,8 @@ TEST_F(Exe, OtherSectionsStayWhereTheyAre) {
 TEST_F(Exe, NamesAreSortedAndOnlyRawDataAreRemoved) {
     const auto image = load(Sample().bytes);
     std::string_view found;
-    EXPECT_TRUE(image->getNamedResource("D", found) && found == "dialog");
+    EXPECT_TRUE(image->getNamedResource("D", found));
+    EXPECT_EQ(found, "dialog");
     int n = 0;
     for (const char* name : {"b", "D", "C_", "CA", "D", "gone"})
         ++n, image->addNamedResource(name, dir.write(std::to_string(n), std::to_string(n)).c_str());
@@ -209,7 +214,8 @@ TEST_F(Exe, NamesAreSortedAndOnlyRawDataAreRemoved) {
     EXPECT_EQ(listResources(exe), before + "10/CA/1=4 10/C_/1=3 10/D/1=2 10/D/1=5 10/b/1=1 14/7/1033=12 14/8/1033=2 ");
 
     const auto again = load(exe);
-    EXPECT_TRUE(again->getNamedResource("D", found) && found == "2");
+    EXPECT_TRUE(again->getNamedResource("D", found));
+    EXPECT_EQ(found, "2");
     EXPECT_FALSE(again->getNamedResource("d", found));
     again->removeNamedResource("D");
     EXPECT_EQ(listResources(write(*again)), before + "10/CA/1=4 10/C_/1=3 10/b/1=1 14/7/1033=12 14/8/1033=2 ");
@@ -250,7 +256,8 @@ TEST_F(Exe, WhatCannotBeRewrittenSoundlyIsRefused) {
         set32(bytes, c.at, c.value);
         log.ClearLog();
         const auto image = load(bytes);
-        EXPECT_TRUE((!image || write(*image) == "failed") && logged(c.message)) << c.message;
+        EXPECT_TRUE(!image || write(*image) == "failed") << c.message;
+        EXPECT_TRUE(logged(c.message)) << c.message;
     }
 }
 

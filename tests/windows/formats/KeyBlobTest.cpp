@@ -18,7 +18,8 @@ TEST(KeyBlob, AgreesWithOpenSslBothWays) {
     LogNull log;
     DataBuffer der, other, blob;
     rsa_key key;
-    ASSERT_TRUE(KeyBlob::privateToDer(Bytes(file("private.blob")), der, log) && key.loadRsaDer(der, log));
+    ASSERT_TRUE(KeyBlob::privateToDer(Bytes(file("private.blob")), der, log));
+    ASSERT_TRUE(key.loadRsaDer(der, log));
     EXPECT_TRUE(KeyBlob::fromPrivateKey(key, KeyBlob::kExchange, blob));
     EXPECT_EQ(toHex(blob), toHex(file("private.blob")));
     EXPECT_TRUE(KeyBlob::fromPublicKey(key, KeyBlob::kExchange, blob));

@@ -49,7 +49,8 @@ TEST_F(HandOff, AQueuedEmailComesBackWithAllItsRecipientsAndSettings) {
     EXPECT_TRUE(std::regex_search(lastPath(), std::regex(R"(\d\\e_\d{8}_\d{6}_\w{17}\.eml$)"))) << lastPath();
     EXPECT_EQ(numFiles(), 1u);
     const std::string log = allLogsOf(manager), file = TempDir::read(lastPath());
-    EXPECT_TRUE(log.find("x-smtpHost") != log.npos && log.find("x-smtpPassword") == log.npos);
+    EXPECT_TRUE(log.find("x-smtpHost") != log.npos);
+    EXPECT_EQ(log.find("x-smtpPassword"), log.npos);
     EXPECT_EQ(file.rfind("x-sendMime: yes\r\nx-from: a@x.test\r\nx-bounceAddr: a@x.test\r\nx-recipients:", 0), 0u);
     EXPECT_EQ(file.find("r999@", file.find("x-SENDQUAY-Version")), file.npos);
 
@@ -57,7 +58,8 @@ TEST_F(HandOff, AQueuedEmailComesBackWithAllItsRecipientsAndSettings) {
     const Ref<ClsEmail> loaded(service->LoadQueuedEmail(Text(lastPath())));
     ASSERT_TRUE(loaded);
     EXPECT_EQ(got(loaded, &ClsEmail::get_Subject) + " " + got(service, &Manager::get_SmtpPassword), "queued secret");
-    EXPECT_TRUE(service->get_StartTLS() && service->get_SmtpSsl());
+    EXPECT_TRUE(service->get_StartTLS());
+    EXPECT_TRUE(service->get_SmtpSsl());
     ASSERT_EQ(loaded->get_NumBcc(), 1000);
     for (int i = 0; i < 1000; ++i) {
         XString address;

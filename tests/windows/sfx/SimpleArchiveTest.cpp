@@ -122,7 +122,8 @@ TEST_F(Sfx, FilesAreCutIntoPiecesAndComeBack) {
         EXPECT_EQ(chunks, c.chunks);
         for (const std::string& form : {archive, write(c.name, c.content, 160, "pw")}) {
             FileSys::deleteFileUtf8((dir.path("in/") + c.name).c_str(), nullptr);
-            EXPECT_TRUE(extract(form, "pw") && TempDir::read(dir.path("in/") + c.name) == c.content) << c.name;
+            EXPECT_TRUE(extract(form, "pw")) << c.name;
+            EXPECT_TRUE(TempDir::read(dir.path("in/") + c.name) == c.content) << c.name;
         }
     }
 }
@@ -176,7 +177,8 @@ TEST_F(Sfx, DamageAndHostileNamesFailAndLeaveTheOldFile) {
     };
     ASSERT_TRUE(extract(kPlainStart + fileOf("f", "old") + kEnd));
     for (const auto& [entries, message] : cases) {
-        EXPECT_TRUE(!extract(kPlainStart + entries) && logged(message)) << message;
+        EXPECT_FALSE(extract(kPlainStart + entries)) << message;
+        EXPECT_TRUE(logged(message)) << message;
         EXPECT_EQ(tree() + TempDir::read(dir.path("in/f")), "in in/f old") << message;
     }
 }

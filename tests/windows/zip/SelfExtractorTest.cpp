@@ -103,7 +103,8 @@ TEST_F(SelfExtractor, EveryKindOfEntryComesOutByItselfAndThroughTheLibrary) {
     const Zip other(ClsZip::createNewCls());
     add(*other, "zipped", std::string(300000, 'z'));
     other->put_FileName(x(dir.path("other.zip")));
-    ASSERT_TRUE(other->WriteZipAndClose(nullptr) && zip->AppendZip(x(dir.path("other.zip"))));
+    ASSERT_TRUE(other->WriteZipAndClose(nullptr));
+    ASSERT_TRUE(zip->AppendZip(x(dir.path("other.zip"))));
     ZelvaneFileTime then;
     then.fromUnixTime64(1000000001);
     FileSys::setFileTimeGmt(x(dir.write("file", "on disk")), then, nullptr);
@@ -197,7 +198,8 @@ TEST_F(SelfExtractor, NoNameLeavesTheFolder) {
 TEST_F(SelfExtractor, AThumbnailCacheThatIsInUseIsSkipped) {
     add(*zip, "Thumbs.db", "new");
     add(*zip, "last", "last");
-    ASSERT_TRUE(zip->WriteExe(x(exe), nullptr) && zip->ExtractExe(x(exe), x(out), nullptr));
+    ASSERT_TRUE(zip->WriteExe(x(exe), nullptr));
+    ASSERT_TRUE(zip->ExtractExe(x(exe), x(out), nullptr));
     for (const std::string name : {"Thumbs.db", "last"}) {
         const Win32::File held(wide(out + "/" + name), GENERIC_READ, OPEN_EXISTING, 0, 0);
         EXPECT_EQ(zip->ExtractExe(x(exe), x(out), nullptr), name == "Thumbs.db");
@@ -225,7 +227,8 @@ TEST_F(SelfExtractor, AProgramWithEditedResourcesStillRuns) {
     ASSERT_TRUE(zip->RemoveEmbedded(x(exe), x("AB")));
     EXPECT_EQ(resource(L"ZIP", 10) + resource(L"AB", 10) + resource(L"A_", 10), "othernone" + TempDir::read(archive));
     EXPECT_TRUE(zip->OpenEmbedded(x(exe), x("A_")));
-    EXPECT_TRUE(!zip->OpenEmbedded(x(exe), x("AB")) && logged("Resource not found within EXE"));
+    EXPECT_FALSE(zip->OpenEmbedded(x(exe), x("AB")));
+    EXPECT_TRUE(logged("Resource not found within EXE"));
     EXPECT_EQ(zip->get_NumEntries(), 1);
     EXPECT_EQ(Started(exe).exitCode(), 0u);
     EXPECT_EQ(TempDir::read(data), "data");
@@ -233,7 +236,8 @@ TEST_F(SelfExtractor, AProgramWithEditedResourcesStillRuns) {
 
 TEST_F(SelfExtractor, AFailedWriteLeavesTheOldProgram) {
     DataBuffer runtime;
-    ASSERT_TRUE(SfxRuntime::getRuntime(runtime) && runtime.saveToFileUtf8(dir.path("housing").c_str(), nullptr));
+    ASSERT_TRUE(SfxRuntime::getRuntime(runtime));
+    ASSERT_TRUE(runtime.saveToFileUtf8(dir.path("housing").c_str(), nullptr));
     ASSERT_TRUE(zip->WriteExe2(x(dir.path("housing")), x(exe), true, 0, x("pw"), nullptr));
     const std::string old = TempDir::read(exe);
     const std::pair<std::function<bool()>, const char*> cases[] = {
@@ -261,11 +265,14 @@ TEST_F(SelfExtractor, AFailedWriteLeavesTheOldProgram) {
         {[&] { return zip->put_ExeTitle(x(std::string(65536, 't'))), zip->WriteExe(x(exe), nullptr); }, "65535"},
     };
     for (const auto& [write, message] : cases) {
-        EXPECT_TRUE(!write() && logged(message)) << message;
-        EXPECT_TRUE(TempDir::read(exe) == old && numFiles() == 2) << message;
+        EXPECT_FALSE(write()) << message;
+        EXPECT_TRUE(logged(message)) << message;
+        EXPECT_TRUE(TempDir::read(exe) == old) << message;
+        EXPECT_EQ(numFiles(), 2) << message;
     }
     zip->put_DecryptPassword(x("pw"));
-    EXPECT_TRUE(zip->ExtractExe(x(exe), x(out), nullptr) && TempDir::read(data) == "data");
+    EXPECT_TRUE(zip->ExtractExe(x(exe), x(out), nullptr));
+    EXPECT_EQ(TempDir::read(data), "data");
 }
 
 }  // namespace
