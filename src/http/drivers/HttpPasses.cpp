@@ -18,6 +18,13 @@
 
 static constexpr int kMostPasses = 20;
 
+// By HttpPasses::Kind.
+static constexpr const char* kRetryContexts[] = {"retryAfterLostConnectionDiscovered3",
+                                                 "retryAfterLostConnectionDiscovered2",
+                                                 "retryAfterLostConnectionDiscovered1"};
+static constexpr const char* kNoAuthorization[] = {
+    "computeAuthorization failed (3).", "computeAuthorization failed (2).", "computeAuthorization failed (1)."};
+
 HttpPasses::~HttpPasses() { m_call.control.hop.clear(); }
 
 bool HttpPasses::run(const HttpOrigin& home) {
@@ -51,7 +58,7 @@ bool HttpPasses::exchangeOrRetry() {
     bool ok = exchange(connection, m_login == kHandshakeBegun);
     const bool mayRetry = m_kind != kFull || !m_call.log.hasOption("NoHttpRetryAfterLostConnection");
     if (!ok && connection.lostBeforeResponse && !connection.openedNow && mayRetry) {
-        LogContextExitor context(m_call.log, "retryAfterLostConnection");
+        LogContextExitor context(m_call.log, kRetryContexts[m_kind]);
         HttpConnectionRc::warnOfRepeat(verb(), m_call.log);
         m_call.log.goOn();
         ok = exchange(connection, m_login == kHandshakeBegun);
@@ -105,7 +112,7 @@ bool HttpPasses::answerProxy(bool exchanged) {
     if (!exchanged || m_connection->route != HttpRoute::kForwarded) return isLearned && takeConnection(true);
 
     if (!m_connection->learnProxyLogin(m_call)) return false;
-    m_call.log.LogDataX("proxyAuthMethodRequired", method);
+    m_call.log.LogDataX(m_kind == kFull ? "proxyAuthMethodRequired1" : "proxyAuthMethodRequired2", method);
     if (m_connection->proxyChallenge.getSize() > 0) return true;
     if (method.equalsIgnoreCaseUsAscii(former.getString())) return false;
     m_call.log.LogInfo("Retrying the HTTP request with the indicated proxy authentication method.");
@@ -178,7 +185,7 @@ HttpPasses::Next HttpPasses::answerChallenge(const LoginChallenges& offered) {
     if (m_login == kAnswered) return kDone;
     if (!computeAuthorization(offered, value)) {
         value.secureClear();
-        m_call.log.LogError("computeAuthorization failed.");
+        m_call.log.LogError(kNoAuthorization[m_kind]);
         return m_kind == kFull ? kRefused : kDone;
     }
     if (value.beginsWith("Basic") && (!m_origin.tls || m_kind == kDownload)) {
@@ -215,7 +222,8 @@ const char* HttpPasses::verbAfter(int status) const {
 bool HttpPasses::loadRedirectUrl(const StringBuffer& text, UrlObject& url) const {
     if (!text.beginsWithIgnoreCase("http://") && !text.beginsWithIgnoreCase("https://"))
         return failWith(m_call.log, "The redirect leads to a URL that isn't for HTTP. FinalRedirectUrl has it.");
-    return url.loadUrlUtf8(text.getString(), m_call.log) || failWith(m_call.log, "Invalid redirect URL.");
+    return url.loadUrlUtf8(text.getString(), m_call.log) ||
+           failWith(m_call.log, m_kind == kFull ? "Invalid redirect URL." : "Redirect URL is invalid.");
 }
 
 HttpPasses::Next HttpPasses::followRedirect() {
@@ -230,7 +238,7 @@ HttpPasses::Next HttpPasses::followRedirect() {
     if (!control.FollowRedirects || StringBuffer(verb()).equalsIgnoreCase("HEAD")) return kDone;
 
     if (!hasUrl) {
-        log.LogError("Failed to get redirect URL.");
+        log.LogError(m_kind == kFull ? "Failed to get redirect location." : "Failed to get redirect URL.");
         return kRefused;
     }
     UrlObject url;

@@ -27,23 +27,29 @@ bool Socket2::sendOnLayer(const void* data, unsigned int n, unsigned int chunkSi
     return true;
 }
 
-bool Socket2::s2_SendBytes2(const void* data, unsigned int n, unsigned int chunkSize, bool noWait,
-                            unsigned int timeoutMs, unsigned int& numSent, LogBase& log, SocketParams& params) {
-    if (!sendOnLayer(data, n, chunkSize, noWait, timeoutMs, numSent, params, log)) return false;
+static bool goesOnAfterSend(const char* abortText, SocketParams& params, LogBase& log) {
     if (!params.m_progressMonitor || !params.m_progressMonitor->abortCheck(log)) return true;
-    log.LogError("Socket SendBytes2 aborted by application.");
+    log.LogError(abortText);
     params.m_aborted = true;
     return false;
 }
 
+bool Socket2::s2_SendBytes2(const void* data, unsigned int n, unsigned int chunkSize, bool noWait,
+                            unsigned int timeoutMs, unsigned int& numSent, LogBase& log, SocketParams& params) {
+    return sendOnLayer(data, n, chunkSize, noWait, timeoutMs, numSent, params, log) &&
+           goesOnAfterSend("Socket SendBytes2 aborted by application.", params, log);
+}
+
 bool Socket2::s2_SendBytes(const DataBuffer& bytes, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
                            unsigned int& numSent, LogBase& log, SocketParams& params) {
-    return s2_SendBytes2(bytes.getData2(), bytes.getSize(), chunkSize, noWait, timeoutMs, numSent, log, params);
+    return sendOnLayer(bytes.getData2(), bytes.getSize(), chunkSize, noWait, timeoutMs, numSent, params, log) &&
+           goesOnAfterSend("Socket SendBytes aborted by application.", params, log);
 }
 
 bool Socket2::s2_SendString(const StringBuffer& text, unsigned int chunkSize, unsigned int timeoutMs,
                             unsigned int& numSent, LogBase& log, SocketParams& params) {
-    return s2_SendBytes2(text.getString(), text.getSize(), chunkSize, false, timeoutMs, numSent, log, params);
+    return sendOnLayer(text.getString(), text.getSize(), chunkSize, false, timeoutMs, numSent, params, log) &&
+           goesOnAfterSend("Socket SendString aborted by application.", params, log);
 }
 
 bool Socket2::s2_SendSmallString(const StringBuffer& text, unsigned int chunkSize, unsigned int timeoutMs, LogBase& log,

@@ -223,8 +223,10 @@ int ClsSocket::CheckWriteable(int maxWaitMs, ProgressEvent* event) {
     Call call(*this, "CheckWriteable", event);
     const ClsRef<Socket2> held = call->connection();
     if (!held) return -1;
-    return held->getUnderlyingZelvaneSocket2()->waitUntilReady(
+    const bool isReady = held->getUnderlyingZelvaneSocket2()->waitUntilReady(
         NetSystem::kWritable, static_cast<unsigned int>(maxWaitMs), call.params, call.log);
+    if (call.params.m_timedOut) call.log.LogError("socket is not ready for writing;");
+    return isReady;
 }
 
 bool ClsSocket::PollDataAvailable(ProgressEvent* event) {

@@ -292,7 +292,10 @@ bool ZelvaneSocket::connectSocketInner(const NetAddress& address, unsigned int t
         if (log.m_verboseLogging) log.LogInfo("Waiting for the connect to complete...");
         if (!waitWriteableMsHB(timeoutMs, params, log)) {
             params.logSocketResults("failedWaitToConnect", log);
-            if (params.m_timedOut) logNoConnection(address, "no answer came in time", log);
+            if (params.m_timedOut) {
+                log.LogError("timeout waiting for connect to complete;");
+                logNoConnection(address, "no answer came in time", log);
+            }
             return false;
         }
         error = NetSystem::pendingError(use.handle());

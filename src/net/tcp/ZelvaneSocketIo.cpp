@@ -59,7 +59,10 @@ bool ZelvaneSocket::waitFor(const Use& use, NetSystem::Readiness what, unsigned 
 bool ZelvaneSocket::waitUntilReady(NetSystem::Readiness what, unsigned int ms, SocketParams& params, LogBase& log) {
     params.initFlags();
     const Use use(*this);
-    if (!use) return failWithoutSocket("Invalid socket.", params, log);
+    if (!use) {
+        return failWithoutSocket(
+            what == NetSystem::kWritable ? "invalid socket, not ready for writing." : "Invalid socket.", params, log);
+    }
     return waitFor(use, what, ms, params, log);
 }
 
