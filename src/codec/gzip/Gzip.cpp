@@ -69,7 +69,9 @@ unsigned int Gzip::consumeGzipHeader(_zvDataSource& source, unsigned int timeout
     GzipHeader header;
     SourceReader reader(source, timeoutMs, params, log);
     const GzipHeader::Problem problem = header.read(reader);
-    return problem == GzipHeader::kNone || header.refuse(problem, reader, log) ? header.m_size : 0;
+    if (problem == GzipHeader::kNone) return header.m_size;
+    header.refuse(problem, GzipHeader::kSkipped, reader, log);
+    return 0;
 }
 
 bool Gzip::checkEnd(const InflateState& decoder, const unsigned char* trailer, unsigned int n, LogBase& log) {

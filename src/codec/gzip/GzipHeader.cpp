@@ -76,17 +76,17 @@ GzipHeader::Problem GzipHeader::read(SourceReader& source, unsigned int known) {
     return kNone;
 }
 
-bool GzipHeader::refuse(Problem problem, const SourceReader& source, LogBase& log) const {
-    static const char* const kTexts[] = {"",  // as in Problem
-                                         "Failed to get gzip signature",
-                                         "Invalid GZip ID",
-                                         "Invalid GZip compression method",
-                                         "Failed to get extra length",
-                                         "Failed to get extra data",
-                                         "Failed to get filename",
-                                         "Failed to get comment",
-                                         "Failed to get CRC"};
-    log.LogError(kTexts[problem]);
+bool GzipHeader::refuse(Problem problem, Use use, const SourceReader& source, LogBase& log) const {
+    static const char* const kTexts[][2] = {{"", ""},  // as in Problem and Use
+                                            {"Failed to get gzip signature", "Failed to read 1st 10 bytes."},
+                                            {"Invalid GZip ID", "Invalid GZip ID"},
+                                            {"Invalid GZip compression method", "Invalid GZip compression method"},
+                                            {"Failed to get extra length", "Failed to read XLEN"},
+                                            {"Failed to get extra data", "Failed to read extra field"},
+                                            {"Failed to get filename", "Failed to read original filename"},
+                                            {"Failed to get comment", "Failed to read comment"},
+                                            {"Failed to get CRC", "Failed to read CRC"}};
+    log.LogError(kTexts[problem][use]);
     if (problem == kBadId) {
         log.LogDataHex("initialBytes", m_fixed, kFixedSize);
         if (!logKnownFormat(m_fixed, kFixedSize, log)) log.LogData("cause", "The data aren't in gzip format.");

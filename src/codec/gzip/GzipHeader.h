@@ -20,8 +20,9 @@ struct GzipHeader {
     static constexpr unsigned int kFixedSize = 10;
     // The first `known` bytes have been read to m_fixed already.
     Problem read(SourceReader& source, unsigned int known = 0);
-    // Logs the problem, and answers false.
-    bool refuse(Problem problem, const SourceReader& source, LogBase& log) const;
+    // Logs the problem, in words that tell whether the header's fields were wanted, and answers false.
+    enum Use { kKept, kSkipped };
+    bool refuse(Problem problem, Use use, const SourceReader& source, LogBase& log) const;
 
     unsigned char m_fixed[kFixedSize];
     unsigned int m_size = 0;  // of the header that was read

@@ -17,7 +17,7 @@ GzipReader::GzipReader(_zvDataSource& source, unsigned int timeoutMs, _zvIoParam
 
 bool GzipReader::readHeader(GzipHeader& header) {
     const GzipHeader::Problem problem = header.read(m_reader);
-    return problem == GzipHeader::kNone || header.refuse(problem, m_reader, m_log);
+    return problem == GzipHeader::kNone || header.refuse(problem, GzipHeader::kKept, m_reader, m_log);
 }
 
 static constexpr unsigned char kFirst = 0x1F, kSecond = 0x8B;
@@ -62,13 +62,14 @@ GzipReader::Search GzipReader::findHeader(GzipHeader& header) {
         if (problem == GzipHeader::kNone) return kFound;
         // Among foreign bytes a signature may be chance.
         if (signature == Signature::kHere && problem != GzipHeader::kBadId) {
-            header.refuse(problem, m_reader, m_log);
+            header.refuse(problem, GzipHeader::kKept, m_reader, m_log);
             return kFailed;
         }
     }
     if (m_reader.hasFailed()) return kFailed;
     if (!m_isFirst) return kEnd;
-    m_log.LogError("Failed to get 1st gzip signature bytes");
+    const bool isZip = m_startSize >= 2 && memcmp(m_start, "PK", 2) == 0;
+    m_log.LogError(isZip ? "This is a zip archive, not a GZIP." : "Failed to get 1st gzip signature bytes");
     if (!logKnownFormat(m_start, m_startSize, m_log)) m_log.LogData("cause", "The data aren't in gzip format.");
     return kFailed;
 }

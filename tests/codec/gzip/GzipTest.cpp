@@ -144,7 +144,7 @@ TEST_F(GzipObject, MembersInARow) {
         {"a wrong CRC-32", one.substr(0, one.size() - 8) + "xxxx" + one.substr(one.size() - 4), false, "one ",
          "The CRC-32 of the data isn't"},
         {"nothing", "", false, "", "Failed to get 1st gzip signature bytes"},
-        {"an archive", "PK\3\4" + one, false, "", "The data look like a ZIP archive."},
+        {"an archive", "PK\3\4" + one, false, "", "This is a zip archive, not a GZIP."},
         {"damaged", damaged, false, "", "Failed to inflate"},
     };
     for (const auto& c : cases) {
