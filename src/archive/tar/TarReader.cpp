@@ -41,7 +41,10 @@ bool TarReader::takeHeader(LogBase& log) {
     bool endOfArchive = false;
     const bool isReadable = m_header.parseFromMemory(m_block, endOfArchive, log);
     if (!isReadable) {
-        log.LogError("Failed to parse tar header");
+        static const char* const kTexts[][2] = {
+            {"Failed to parse tar header", "Failed to parse TAR header.."},  // the second: behind an extension
+            {"Failed to parse header from data source (2)", "Failed to parse header from data source (1)"}};
+        log.LogError(kTexts[m_fromSource][!m_extension.m_isEmpty]);
         if (!m_hasBegun) {  // it may be any file
             logForeignData(sizeof m_block, log);
             return false;
@@ -132,7 +135,7 @@ bool TarReader::takeSome(const char* data, unsigned int n, unsigned int& used, _
     if (m_left > 0) {
         used = static_cast<unsigned int>(std::min<int64_t>(n, m_left));
         if (m_sink && !m_sink->writeBytes(data, used, params, log)) {
-            log.LogError("Failed to extract to file.");
+            log.LogError(m_fromSource ? "Failed to extract to file." : "Failed to write tar data to output. (1)");
             logEntry(log);
             return false;
         }
@@ -192,7 +195,13 @@ bool TarReader::takeLongData(_zvDataSource& source, char* buf, unsigned int bufS
 bool TarReader::failAsCutOff(LogBase& log) {
     if (m_isSearching) return false;  // the damaged header is the cause
     if (m_left > 0) {
-        log.LogError("Unexpected end of archive file.");
+        const char* text = "Unexpected end of archive file.";
+        if (m_header.isExtension() && m_listed == kAsTheyStand)
+            text = "Failed to read long filename after TAR header.";
+        else if (m_header.isExtension())
+            text = m_header.typeflag == TarBlock::kPax ? "Failed to read PAX extended header."
+                                                       : "Failed to read long filename header.";
+        log.LogError(text);
         logEntry(log);
         // An extension is listed with its data; this one without.
         if (m_listed == kAsTheyStand && m_sink == &m_recordsSink) list(nullptr, log);
@@ -207,6 +216,7 @@ bool TarReader::readSource(_zvDataSource& source, _zvIoParams& params, LogBase& 
     constexpr unsigned int kPiece = 65536;
     std::unique_ptr<char[]> buf(new (std::nothrow) char[kPiece]);
     if (!buf) return false;
+    m_fromSource = true;
     while (!m_ended) {
         if (m_left >= kPiece && !takeLongData(source, buf.get(), kPiece, params, log)) {
             logEntry(log);

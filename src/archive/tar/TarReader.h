@@ -70,6 +70,7 @@ class TarReader {
     DataBuffer m_records;      // what it is made from
     OutputDataBuffer m_recordsSink{&m_records};
 
+    bool m_fromSource = false;
     bool m_hasBegun = false;  // with a header that can be one
     bool m_ended = false;
     bool m_failed = false;

@@ -246,6 +246,9 @@ TEST_F(TarReading, CutOffArchives) {
     }
     EXPECT_EQ(untar(archive), -1);  // it has no end
     EXPECT_EQ(unpacked(), whole);
+    EXPECT_EQ(untar(archive.substr(0, archive.find(paxPath) + 5)), -1);
+    EXPECT_NE(lastError().find("Failed to read PAX extended header."), std::string::npos) << lastError();
+    unpacked();
     for (const unsigned int piece : {1, 511, 100000}) {
         EXPECT_TRUE(stream(archive, piece));
         EXPECT_EQ(unpacked(), whole);
