@@ -11,6 +11,20 @@
 // SEQUENCE { SEQUENCE { version OPTIONAL, algorithm, issuer, thisUpdate, nextUpdate OPTIONAL, revoked OPTIONAL,
 //                       [0] extensions OPTIONAL }, algorithm, signature }
 
+// What the log shows as "errorNum".
+enum CrlError {
+    kNoError = -1,
+    kNoSignedPart = 0,
+    kNotDer = 1,
+    kNotThreeParts = 3,
+    kDamagedSignedPart = 4,
+    kNoThisUpdate = 5,
+    kNotATime = 6,
+    kUnreadableTime = 8,
+    kNoIssuer = 9,
+    kUnreadableNumber = 19,
+};
+
 void _zvCrl::clear() {
     m_der.clearWithDeallocate();
     m_issuerName.clear();
@@ -19,22 +33,28 @@ void _zvCrl::clear() {
     m_crlNumber = 0;
 }
 
-bool _zvCrl::readNumber(const BerSlice& extensions, LogBase& log) {
+int _zvCrl::readNumber(const BerSlice& extensions, LogBase& log) {
     logAsXml("sbExtensionsXml", extensions, log);
     const BerSlice octets = ZelvaneX509::findExtension(extensions.first(), X509Oids::kCrlNumber);
-    if (!octets) return m_crlNumberDecimal.append("0");
+    if (!octets) return m_crlNumberDecimal.append("0") ? kNoError : kUnreadableNumber;
     const BerSlice number = octets.encapsulated().as(BerSlice::kInteger);
+    if (!number.appendContentDecimal(m_crlNumberDecimal)) return kUnreadableNumber;
     for (unsigned int i = 0; i < number.contentSize(); ++i) m_crlNumber = m_crlNumber << 8 | number.content()[i];
-    return number.appendContentDecimal(m_crlNumberDecimal);
+    return kNoError;
 }
 
-bool _zvCrl::readFields(const BerSlice& list, LogBase& log) {
+int _zvCrl::readFields(const BerSlice& list, LogBase& log) {
+    if (!list) return kNotDer;
+    if (list.numParts() != 3) return kNotThreeParts;
     const BerSlice signedPart = list.first().as(BerSlice::kSequence);
-    if (!signedPart || list.numParts() != 3 || signedPart.part(signedPart.numParts()).isDamaged()) return false;
+    if (!signedPart) return kNoSignedPart;
+    if (signedPart.part(signedPart.numParts()).isDamaged()) return kDamagedSignedPart;
     const BerSlice issuer = signedPart.find(BerSlice::kSequence, 1), thisUpdate = issuer.next();
-    const bool isTime = thisUpdate.is(BerSlice::kUtcTime) || thisUpdate.is(BerSlice::kGeneralizedTime);
+    if (!issuer) return kNoIssuer;
+    if (!thisUpdate) return kNoThisUpdate;
+    if (!thisUpdate.is(BerSlice::kUtcTime) && !thisUpdate.is(BerSlice::kGeneralizedTime)) return kNotATime;
     ZelvaneSysTime time;
-    if (!isTime || !thisUpdate.getTime(time)) return false;
+    if (!thisUpdate.getTime(time)) return kUnreadableTime;
     _zvDateParser::SysTimeToRfc3339(time, false, true, m_thisUpdate, true);
 
     logAsXml("sbXml", issuer, log);
@@ -48,8 +68,10 @@ bool _zvCrl::loadCrlDer(const DataBuffer& der, LogBase& log) {
     DataBuffer copy(der);
     clear();
     m_der.takeData(copy);
-    if (readFields(BerSlice(m_der), log)) return true;
+    const int error = readFields(BerSlice(m_der), log);
+    if (error == kNoError) return true;
     log.LogError("Error decoding CRL ASN.1");
+    log.LogDataLong("errorNum", error);
     clear();
     return false;
 }

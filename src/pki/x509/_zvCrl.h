@@ -23,6 +23,6 @@ class _zvCrl : public NonRefCountedObj {
 
   private:
     void clear();
-    bool readFields(const BerSlice& list, LogBase& log);
-    bool readNumber(const BerSlice& extensions, LogBase& log);
+    int readFields(const BerSlice& list, LogBase& log);
+    int readNumber(const BerSlice& extensions, LogBase& log);
 };
