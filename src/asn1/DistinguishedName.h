@@ -32,10 +32,11 @@ class DistinguishedName {
     bool setDnField(const char* oid, const char* type, const char* value, LogBase& log);
     bool removeDnField(const char* oid, LogBase& log);  // true when there is none
 
-    // ---- Names as text, "CN=Test, O=Example Org, C=US". A comma between double quotes or behind a backslash belongs
-    // to its value; quotes around a value are dropped, backslashes stay. Components that can't be used are left out;
-    // syntax never makes an operation fail. ---- The RDNSequence, one RDN for each component in the order of the text.
-    // The node has one reference, the caller's.
+    // ---- Names as text, "CN=Test, O=Example Org, C=US" ----
+    // A comma between double quotes or behind a backslash belongs to its value; quotes around a value are dropped,
+    // backslashes stay. Components that can't be used are left out; syntax never makes an operation fail.
+
+    // The RDNSequence, one RDN for each component in the order of the text. The node has one reference, the caller's.
     static Asn1* stringToAsn(const char* text, LogBase& log);
     static bool stringToDer(const char* text, DataBuffer& out, LogBase& log);  // replaces `out`
     // The value of the first component with exactly that name; replaces `out`.

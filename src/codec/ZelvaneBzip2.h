@@ -9,9 +9,9 @@ struct Bzip2Stream;
 
 // bzip2 data, whole or in pieces. Outputs that are buffers are appended to.
 //
-// Compressed data of nothing is nothing, but for an empty file. Decompression also reads several streams in a row, as
-// parallel compressors write them; it ignores other bytes behind a stream. Data that end early are a failure,
-// though the output gets what is there.
+// Empty input gives empty output; only an empty file is compressed to a valid stream. Decompression also reads several
+// streams in a row, as parallel compressors write them; it ignores other bytes behind a stream. Data that end early are
+// a failure, though the output gets what is there.
 //
 // An object holds one stream in pieces and belongs to one thread at a time.
 class ZelvaneBzip2 {
@@ -22,7 +22,7 @@ class ZelvaneBzip2 {
     ZelvaneBzip2(const ZelvaneBzip2&) = delete;
     ZelvaneBzip2& operator=(const ZelvaneBzip2&) = delete;
 
-    // ---- Whole streams ----
+    // ---- Whole streams, as the bzip2 program reads and writes them. "NoHeader": without that of bzipWithHeader. ----
     static bool CompressStream(_zvDataSource& source, _zvOutput& output, LogBase& log, ProgressMonitor* monitor);
     static bool DecompressStream(_zvDataSource& source, _zvOutput& output, LogBase& log, ProgressMonitor* monitor);
     static bool bzipNoHeader(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);

@@ -21,10 +21,11 @@ struct HtmlReferences {
         kOfAttribute,  // those, and numbers
         kOfText,       // most names of HTML 4, but not "nbsp"; numbers, also without their ";"
         kAll           // all names of HTML 4, and numbers
-    } set = kOfText;
+    };
+    Set set = kOfText;
     const char* nbsp = nullptr;  // what stands for "&nbsp;" in kOfText; with null it stays
     char ampersand = '&';  // what a reference to "&" gives: another byte keeps a later pass from decoding it again
 
-    // Appends. The text is followed by a zero byte, or by any other that can't go on with a reference.
+    // Appends. It reads text[size], too: that has to be a zero byte, or any other that can't go on with a reference.
     bool decode(const char* text, size_t size, StringBuffer& out) const;
 };

@@ -6,6 +6,7 @@
 
 // The frame of a public method that talks to a peer: the object's lock, the log's context and the progress monitor.
 class EventCall {
+    // Made in this order, and `params` from the monitor: the lock comes first and goes last.
     CritSecExitor m_lock;
     LogContextExitor m_context;
     ProgressMonitorPtr m_monitor;

@@ -34,7 +34,8 @@ class TarReader {
     // Gets an XML element for each entry, and for the blocks that extend an entry's header if they are listed, too. Or
     // all blocks are listed as they stand, the data of extensions included. Not owned.
     StringBuffer* m_listing = nullptr;
-    enum Listed { kEntries, kExtensionsToo, kAsTheyStand } m_listed = kEntries;
+    enum Listed { kEntries, kExtensionsToo, kAsTheyStand };
+    Listed m_listed = kEntries;
 
   protected:
     // The data go to the sink, which stays null when nobody wants them. False ends the reading with a failure.
@@ -71,9 +72,9 @@ class TarReader {
     OutputDataBuffer m_recordsSink{&m_records};
 
     bool m_fromSource = false;
-    bool m_hasBegun = false;  // with a header that can be one
+    bool m_hasBegun = false;  // there was a block that can be a header
     bool m_ended = false;
     bool m_failed = false;
-    bool m_isDamaged = false;    // a header was
-    bool m_isSearching = false;  // for the next one that isn't
+    bool m_isDamaged = false;    // there was a damaged header, so the reading fails at the end
+    bool m_isSearching = false;  // skips blocks until the next sound header
 };

@@ -26,23 +26,32 @@ constexpr uint64_t kKeyWork = 500000;
 
 // ---- Texts that become much larger ----
 
-// A part of a MIME message may take a hundred times the bytes that it needs in the text. More than these have no honest
-// message, and each needs so many bytes.
-constexpr uint64_t kMimeParts = 5000, kBytesOfFurtherPart = 128;
-// The fields of a header: so many, and one for each ten bytes.
-constexpr uint64_t kHeaderFields = 5000, kBytesOfFurtherField = 10;
+// A part of a MIME message may take a hundred times the bytes that it needs in the text. A message may have
+// kMimeParts + size / kBytesOfFurtherPart.
+constexpr uint64_t kMimeParts = 5000;
+constexpr uint64_t kBytesOfFurtherPart = 128;
+// A header may have kHeaderFields + size / kBytesOfFurtherField.
+constexpr uint64_t kHeaderFields = 5000;
+constexpr uint64_t kBytesOfFurtherField = 10;
 // The cookies of one HTTP answer. Browsers keep 180 of a server.
 constexpr int kCookies = 1000;
-// What a compressed answer may become in memory when the application sets no limit: the larger one counts.
-constexpr uint64_t kUnpackedBytes = 256 << 20, kUnpackedTimesItsSize = 200;
+// What a compressed answer may become in memory when the application sets no limit:
+// max(kUnpackedBytes, kUnpackedTimesItsSize * size).
+constexpr uint64_t kUnpackedBytes = 256 << 20;
+constexpr uint64_t kUnpackedTimesItsSize = 200;
 // The numbers of a PDF's objects, and the entries of its cross-reference sections: so many, and one for each byte.
 constexpr uint32_t kPdfObjects = 1000000;
 // What the compressed streams of a PDF may become together, unless 20 times the file is more.
 constexpr uint64_t kPdfStreams = 64 << 20;
-// What the entities that an XML document declares may stand for in it: the larger one counts.
-constexpr uint64_t kXmlEntities = 1 << 20, kXmlEntitiesTimesItsSize = 100;
-// Deeper levels of XML and JSON aren't indented, nor is the rest of a text that is mostly blanks.
-constexpr uint64_t kIndentedLevels = 100, kBlanks = 1 << 20, kBlanksForEachByte = 8;
+// The bytes that the entities of an XML document may stand for in it:
+// max(kXmlEntities, kXmlEntitiesTimesItsSize * size).
+constexpr uint64_t kXmlEntities = 1 << 20;
+constexpr uint64_t kXmlEntitiesTimesItsSize = 100;
+// Deeper levels of XML and JSON aren't indented.
+constexpr uint64_t kIndentedLevels = 100;
+// Nor is the rest of a text with more blanks than kBlanks + kBlanksForEachByte * its other bytes.
+constexpr uint64_t kBlanks = 1 << 20;
+constexpr uint64_t kBlanksForEachByte = 8;
 
 // ---- Work that grows with the square of the length ----
 

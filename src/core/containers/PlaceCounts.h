@@ -3,11 +3,11 @@
 #include <cstdint>
 
 // Which of many numbered places are taken: tells how many come before one, and where the n-th is, in logarithmic time.
-// A Fenwick tree in its owner's memory.
+// A Fenwick tree: counts[i] says how many of the lowestBit(i) places before i are taken, counts[12] those from 8 to 11.
 struct PlaceCounts {
     static uint64_t numCounts(uint64_t size) { return size + 1; }
 
-    uint32_t* counts;  // numCounts(size) of them
+    uint32_t* counts;  // numCounts(size) of them, in the owner's memory
     uint32_t size;     // a power of two
 
     void takeOnly(uint32_t from, uint32_t end) const {
@@ -18,7 +18,7 @@ struct PlaceCounts {
         }
     }
     void take(uint32_t place) const { change(place, 1); }
-    void free(uint32_t place) const { change(place, UINT32_MAX); }
+    void free(uint32_t place) const { change(place, UINT32_MAX); }  // adds -1, as unsigned numbers wrap
 
     uint32_t before(uint32_t place) const {
         uint32_t sum = 0;

@@ -6,6 +6,7 @@ class LogBase;
 class DataTransform {
   public:
     virtual ~DataTransform() = default;
+    // Unless a class overrides them, the bytes stay as they are, and the answer is true.
     virtual bool _transformDecode(unsigned char* data, unsigned int n, LogBase& log);
     virtual bool _transformEncode(unsigned char* data, unsigned int n, LogBase& log);
 };

@@ -22,7 +22,7 @@ class _zvSymSettings {
     // m_iv gets exactly 16 bytes, cut or filled with zeros; GCM still uses a longer one whole.
     void setIV(const DataBuffer& iv);
     void setIV2(const unsigned char* iv, unsigned int length);
-    // The initialisation vector with at least n bytes, filled up with zeros. Null when n is below 2.
+    // Both: the initialisation vector with at least n bytes, filled up with zeros. Null when n is below 2.
     unsigned char* getIv64(unsigned int n);
     unsigned char* getIv32(unsigned int n) { return getIv64(n); }
     // What GCM takes for its IV. Without one that is 12 zero bytes, and the settings say so afterwards.

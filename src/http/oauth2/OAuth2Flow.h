@@ -1,10 +1,12 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
 
 #include "core/progress/ProgressEvent.h"
+#include "core/strings/StringBuffer.h"
 #include "http/oauth2/RedirectListener.h"
 
 class ClsOAuth2;
@@ -37,11 +39,11 @@ class OAuth2Flow : public RefCountedObject {
 
     ClsOAuth2& owner;  // the thread has a reference
     std::atomic<bool> cancelled{false};
-    // These are set before the thread starts.
+    // StartAuth sets these before the thread starts; afterwards nobody changes them.
     StringBuffer stateValue;
     StringBuffer codeVerifier;  // empty without PKCE
     StringBuffer redirectUri;   // empty when the authorization URL has none
-    RedirectListener listener;  // the thread's alone from then on
+    RedirectListener listener;  // StartAuth opens it; once the thread runs, only the thread uses it
 
   private:
     std::mutex m_mutex;

@@ -12,7 +12,8 @@ class InflateState;
 class GunzipOutput : public _zvOutput {
   public:
     static constexpr int kMostCodings = 5;
-    // numCodings: how often the data were packed.
+    // numCodings: how often the data were packed. Only kMostCodings of them are undone. Each has a decoder, m_inner,
+    // that gets what this one has unpacked.
     // maxSize is for what is unpacked. Without one (0), a sink in memory has a limit all the same, since a few
     // kilobytes can become gigabytes. No honest text reaches it: it is beyond both a size and a ratio.
     GunzipOutput(_zvOutput& sink, uint64_t maxSize, int numCodings = 1);

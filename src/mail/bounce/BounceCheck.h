@@ -52,7 +52,7 @@ class BounceCheck {
     // ---- The checks, in their order; kNone lets the next one try ----
     Type checkEmailInner();
     Type checkAVGMAIL();
-    Type checkSpecialCases1();
+    Type checkSpecialCases1();  // automatic answers and challenges, by the sender's name and typical sentences
     Type checkMultipartReport();
     StringBuffer loadReport(StringBuffer status);
     int gravityOf(const MimeHeader& recipient);
@@ -61,8 +61,8 @@ class BounceCheck {
     Type checkSpecialSubjects();
     Type checkSubjectList();
     Type checkFromAddrList();
-    Type checkSpecialCases2();
-    Type checkSpecialCases3();
+    Type checkSpecialCases2();  // header fields of single products
+    Type checkSpecialCases3();  // Auto-Submitted, Precedence and the like
     void cleanBounceAddress();
     void findMissingAddress();
 

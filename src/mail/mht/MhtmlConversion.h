@@ -18,7 +18,7 @@ struct MhtmlTrust {
     bool allows(const StringBuffer& url) const;
 
     bool cameOverHttp = false;  // it may name no file
-    HttpOrigin home;            // then: the only place for the login
+    HttpOrigin home;            // if it came over HTTP: no other server gets the login
 };
 
 // Something that is to become a part. There is one for each URL in a conversion.
@@ -57,6 +57,7 @@ class MhtmlConversion {
     bool loadFile(const char* path, MhtmlContext& page);
     void takeGivenHtml(StringBuffer& utf8, MhtmlContext& page);
 
+    // The whole message, from a page that one of the calls above has loaded.
     bool convertHtml1(MhtmlContext& page, StringBuffer& out);
 
   private:
@@ -68,7 +69,7 @@ class MhtmlConversion {
     void decodeDocument(DataBuffer& bytes, const StringBuffer& servedAs, const _zvCharset& otherwise,
                         MhtmlContext& document);
     void applyBaseTag(MhtmlContext& document);
-    bool convertHtml2(MhtmlContext& document);
+    bool convertHtml2(MhtmlContext& document);  // one document in place, and the parts that it needs
     bool fillHtmlPart(MhtmlContext& document, MimeMessage2& part);
     bool emit(StringBuffer& out);
 

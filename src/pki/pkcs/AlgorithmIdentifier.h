@@ -2,6 +2,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/strings/StringBuffer.h"
+#include "crypto/hash/_zvHash.h"
 
 class Asn1;
 class LogBase;
@@ -64,8 +65,8 @@ class AlgorithmIdentifier : public ZelvaneObject {
     StringBuffer m_pbes2PrfOid;
     DataBuffer m_iv;
     int m_keyBits = 0;
-    int m_paddingHashId = 1;  // of OAEP or PSS; SHA-1 unless it is named, as the next
-    int m_mgfHashId = 1;
+    int m_paddingHashId = _zvHash::idSha1;  // of OAEP or PSS
+    int m_mgfHashId = _zvHash::idSha1;      // of its mask
     DataBuffer m_oaepLabel;
     bool m_paramsAreNull = false;  // as read
 

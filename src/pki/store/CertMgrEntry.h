@@ -12,10 +12,13 @@ struct CertMgr::Entry : NonRefCountedObj {
     ClsXml* element = nullptr;      // one reference, which keeps its document alive
     ZelvaneX509* parsed = nullptr;  // one reference
     StringBuffer encryptedKey;
-    Entry* nextWithVaultKey = nullptr;  // issuers without a common name all have the same
-    bool inDocument = true;             // not only in one that a load has replaced
+    // The next one with the same serial number and the same common name of the issuer, or without such a name. Not
+    // owned.
+    Entry* nextWithVaultKey = nullptr;
+    bool inDocument = true;  // false once a load has replaced the document that it is in
 };
 
+// What the hash map of the vault has for a key: it owns its values, but not the entries.
 struct CertMgr::Link : NonRefCountedObj {
     Entry* entry = nullptr;
 };

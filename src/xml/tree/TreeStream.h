@@ -25,10 +25,12 @@ class TreeStream {
 
     TreeStream(TreeNode& root, Reader& reader) : m_root(root), m_reader(reader) {}
 
-    // Everything but `current`, what it stands in and its last child is finished. Answers the depth of `current`, which
-    // is also the work beside that of the elements.
+    // To be called now and then while the document grows. `current` is the element that gets children now: it, its
+    // parents and its last child may still change, and everything before them goes to the reader. What advance or
+    // finish has handed over is deleted, but for the parents and the last sibling of each.
+    // Returns the depth of `current`. A call costs so many steps besides the new elements, so callers can limit it.
     size_t advance(TreeNode& current);
-    // The root alone is left.
+    // To be called once, when the document is complete. Only the root is left of it.
     void finish();
 
   private:

@@ -44,8 +44,10 @@ class TlsHandshake {
 
     TlsHandshake(TlsSide side, const Context& context, const TlsCall& call);
 
-    // ---- Failing: these answer false ----
+    // ---- Failing ----
+    // Always false.
     bool fail(TlsAlert alert, Reason reason, const char* error = nullptr);
+    // True for kNone; any other alert makes the handshake fail.
     bool check(TlsAlert alert, Reason reason) { return alert == TlsAlert::kNone || fail(alert, reason); }
 
     // ---- Receiving ----
