@@ -38,10 +38,14 @@ std::vector<std::string> systemRoots() {
 }
 
 std::string tlv(int identifier, const std::string& content) {
+    constexpr size_t kLongForm = 0x80;  // then the first byte says how many follow
     std::string length;
-    for (size_t n = content.size(); n; n >>= 8) length.insert(0, 1, static_cast<char>(n));
-    if (content.size() >= 0x80 || content.empty())
-        length.insert(0, 1, static_cast<char>(content.empty() ? 0 : 0x80 | length.size()));
+    if (content.size() < kLongForm) {
+        length = static_cast<char>(content.size());
+    } else {
+        for (size_t n = content.size(); n; n >>= 8) length.insert(0, 1, static_cast<char>(n));
+        length.insert(0, 1, static_cast<char>(kLongForm | length.size()));
+    }
     return static_cast<char>(identifier) + length + content;
 }
 

@@ -72,7 +72,7 @@ TEST(XStringEdit, EachOperationGivesTheSameTextFromEveryForm) {
              x.replaceChar('\xE9', 'e');
          },
          "a_e_"},
-        {"chopAtFirstChar",
+        {"chopAtLastChar",
          "a\xC3\xA9"
          "b.c.d",
          [](XString& x) {
