@@ -21,10 +21,13 @@ static void decodeReferences(const StringBuffer& stored, bool asBytes, StringBuf
             continue;
         }
         const int byte = htmlEntityByte(next + 1);
-        p = byte < 0 ? next + 1 : strchr(next, ';') + 1;
-        if (byte < 0) {
+        if (byte < 0) {  // no name that we know
             out.appendChar('&');
-        } else if (asBytes) {
+            p = next + 1;
+            continue;
+        }
+        p = strchr(next, ';') + 1;
+        if (asBytes) {
             out.appendUChar(static_cast<unsigned char>(byte));
         } else {
             appendUtf8Char(out, windows1252ToUnicode(static_cast<unsigned char>(byte)));
@@ -39,6 +42,7 @@ static void readText(const TreeNode& element, StringBuffer& out) {
     if (element.getCdata()) return out.takeSb(stored);
     decodeReferences(stored, true, out);
     if (out.isValidUtf8()) return;
+    // So the names stood for characters.
     out.clear();
     decodeReferences(stored, false, out);
 }

@@ -2,6 +2,7 @@
 
 #include "core/progress/ProgressMonitor.h"
 
+// For a debugger's breakpoints.
 void Psdk::badObjectFound(const char*) {}
 void Psdk::corruptObjectFound(const char*) {}
 void Psdk::assertInRange(int, int, int) {}

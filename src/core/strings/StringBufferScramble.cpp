@@ -1,9 +1,11 @@
+#include <memory>
 #include <utility>
 
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/StringBuffer.h"
+#include "crypto/ByteOrder.h"
 #include "crypto/hash/_zvMd5.h"
 
 namespace {
@@ -11,10 +13,10 @@ namespace {
 constexpr unsigned int kDigestSize = 16;
 
 // A permutation that depends only on the text's length and on which bytes it has, not on their order: so the scrambled
-// text gives the same one. Null when memory is short; the caller deletes it.
-uint32_t* permutationFor(const StringBuffer& text) {
+// text gives the same one. Null when memory is short.
+std::unique_ptr<uint32_t[]> permutationFor(const StringBuffer& text) {
     unsigned int n = text.getSize();
-    uint32_t* places = zvNewUint32(n);
+    std::unique_ptr<uint32_t[]> places(zvNewUint32(n));
     if (!places) return nullptr;
     uint64_t sum = 0;
     for (unsigned int i = 0; i < n; ++i) {
@@ -23,7 +25,7 @@ uint32_t* permutationFor(const StringBuffer& text) {
     }
     unsigned char digest[kDigestSize];
     unsigned char key[8];
-    zvWriteLittleEndian64(true, static_cast<long long>(sum * n), key);
+    storeLe64(key, sum * n);
     _zvMd5::digestBytes(key, sizeof key, digest);
     uint64_t other = 0;
     for (unsigned int i = 0; i < n; ++i) {
@@ -46,16 +48,16 @@ void decodeObfuscated(StringBuffer& text) {
 
 void StringBuffer::scramble() {
     if (m_length < 2) return;
-    uint32_t* places = permutationFor(*this);
-    for (unsigned int i = 0; places && i < m_length; ++i) std::swap(m_text[i], m_text[places[i]]);
-    delete[] places;
+    const std::unique_ptr<uint32_t[]> places = permutationFor(*this);
+    if (!places) return;
+    for (unsigned int i = 0; i < m_length; ++i) std::swap(m_text[i], m_text[places[i]]);
 }
 
 void StringBuffer::unscramble() {
     if (m_length < 2) return;
-    uint32_t* places = permutationFor(*this);
-    for (unsigned int i = places ? m_length : 0; i-- > 0;) std::swap(m_text[i], m_text[places[i]]);
-    delete[] places;
+    const std::unique_ptr<uint32_t[]> places = permutationFor(*this);
+    if (!places) return;
+    for (unsigned int i = m_length; i-- > 0;) std::swap(m_text[i], m_text[places[i]]);
 }
 
 void StringBuffer::obfus() {

@@ -140,7 +140,9 @@ bool ClsNtlm::genType1(XString& out, LogBase& log) {
 
     NtlmWriter writer(1);
     writer.appendFlags(m_flags);
-    const unsigned int domain = writer.reserveSecureBuffer(), workstation = writer.reserveSecureBuffer();
+    // Here and below, the order of these calls is that of the fields in the message.
+    const unsigned int domain = writer.reserveSecureBuffer();
+    const unsigned int workstation = writer.reserveSecureBuffer();
     writer.appendVersionIf(m_flags);
     if (!m_domain.isEmpty()) writer.appendString(domain, m_domain, Psdk::getAnsiCodePage());
     if (!m_workstation.isEmpty()) writer.appendString(workstation, m_workstation, Psdk::getAnsiCodePage());
@@ -177,7 +179,7 @@ bool ClsNtlm::genType3(const XString& type2Text, XString& out, LogBase& log) {
     LogContextExitor context(log, "genType3");
     NtlmMessage type2;
     const bool decoded = decodeType2(type2Text, type2, log);
-    out.clear();
+    out.clear();  // not before, as it may be the input
     if (!decoded) return failWith(log, "Failed to decode TYPE2 input message.");
     log.LogDataX("TargetName", type2.targetName);
     log.LogDataX("nbComputer", type2.netBiosComputer);
@@ -199,9 +201,11 @@ bool ClsNtlm::genType3(const XString& type2Text, XString& out, LogBase& log) {
     log.LogDataSize("NtResponse", ntResponse.getSize());
 
     NtlmWriter writer(3);
-    const unsigned int lm = writer.reserveSecureBuffer(), nt = writer.reserveSecureBuffer(),
-                       domain = writer.reserveSecureBuffer(), user = writer.reserveSecureBuffer(),
-                       workstation = writer.reserveSecureBuffer();
+    const unsigned int lm = writer.reserveSecureBuffer();
+    const unsigned int nt = writer.reserveSecureBuffer();
+    const unsigned int domain = writer.reserveSecureBuffer();
+    const unsigned int user = writer.reserveSecureBuffer();
+    const unsigned int workstation = writer.reserveSecureBuffer();
     writer.reserveSecureBuffer();  // no session key
     writer.appendFlags(flags);
     writer.appendVersionIf(flags);
@@ -243,7 +247,7 @@ bool ClsNtlm::addTargetInfo(DataBuffer& out, LogBase& log) const {
 bool ClsNtlm::genType2(const XString& type1Text, XString& out, LogBase& log) {
     NtlmMessage type1;
     const bool decoded = decodeType1(type1Text, type1, log);
-    out.clear();
+    out.clear();  // not before, as it may be the input
     if (!decoded) return failWith(log, "Invalid Type1 NTLM input message.");
     if (type1.flags & NtlmFlag::kRequestTarget && m_targetName.isEmpty())
         return failWith(log, "Negotiate message requires that a target name be supplied.");
@@ -260,7 +264,7 @@ bool ClsNtlm::genType2(const XString& type1Text, XString& out, LogBase& log) {
     if (!m_targetName.isEmpty()) {
         const bool isUnicode = m_flags & NtlmFlag::kUnicode;
         writer.appendString(targetName, m_targetName, isUnicode ? NtlmWriter::kUtf16Le : Psdk::getAnsiCodePage());
-        if (!isUnicode) m_flags |= NtlmFlag::kOem;  // from the next message on
+        if (!isUnicode) m_flags |= NtlmFlag::kOem;  // this message's flags are written already: the next one has it
     }
     if (!addTargetInfo(info, log)) return false;
     if (!info.empty()) writer.fillSecureBuffer(targetInfo, info);

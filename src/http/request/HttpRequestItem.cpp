@@ -20,6 +20,7 @@
 
 HttpRequestItem* HttpRequestItem::createNewObject() { return new (std::nothrow) HttpRequestItem; }
 
+// Without subHeader, countedSize and isRead.
 HttpRequestItem* HttpRequestItem::cloneRequestItem() const {
     HttpRequestItem* const copy = createNewObject();
     if (!copy) return nullptr;
@@ -94,9 +95,10 @@ bool HttpRequestItem::sendFile(_zvOutput& output, int64_t offset, int64_t size, 
         log.LogDataSb("failedPath", filename);
         return false;
     }
-    constexpr unsigned int kPiece = 128 * 1024;  // for one read and one send, a quarter of the time less
-    const std::unique_ptr<char[]> piece(size > 0 ? new (std::nothrow) char[kPiece] : nullptr);
-    return size == 0 || (piece && file.copyNToOutput2(output, size, piece.get(), kPiece, params, 0, log)) ||
+    if (size == 0) return true;
+    constexpr unsigned int kPiece = 128 * 1024;  // a large one saves a quarter of the time
+    const std::unique_ptr<char[]> piece(new (std::nothrow) char[kPiece]);
+    return (piece && file.copyNToOutput2(output, size, piece.get(), kPiece, params, 0, log)) ||
            failWith(log, "Failed to copy file data to output.");
 }
 

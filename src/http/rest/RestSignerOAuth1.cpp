@@ -7,7 +7,10 @@
 #include "http/rest/RestSigners.h"
 #include "net/url/ZelvaneUrl.h"
 
-// The protocol's own parameters leave the text, since they all travel in one place.
+// Signing changes the request: the protocol's own parameters leave its query and its form, since they all travel in one
+// place, the Authorization header or the query.
+
+// Adds the text's parameters to `pairs`, and removes the protocol's own from the text.
 static bool takePairs(StringBuffer& encoded, _zvParamSet& pairs) {
     if (!pairs.loadUrlQueryParamString(encoded, false)) return false;
     if (!encoded.containsSubstring("oauth_")) return true;
@@ -29,7 +32,7 @@ static void appendToQuery(const StringBuffer& credentials, StringBuffer& query) 
 
 bool signByOAuth1(ClsOAuth1& settings, bool inQuery, RestRequest& request, StringBuffer& value, LogBase& log) {
     StringBuffer url(request.origin.tls ? "https://" : "http://"), uri, verb(request.verb);
-    request.getField("Host", url);
+    request.getField("Host", url);  // appends
     url.append(request.path);
     ZelvaneUrl::getOAuthBaseStringUri(url.getString(), uri);
     verb.toUpperCase();

@@ -235,7 +235,11 @@ static StringBuffer siteOf(const char* url) {
 
 bool ClsSpider::isOnSite(const char* url) const {
     StringBuffer own(m_domain);
-    if (own.countCharOccurances(':') > 1 && own.charAt(0) != '[' && own.prepend("[")) own.appendChar(']');
+    const bool isBareIpv6 = own.countCharOccurances(':') > 1 && own.charAt(0) != '[';
+    if (isBareIpv6) {
+        own.prepend("[");
+        own.appendChar(']');
+    }
     return siteOf(url).equalsIgnoreCase(siteOf(own.getString()));
 }
 
@@ -320,9 +324,14 @@ bool ClsSpider::crawlFirst(bool mayFetch, ProgressMonitor& monitor, LogBase& log
 
 bool ClsSpider::crawl(ProgressEvent* event, LogBase& log) {
     ProgressMonitor monitor(event, m_heartbeatMs, m_percentDoneScale, 0);
-    for (; m_unspidered.size() > 0; m_unspidered.removeAt(0)) {
+    while (m_unspidered.size() > 0) {
         const Verdict verdict = askRobots(m_unspidered.at(0), monitor, log);
-        if (verdict != kForbidden) return m_unspidered.size() > 0 && crawlFirst(verdict == kAllowed, monitor, log);
+        if (verdict == kForbidden) {
+            m_unspidered.removeAt(0);
+            continue;
+        }
+        // The application's event handler may have emptied the list meanwhile.
+        return m_unspidered.size() > 0 && crawlFirst(verdict == kAllowed, monitor, log);
     }
     return failWith(log, "There are no more URLs to crawl.");
 }

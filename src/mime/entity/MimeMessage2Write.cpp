@@ -22,11 +22,11 @@ class MimeMessage2::Writer {
 
     // How a body goes out; its header may have to say so.
     struct Body {
-        Text bytes;
+        Text bytes;  // in the entity, or in `converted`
         DataBuffer converted;
         Encoding encoding = Encoding::None;
-        bool becomesUtf8 = false;
-        bool becomesBase64 = false;
+        bool becomesUtf8 = false;    // although the entity names another charset
+        bool becomesBase64 = false;  // although the entity names no encoding
         StringBuffer sourceCharset;  // where it goes out as it came
     };
 

@@ -43,7 +43,7 @@ bool MimeField::mimeFieldAttrsXml(ClsXml& element) const {
         const size_t equals = piece.find('=');
         assign(name, trimmed(piece.substr(0, equals)));
         if (equals == npos || name.getSize() == 0) continue;
-        name.replaceAllOccurances("*", "__ASTERISK__");
+        name.replaceAllOccurances("*", "__ASTERISK__");  // as in "filename*", which XML doesn't allow
         makeXmlName(name);
         value.weakClear();
         captureAttrValue(piece.substr(equals + 1), value);
@@ -66,8 +66,9 @@ bool MimeField::mimeFieldToXml(ClsXml& parent, int codePage, const MimeControl& 
         list.m_ownsObjects = true;
         _zvEmailAddress::parseAndLoadList(getValue(), list, 0, log);
         if (name == "return-path" && trimmed(textOf(m_value)) == "<>") return _zvEmailAddress().toAddrXml(*element);
-        return namesSender || list.getSize() ? addressesToXml(list, *element)
-                                             : element->appendNewChild2("description", getValue());
+        // Recipients that are no addresses, such as "undisclosed-recipients:;", stay as a text.
+        if (!namesSender && list.getSize() == 0) return element->appendNewChild2("description", getValue());
+        return addressesToXml(list, *element);
     }
     if (isOneOf(name, {"content-type", "content-disposition"})) return mimeFieldAttrsXml(*element);
     StringBuffer value;

@@ -20,7 +20,7 @@ bool ClsCgi::AsyncReadRequest() {
 }
 
 bool ClsCgi::startThread(uint64_t length) {
-    if (m_asyncInProgress.exchange(true)) return false;
+    if (m_asyncInProgress.exchange(true)) return false;  // another call was faster
     m_asyncPostSize = static_cast<unsigned int>(std::min<uint64_t>(length, UINT32_MAX));
     m_asyncSuccess = false;
     m_asyncBytesRead = 0;
@@ -59,7 +59,7 @@ void ClsCgi::runInBackground(const char* name, bool (ClsCgi::*consume)(LogBase&)
         m_asyncSuccess = ok;
     }
     m_asyncInProgress = false;
-    deleteSelf();
+    deleteSelf();  // gives back the thread's reference
 }
 
 void ClsCgi::AbortAsync() {

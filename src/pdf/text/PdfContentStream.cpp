@@ -114,6 +114,7 @@ bool PdfContentStream::runTextOperator() {
     return m_scanner.advance(2);
 }
 
+// Operators are recognised by how the text goes on, so a name has to come before its own beginning: "BMC" before "B".
 bool PdfContentStream::runOtherOperator() {
     static constexpr const char* kRefused[][2] = {{"BDC", "BDC encountered without preceding property list."},
                                                   {"DP", "DP encountered without preceding property list."},
@@ -168,7 +169,7 @@ bool PdfContentStream::setFont() {
 void PdfContentStream::setMatrix() {
     constexpr float kMoveForSpace = 8, kSameLine = 0.1f;
     const float x = m_current.m_tm[PdfTextState::kX], y = m_current.m_tm[PdfTextState::kY];
-    if (!m_current.setMatrix(m_args)) stop("Invalid num args for text matrix");
+    if (!m_current.setMatrix(m_args)) stop("Invalid num args for text matrix");  // logged only: the text goes on
     if (m_current.m_tm[PdfTextState::kX] - x > kMoveForSpace && m_current.m_tm[PdfTextState::kY] - y < kSameLine)
         injectSpace();
 }
@@ -215,7 +216,7 @@ void PdfContentStream::checkNewParagraph() {
     commit();
 }
 
-// Smaller moves count as new lines.
+// Counts smaller moves as new lines, in m_lineMoves.
 bool PdfContentStream::startsParagraph() {
     constexpr float kLeadings = 1.5f, kFontSizes = 1.85f, kFontSizesAcross = 40;
     auto distance = [&](int element) { return std::fabs(m_current.m_tm[element] - m_committed.m_tm[element]); };

@@ -67,6 +67,16 @@ bool findModules(ClsJsonObject& cards, const StringBuffer& atr, ExtPtrArraySb& p
     return true;
 }
 
+// Where the system looks for modules that are given by their bare names.
+void logLibraryPath(LogBase& log) {
+    StringBuffer path;
+    if (zvGetEnv("LD_LIBRARY_PATH", path)) {
+        log.LogDataSb("LD_LIBRARY_PATH", path);
+    } else {
+        log.LogInfo("Informational: LD_LIBRARY_PATH not defined (this is not an error)");
+    }
+}
+
 }  // namespace
 
 void ClsCert::closePkcs11Session(LogBase& log) { static_cast<ClsPkcs11*>(m_pkcs11)->C_CloseSession(log); }
@@ -108,10 +118,7 @@ ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2(const ExtPtrArraySb& paths, con
     tried.m_ownsObjects = true;
     for (const bool bareNames : {false, true}) {
         StringBuffer path;
-        if (bareNames && zvGetEnv("LD_LIBRARY_PATH", path))
-            log.LogDataSb("LD_LIBRARY_PATH", path);
-        else if (bareNames)
-            log.LogInfo("Informational: LD_LIBRARY_PATH not defined (this is not an error)");
+        if (bareNames) logLibraryPath(log);
         for (int i = 0; paths.getStringSb(i, path); i++) {
             if (bareNames) path.stripDirectory();
             if (path.getSize() == 0 || tried.containsString(path.getString())) continue;
@@ -134,12 +141,13 @@ ClsCert::TokenSearch ClsCert::findLoadCertFromSmartcard(const XString& selector,
         if (!service->findSmartcards(*readers, false, log)) return kNoToken;
     }
     LogContextExitor context(log, "choosingSmartcardReader");
+    const bool usesModules = !log.hasOption("NoPkcs11");
     for (int i = 0, count = readers->sizeOfArray("reader", log); i < count; i++) {
         LogContextExitor readerContext(log, "reader");
         readers->put_I(i);
         StringBuffer atr;
         ExtPtrArraySb paths;
-        if (!readAtr(*readers, atr, log) || log.hasOption("NoPkcs11")) continue;
+        if (!readAtr(*readers, atr, log) || !usesModules) continue;
         LogContextExitor tokenContext(log, "check_pkcs11");
         if (!findModules(*cards, atr, paths, log)) continue;
         m_cardAtr.setFromUtf8(atr.getString());
@@ -158,7 +166,7 @@ ClsCert::TokenSearch ClsCert::findLoadCertFromSmartcard(const XString& selector,
 }
 
 bool ClsCert::LoadFromSmartcard(const XString& selector) {
-    put_VerboseLogging(true);
+    put_VerboseLogging(true);  // it stays on afterwards, as callers may rely on it
     const Call call(*this, "LoadFromSmartcard", nullptr);
     m_cardAtr.clear();
     if (m_log.hasOption("NoScMinidriver")) m_log.LogInfo("NoScminidriver present in UncommonOptions");

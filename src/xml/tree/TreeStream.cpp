@@ -17,6 +17,8 @@ void TreeStream::finish() {
     handOver(nullptr);
 }
 
+// Walks on from where the last call stopped: the reader is in m_open and has had its children up to m_last (null: none
+// yet). enter() and leave() move both.
 void TreeStream::handOver(const TreeNode* growing) {
     if (!m_open) {
         if (grows(&m_root, 0) && !m_root.getFirstChild()) return;
@@ -34,7 +36,7 @@ void TreeStream::handOver(const TreeNode* growing) {
         TreeNode* const before = m_last;
         ++m_depth;
         enter(*next);
-        if (before) before->removeAndDrop();
+        if (before) before->removeAndDrop();  // only now, as the reader may look at it from its next sibling
     }
 }
 

@@ -33,6 +33,8 @@ class XmpContainer::Source {
         m_isTiff = _zvTiff::isTiffSrc(*m_stream, quiet);
         return m_stream->fseekAbsolute64(0, log);
     }
+    // A TIFF shows in its first bytes, whatever it is called. Otherwise the file's extension counts, or the kind that
+    // the caller has named.
     bool isTiff() const { return m_isTiff || hasKind("tif", "tiff"); }
     bool isJpeg() const { return !m_isTiff && hasKind("jpg", "jpeg"); }
     _zvDataSource& stream() const { return *m_stream; }

@@ -77,6 +77,7 @@ ZipEntryBase::Outcome ZipEntryMapped::_zipFileHeaderAndData(ZipEntryWriter& writ
         drop(kUnicodePathBlock);
         copy.addUnicodePath(copy.name);
     }
+    // Then the local header is copied as it is: every setting that changes it has to be asked here.
     const bool isUnchanged = !m_name && !m_time && !((local.fields.flags | m_info.record.flags) & kHasDescriptor);
     MemDataObjSource data;
     data.setSource64(m_archive.bytes(), local.dataOffset, m_info.record.compressedSize);

@@ -49,7 +49,9 @@ class StructureReader {
     void findAttachments() {
         judgeParts(factsOf(0, true), [this](const PartFacts& facts, const PartRole& role) {
             if (role.kind != PartRole::kAttachment) return;
-            ImapMsgPart& part = m_summary.parts[static_cast<const ImapMsgPart*>(facts.part) - m_summary.parts.data()];
+            // factsOf has set facts.part to an element of the vector.
+            const auto index = static_cast<const ImapMsgPart*>(facts.part) - m_summary.parts.data();
+            ImapMsgPart& part = m_summary.parts[index];
             part.isAttachment = true;
             m_summary.attachments.push_back(part);
             if (part.part.empty()) m_summary.attachments.back().part = "1";

@@ -2,7 +2,7 @@
 
 #include "crypto/hash/HmacState.h"
 
-// With this secret as the salt.
+// With this secret as the salt. It is the HMAC of the input with the secret as the key, which Finished needs, too.
 Tls13Secret Tls13Secret::hkdfExtract(TlsBytes input) const {
     HmacState hmac(hash(), m_value.bytes, hash().digestSize);
     hmac.add(input.data, input.size);
@@ -11,7 +11,8 @@ Tls13Secret Tls13Secret::hkdfExtract(TlsBytes input) const {
     return result;
 }
 
-// Nothing in TLS is longer than the hash, so one block of HKDF-Expand has it all.
+// Nothing in TLS is longer than the hash, so one block of HKDF-Expand has it all. The result has the hash's size: the
+// caller takes the first `length` bytes.
 Tls13Secret Tls13Secret::hkdfExpandLabel(const char* label, TlsBytes context, unsigned int length) const {
     static const char kPrefix[] = "tls13 ";
     HmacState hmac(hash(), m_value.bytes, hash().digestSize);

@@ -83,7 +83,10 @@ void SignedAttributes::addChosen() {
     if (authAttrEnabled("encrypKeyPref"))
         add(kKeyPreferenceOid, taggedOf(0, {asnCopyOf(cert.issuerName()), asnCopyOf(cert.serialNumber())}));
 
-    if (!m_count && !authAttrEnabled("contentType") && !authAttrEnabled("messageDigest") && !anyMemberIsOne()) return;
+    // Without any attribute the signature is one of the content itself. With some, these two are mandatory. A member
+    // that is 1 asks for them even if nothing came of it.
+    const bool wantsMandatory = authAttrEnabled("contentType") || authAttrEnabled("messageDigest") || anyMemberIsOne();
+    if (m_count == 0 && !wantsMandatory) return;
     add(CmsOid::kContentType, Asn1::newOid(m_subject.contentType));
     add(CmsOid::kMessageDigest, octetsOf(m_subject.contentDigest));
 }
