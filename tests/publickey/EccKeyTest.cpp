@@ -58,7 +58,8 @@ TEST(EccKey, WithOpenssl) {
         peer.toEccPkcs1PrivateKeyDer(der, log);
         dir.write("peer.der", stringOf(der));
         unsigned char hash[64];
-        _zvSha2::calcSha512_bytes(hash, 0, hash);
+        const unsigned char message[] = {'a', 'b', 'c'};
+        _zvSha2::calcSha512_bytes(message, sizeof message, hash);
         // openssl wants no more hash than the curve has bytes.
         const unsigned int n = own.getCurveByteSize() < 64 ? own.getCurveByteSize() : 64;
         dir.write("hash", std::string((const char*)hash, n));

@@ -2,6 +2,7 @@
 
 #include "net/LoopbackTunnel.h"
 #include "net/socket/SocketPair.h"
+#include "net/tls/TlsCodes.h"
 #include "peers/PeerServer.h"
 #include "peers/ScriptedServer.h"
 #include "peers/TestCa.h"
@@ -140,7 +141,7 @@ TEST_F(SocketTlsPeer, SilentClientsKeepNobodyOut) {
     EXPECT_FALSE(listener->PollDataAvailable(nullptr));
     listener->put_MaxReadIdleMs(kBriefMs);
     EXPECT_FALSE(listener->AcceptNextConnection(2 * kBriefMs, nullptr));
-    EXPECT_EQ(listener->get_AcceptFailReason(), 119);
+    EXPECT_EQ(listener->get_AcceptFailReason(), static_cast<int>(TlsFailReason::kReadClientHello));
     for (auto& client : silent) EXPECT_EQ(client->readSome(), "");
 }
 
@@ -161,7 +162,7 @@ TEST_F(SocketTlsPeer, AFailedHandshakeDoesNotEndTheWait) {
     EXPECT_TRUE(connectTls());
     const auto another = halting(listener->get_ListenPort(), "GET / HTTP/1.0\r\n\r\n");
     EXPECT_FALSE(listener->AcceptNextConnection(kBriefMs, nullptr));
-    EXPECT_GE(listener->get_AcceptFailReason(), 100);
+    EXPECT_GE(listener->get_AcceptFailReason(), static_cast<int>(TlsFailReason::kInternal));  // one of TLS
 }
 
 TEST_F(SocketTlsPeer, AClientHasItsTimeForTheWholeHandshake) {

@@ -120,7 +120,8 @@ AESNI void decrypt(const AesKey& key, const unsigned char* in, unsigned char* ou
 }
 
 // Here every block waits for the one before. So the last round of each also adds the next plain block and the first
-// round's key, and does the same work once more for the output, which nothing waits for.
+// round's key, and does the same work once more for the output, which nothing waits for. The last round ends with an
+// XOR with its key, so c ^ keys[0] ^ next is that round with the key lastKey ^ keys[0] ^ next.
 AESNI void cbcEncrypt(const AesKey& key, unsigned char* chain, const unsigned char* in, unsigned char* out,
                       size_t numBlocks) {
     if (numBlocks == 0) return;
