@@ -88,7 +88,8 @@ bool GzipHeader::refuse(Problem problem, Use use, const SourceReader& source, Lo
                                             {"Failed to get CRC", "Failed to read CRC"}};
     log.LogError(kTexts[problem][use]);
     if (problem == kBadId) {
-        log.LogDataHex("initialBytes", m_fixed, kFixedSize);
+        // A tar.gz that is none may be any file, with secrets in it.
+        if (use == kSkipped) log.LogDataHex("initialBytes", m_fixed, kFixedSize);
         if (!logKnownFormat(m_fixed, kFixedSize, log)) log.LogData("cause", "The data aren't in gzip format.");
     } else if (problem != kBadMethod && !source.hasFailed()) {
         logCutOff(log);
