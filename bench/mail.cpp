@@ -10,7 +10,7 @@
 #include <string>
 
 #include "Beside.h"
-#include "core/base/Owned.h"
+#include "core/base/ClsRef.h"
 #include "Gmime.h"
 #include "mail/dkim/ClsDkim.h"
 #include "mail/email/object/ClsEmail.h"
@@ -35,7 +35,7 @@ bool saveWithAttachment(size_t size, const XString& path) {
     for (char& c : bytes) c = static_cast<char>(random() >> 8);
     DataBuffer data;
     data.borrowData(bytes.data(), static_cast<unsigned int>(size));
-    const Owned<ClsEmail> email(ClsEmail::createNewCls());
+    const ClsRef<ClsEmail> email(ClsEmail::createNewCls());
     email->put_From(XString("Ann Lee <ann@example.test>"));
     email->put_Body(XString("Here it is."));
     return email->AddDataAttachment(XString("data.bin"), data) && email->SaveEml(path);
@@ -97,10 +97,10 @@ void loadEml(benchmark::State& state) {
     g_mime_init();
     const auto load = [&](ClsEmail& email) { return email.LoadEml(path) && email.GetAttachmentSize(0) == kSize; };
     beside(
-        state, [&] { return load(*Owned<ClsEmail>(ClsEmail::createNewCls())); },
+        state, [&] { return load(*ClsRef<ClsEmail>(ClsEmail::createNewCls())); },
         [&] { return gmimeDecodes(g_mime_stream_fs_open(path.getUtf8(), O_RDONLY, 0, nullptr)); });
 
-    const Owned<ClsEmail> email(ClsEmail::createNewCls());
+    const ClsRef<ClsEmail> email(ClsEmail::createNewCls());
     load(*email);
     malloc_trim(0);
     const double before = memoryMb("VmRSS:");
