@@ -34,27 +34,28 @@ class _clsEmailContainer : public ZelvaneObject {
         return m_email;
     }
 
-    // Of a field's value; one that is missing counts as empty. Each field that is searched for has a number, by which
-    // the hash is known again, until somebody gets the e-mail and may change it.
+    // Of a field's value; one that is missing counts as empty. It is kept under the field's number, until somebody gets
+    // the e-mail and may change it.
     uint64_t hashOf(const char* field, unsigned int number, SystemCerts* certs) {
-        if (m_hashedField == number) return m_hash;
+        if (number < m_hashes.size() && m_hashes[number]) return m_hashes[number];
         LogNull quiet;
         StringBuffer value;
-        if (email(certs, quiet)) {
-            m_hashedField = m_email->getRefCount() > 1 ? 0 : number;
-            m_email->_getHeaderFieldUtf8(field, value);
+        const ClsEmail* const read = email(certs, quiet);
+        if (read) read->_getHeaderFieldUtf8(field, value);
+        const uint64_t hash = zvKeyedHash(value.getString(), value.getSize());
+        if (read && read->getRefCount() == 1) {
+            if (m_hashes.size() <= number) m_hashes.resize(number + 1);
+            m_hashes[number] = hash;
         }
-        m_hash = zvKeyedHash(value.getString(), value.getSize());
-        return m_hash;
+        return hash;
     }
-    void forgetHash() { m_hashedField = 0; }
+    void forgetHashes() { m_hashes.clear(); }
 
   private:
     ClsEmail* m_email;
     std::unique_ptr<StringBuffer> m_mimeText;
     std::string m_notes;
-    uint64_t m_hash = 0;
-    unsigned int m_hashedField = 0;
+    std::vector<uint64_t> m_hashes;  // 0: not known
 };
 
 _clsEmailContainer* containerAt(const ExtPtrArray& emails, int i) {
@@ -66,6 +67,7 @@ _clsEmailContainer* containerAt(const ExtPtrArray& emails, int i) {
 ClsEmailBundle::ClsEmailBundle() {
     m_clsType = 9;
     m_emails.m_ownsObjects = true;
+    m_searchedFields.m_ownsObjects = true;
 }
 
 ClsEmailBundle* ClsEmailBundle::createNewCls() { return new (std::nothrow) ClsEmailBundle; }
@@ -130,7 +132,7 @@ ClsEmail* ClsEmailBundle::emailAt(int index, LogBase& log) const {
 ClsEmail* ClsEmailBundle::getEmailReference(int index, LogBase& log) {
     CritSecExitor lock(this);
     if (ClsEmail* email = emailAt(index, log)) {
-        containerAt(m_emails, index)->forgetHash();
+        containerAt(m_emails, index)->forgetHashes();
         email->incRefCount();
         return email;
     }
@@ -144,15 +146,14 @@ ClsEmail* ClsEmailBundle::GetEmail(int index) {
     return call.ends(getEmailReference(index, m_log));
 }
 
-// Applications look for one e-mail after the other by the same field.
+// Applications look for one e-mail after the other by the same few fields.
 int ClsEmailBundle::findByField(const char* name, const StringBuffer& value) {
-    if (!m_searchedField.equalsIgnoreCase(name)) {
-        m_searchedField.setString(name);
-        m_numberOfField++;
-    }
+    int number = 0;
+    while (number < m_searchedFields.getSize() && !m_searchedFields.sbAt(number)->equalsIgnoreCase(name)) number++;
+    if (number == m_searchedFields.getSize() && !m_searchedFields.appendString(name)) return -1;
     const uint64_t wanted = zvKeyedHash(value.getString(), value.getSize());
     for (int i = 0; i < m_emails.getSize(); i++) {
-        if (containerAt(m_emails, i)->hashOf(name, m_numberOfField, getSystemCertsPtr()) == wanted) return i;
+        if (containerAt(m_emails, i)->hashOf(name, number, getSystemCertsPtr()) == wanted) return i;
     }
     return -1;
 }

@@ -1,8 +1,7 @@
 #pragma once
 
 #include "core/base/ClsBase.h"
-#include "core/containers/ExtPtrArray.h"
-#include "core/strings/StringBuffer.h"
+#include "core/containers/ExtPtrArraySb.h"
 #include "pki/store/SystemCertsHolder.h"
 
 class ClsEmail;
@@ -59,7 +58,6 @@ class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
     void sortBy(bool ascending, KeyOf keyOf);
     bool getXml(StringBuffer& out, LogBase& log) const;
 
-    ExtPtrArray m_emails;          // _clsEmailContainers
-    StringBuffer m_searchedField;  // the last one
-    unsigned int m_numberOfField = 1;
+    ExtPtrArray m_emails;            // _clsEmailContainers
+    ExtPtrArraySb m_searchedFields;  // their places are the numbers of the fields
 };
