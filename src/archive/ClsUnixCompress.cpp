@@ -12,7 +12,6 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"

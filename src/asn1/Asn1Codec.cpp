@@ -141,14 +141,8 @@ bool Asn1::decodeContent(const unsigned char* data, unsigned int length, bool de
 bool Asn1::EncodeToDer(DataBuffer& out, bool keepIndefinite, LogBase& log) const {
     CritSecExitor lock(this);
     uint64_t length = 0;
-    if (!addEncodedLength(keepIndefinite, 1, length)) {
-        log.LogError("ASN.1 is nested too deeply.");
-        return false;
-    }
-    if (length > UINT32_MAX) {
-        log.LogError("ASN.1 is too large.");
-        return false;
-    }
+    if (!addEncodedLength(keepIndefinite, 1, length)) return failWith(log, "ASN.1 is nested too deeply.");
+    if (length > UINT32_MAX) return failWith(log, "ASN.1 is too large.");
     const auto size = static_cast<unsigned int>(length);
     unsigned char* start = out.getAppendPtr(size);
     // Less room than needed is left only when another thread changes the tree.

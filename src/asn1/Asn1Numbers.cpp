@@ -146,14 +146,8 @@ bool Asn1::GetBase64MpIntFromBitstr(StringBuffer& out, LogBase& log) const {
 bool Asn1::GetMpIntFromOctetStr(mp_int& number, LogBase& log) const {
     DataBuffer octets;
     octets.m_secure = true;
-    if (!isOctetString() || !getAsnContent(octets)) {
-        log.LogError("Failed to get octet string from ASN.1");
-        return false;
-    }
-    if (octets.empty()) {
-        log.LogError("ASN.1 is empty.");
-        return false;
-    }
+    if (!isOctetString() || !getAsnContent(octets)) return failWith(log, "Failed to get octet string from ASN.1");
+    if (octets.empty()) return failWith(log, "ASN.1 is empty.");
     return readNumber(octets, number);
 }
 

@@ -9,7 +9,6 @@
 #include "asn1/Der.h"
 #include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
-#include "core/log/FailWith.h"
 #include "core/text/_zvUtf.h"
 #include "objects/ClsBinData.h"
 

@@ -88,10 +88,7 @@ bool DerReader::readLevel(const unsigned char* data, unsigned int length, int de
                           unsigned int& consumed) {
     consumed = 0;
     while (consumed < length) {
-        if (depth > Asn1::kMostLevels) {
-            m_log.LogError("ASN.1 is nested too deeply.");
-            return false;
-        }
+        if (depth > Asn1::kMostLevels) return failWith(m_log, "ASN.1 is nested too deeply.");
         BerHeader header;
         if (!header.parseAsnHeader(data + consumed, length - consumed)) {
             m_log.LogError(header.error);

@@ -68,10 +68,7 @@ bool Der::der_to_xml(const DataBuffer& der, bool failOnBadHeader, bool firstOnly
                      ExtPtrArray* extData, LogBase& log) {
     LogContextExitor context(log, "der_to_xml");
     out.clear();
-    if (der.empty()) {
-        log.LogError("Failed to decode DER -- number of bytes in DER is zero.");
-        return false;
-    }
+    if (der.empty()) return failWith(log, "Failed to decode DER -- number of bytes in DER is zero.");
     if (!extData && der.getSize() < UINT32_MAX / 2) out.expectNumBytes(2 * der.getSize());
     DerXmlWriter writer(out, extData);
     unsigned int consumed;
@@ -81,18 +78,14 @@ bool Der::der_to_xml(const DataBuffer& der, bool failOnBadHeader, bool firstOnly
         return false;
     }
     if (writer.finish()) return true;
-    log.LogError("DER contains no ASN.1 nodes.");
-    return false;
+    return failWith(log, "DER contains no ASN.1 nodes.");
 }
 
 // ---- XML to DER ----
 
 static bool encode(Asn1* node, DataBuffer& out, LogBase& log) {
     out.clear();
-    if (!node) {
-        log.LogError("Failed to convert XML to DER.");
-        return false;
-    }
+    if (!node) return failWith(log, "Failed to convert XML to DER.");
     const bool ok = node->EncodeToDer(out, false, log);
     node->decRefCount();
     return ok;

@@ -71,10 +71,7 @@ bool DistinguishedName::getDnField(const char* oid, StringBuffer& out, LogBase& 
 }
 
 bool DistinguishedName::setDnField(const char* oid, const char* type, const char* value, LogBase& log) {
-    if (!oid) {
-        log.LogError("NULL oid.");
-        return false;
-    }
+    if (!oid) return failWith(log, "NULL oid.");
     StringBuffer trimmed(value);
     trimmed.trim2();
     if (!trimmed.getSize()) return removeDnField(oid, log);
@@ -95,13 +92,9 @@ bool DistinguishedName::removeDnField(const char* oid, LogBase& log) {
     if (!value) return true;
     const TreeNode* attribute = value->getParent();
     if (!attribute || strcmp(attribute->getTag(), "sequence") != 0) {
-        log.LogError("Expected sequence when removing DN field.");
-        return false;
+        return failWith(log, "Expected sequence when removing DN field.");
     }
     TreeNode* set = attribute->getParent();
-    if (!set || strcmp(set->getTag(), "set") != 0) {
-        log.LogError("Expected set when removing DN field.");
-        return false;
-    }
+    if (!set || strcmp(set->getTag(), "set") != 0) return failWith(log, "Expected set when removing DN field.");
     return set->removeAndDrop();
 }

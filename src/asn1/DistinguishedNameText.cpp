@@ -19,10 +19,7 @@ static const char kExpectedOid[] = "DistinguishedName: Expected oid.";
 // The attribute of an RDN: <set><sequence><oid>2.5.4.3</oid><utf8>Test</utf8></sequence></set>. `value` is null when it
 // has none.
 static bool findAttribute(const TreeNode& rdn, StringBuffer& oid, const TreeNode*& value, LogBase& log) {
-    auto fail = [&log](const char* message) {
-        log.LogError(message);
-        return false;
-    };
+    auto fail = [&log](const char* message) { return failWith(log, message); };
     if (strcmp(rdn.getTag(), "set") != 0) return fail(kExpectedSet);
     const TreeNode* sequence = rdn.getFirstChild();
     if (!sequence) return fail(kEmpty);
@@ -36,10 +33,7 @@ static bool findAttribute(const TreeNode& rdn, StringBuffer& oid, const TreeNode
 
 // The same in DER.
 static bool findAttribute(const BerSlice& rdn, StringBuffer& oid, BerSlice& value, LogBase& log) {
-    auto fail = [&log](const char* message) {
-        log.LogError(message);
-        return false;
-    };
+    auto fail = [&log](const char* message) { return failWith(log, message); };
     if (!rdn.is(BerSlice::kSet)) return fail(kExpectedSet);
     const BerSlice sequence = rdn.first(), type = sequence.first();
     if (!sequence) return fail(kEmpty);

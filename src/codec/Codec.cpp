@@ -12,7 +12,6 @@
 #include "codec/ppmd/PpmdDriver.h"
 #include "codec/ZelvaneBzip2.h"
 #include "codec/ZelvaneCompress.h"
-#include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/ZipCRC.h"
 

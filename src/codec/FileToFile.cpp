@@ -1,7 +1,7 @@
 #include "codec/FileToFile.h"
 
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/strings/XString.h"
 

@@ -10,7 +10,6 @@
 #include "codec/BufferToBuffer.h"
 #include "codec/FileToFile.h"
 #include "codec/KnownFormat.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 
 static constexpr int kBlockSize = 3;  // of 100,000 bytes each

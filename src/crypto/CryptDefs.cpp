@@ -4,7 +4,7 @@
 #include <cstring>
 #include <initializer_list>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/Spelling.h"
 #include "crypto/cipher/_zvCrypt.h"

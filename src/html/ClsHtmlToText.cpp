@@ -182,8 +182,7 @@ bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) cons
     references.set = m_decodeHtmlEntities ? HtmlReferences::kAll : HtmlReferences::kXmlNames;
     StringBuffer text;
     if (!rendered || !references.decode(rendered->getString(), rendered->getSize(), text)) {
-        log.LogError("HTML to text conversion failed.");
-        return false;
+        return failWith(log, "HTML to text conversion failed.");
     }
     text.replaceCharAnsi(kDecodedAmpersand, '&');
     return out.takeFromUtf8Sb(text);

@@ -161,10 +161,7 @@ bool ClsHtmlToXml::SetHtmlFromFile(const XString& path) {
 
 // ---- Converting ----
 
-static bool failToParse(LogBase& log) {
-    log.LogError("Failed to parse HTML");
-    return false;
-}
+static bool failToParse(LogBase& log) { return failWith(log, "Failed to parse HTML"); }
 
 namespace {
 

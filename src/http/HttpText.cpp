@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "mime/header/MimeField.h"

@@ -4,7 +4,6 @@
 
 #include "codec/deflate/ZelvaneDeflate.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "jose/JweContent.h"
 #include "json/ClsJsonObject.h"

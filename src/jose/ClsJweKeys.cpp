@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/cipher/_zvCrypt.h"

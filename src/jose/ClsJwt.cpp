@@ -4,7 +4,6 @@
 #include <cctype>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "crypto/hash/_zvHash.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "codec/deflate/ZelvaneDeflate.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/streams/_zvOutput.h"

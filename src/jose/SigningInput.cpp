@@ -1,7 +1,6 @@
 #include "jose/SigningInput.h"
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/_zvHash.h"

@@ -6,7 +6,6 @@
 #include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
@@ -95,8 +94,7 @@ bool ClsJsonArray::emitTo(StringBuffer& out, LogBase& log) const {
     params.m_crlf = m_emitCrLf;
     _zvJsonLock json(*this);
     if (json.m_node) return json.m_doc->emit(json.m_node, params, out);
-    log.LogError("Cannot lock JSON value.");
-    return false;
+    return failWith(log, "Cannot lock JSON value.");
 }
 
 bool ClsJsonArray::Emit(XString& out) {
@@ -221,8 +219,7 @@ bool ClsJsonArray::addContainer(const char* method, int index, bool object) {
     if (!needDoc()) return false;
     _zvJsonLock json(*this);
     if (json.m_node) return json.m_doc->insertElement(json.m_node, index, _zvJsonDoc::makeEmpty(object));
-    m_log.LogError("Cannot lock JSON value.");
-    return false;
+    return failWith(m_log, "Cannot lock JSON value.");
 }
 
 bool ClsJsonArray::AddObjectAt(int index) { return addContainer("AddObjectAt", index, true); }
@@ -242,8 +239,7 @@ bool ClsJsonArray::AddObjectCopyAt(int index, ClsJsonObject& source) {
     if (json.m_node) {
         if (json.m_doc->adopt(pool, copy) && json.m_doc->insertElement(json.m_node, index, copy)) return true;
     }
-    m_log.LogError("Failed to add object at the given index.");
-    return false;
+    return failWith(m_log, "Failed to add object at the given index.");
 }
 
 bool ClsJsonArray::AppendArrayItems(ClsJsonArray& source) {

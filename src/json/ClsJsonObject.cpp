@@ -7,7 +7,6 @@
 #include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
@@ -198,8 +197,7 @@ bool ClsJsonObject::emitTo(StringBuffer& out, _zvJsonEmitParams& params, LogBase
     params.m_crlf = m_emitCrLf;
     _zvJsonLock json(*this);
     if (json.m_node) return json.m_doc->emit(json.m_node, params, out);
-    log.LogError("Internal Error: Failed to lock JSON object.");
-    return false;
+    return failWith(log, "Internal Error: Failed to lock JSON object.");
 }
 
 bool ClsJsonObject::emitToSb(StringBuffer& out, LogBase& log) {

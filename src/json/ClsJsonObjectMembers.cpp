@@ -2,7 +2,6 @@
 
 #include "core/base/_clsPairLock.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
 #include "json/ClsJsonArray.h"
@@ -157,10 +156,7 @@ bool ClsJsonObject::appendNull(const char* name) { return addMember("AddNullAt",
 bool ClsJsonObject::insertContainer(int index, const char* name, bool object, LogBase& log) {
     if (!needDoc()) return false;
     const _zvJsonLock json(*this, _zvJsonLock::kByName);
-    if (!json.m_node) {
-        log.LogError("Failed to lock JSON object.");
-        return false;
-    }
+    if (!json.m_node) return failWith(log, "Failed to lock JSON object.");
     _zvJsonValue storedName;
     return json.m_doc->makeName(name, zvStrLen(name), storedName) &&
            json.m_doc->insertMember(json.m_node, index, storedName, _zvJsonDoc::makeEmpty(object));

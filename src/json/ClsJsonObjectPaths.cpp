@@ -1,5 +1,4 @@
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "json/_zvJsonDoc.h"
@@ -214,10 +213,7 @@ bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBin
 bool ClsJsonObject::setOf(const char* path, const char* text, bool isString, LogBase& log) {
     if (!needDoc()) return false;
     _zvJsonLock json(*this, _zvJsonLock::kByName);
-    if (!json.m_node) {
-        log.LogError("Unable to lock my JSON object.");
-        return false;
-    }
+    if (!json.m_node) return failWith(log, "Unable to lock my JSON object.");
     _zvJsonValue value;
     if (!json.m_doc->makeText(text, isString, value, log)) return false;
     _zvJsonPath::Place place;
@@ -301,10 +297,7 @@ bool ClsJsonObject::updateContainer(const char* method, const XString& path, boo
     MethodCall call(*this, method);
     if (!needDoc()) return false;
     _zvJsonLock json(*this, _zvJsonLock::kByName);
-    if (!json.m_node) {
-        m_log.LogError("Unable to lock my JSON object.");
-        return false;
-    }
+    if (!json.m_node) return failWith(m_log, "Unable to lock my JSON object.");
     _zvJsonPath::Create kind = object ? _zvJsonPath::kObject : _zvJsonPath::kArray;
     _zvJsonPath::Place place;
     if (!pathFinder(*json.m_doc, m_log).navigate(json.m_node, FullPath(*this, path), kind, place)) {

@@ -189,13 +189,9 @@ bool ClsJsonObject::firebasePut(const char* path, const char* value, int dataTyp
         }
         return json.m_node != nullptr;
     }
-    if (!found) {
-        log.LogError("Failed to navigate to path.");
-        return false;
-    }
+    if (!found) return failWith(log, "Failed to navigate to path.");
     if (!place.node->isObject() && place.value().kind() == _zvJsonValue::kObject) {
-        log.LogError("Path did not end at a JSON value (6)");
-        return false;
+        return failWith(log, "Path did not end at a JSON value (6)");
     }
 
     _zvJsonValue stored = _zvJsonValue::shortText("", 0, true);
@@ -225,10 +221,7 @@ bool ClsJsonObject::firebasePatch(const char* path, const char* jsonText, int da
     SlashDelimiter slash(m_delimiter);
     StringBuffer text(jsonText);
     text.trim2();
-    if (text.getSize() == 0) {
-        log.LogError("Patch data is empty.");
-        return false;
-    }
+    if (text.getSize() == 0) return failWith(log, "Patch data is empty.");
     if (!text.beginsWith("{") || (dataType >= 0 && dataType != kJsonObject)) {
         log.LogError("Expected JSON data for patch.");
         log.LogDataSize("patchData", text.getSize());
@@ -308,14 +301,8 @@ bool ClsJsonObject::FirebaseApplyEvent(const XString& name, const XString& data)
         StringBuffer path, text;
         event->sbAt(indexOfName(_zvJsonLock(*event), "path"), path);
         int index = indexOfName(_zvJsonLock(*event), "data");
-        if (index < 0) {
-            m_log.LogError("No data member found in event.");
-            return false;
-        }
-        if (!event->sbAt(index, text)) {
-            m_log.LogError("No data found in event.");
-            return false;
-        }
+        if (index < 0) return failWith(m_log, "No data member found in event.");
+        if (!event->sbAt(index, text)) return failWith(m_log, "No data found in event.");
         int type = event->TypeAt(index);
         if (m_log.m_verboseLogging) m_log.LogDataSize("data", text.getSize());
 

@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "core/time/_zvDateParser.h"
 #include "json/_zvJsonDoc.h"

@@ -109,10 +109,7 @@ bool _zvJsonPath::elementStep(const char*& path, Create create, Place& place) co
         }
         value = _zvJsonDoc::makeEmpty(*path == m_delimiter);
     }
-    if (!m_doc.insertElement(place.node, -1, value)) {
-        m_log.LogError("Failed to auto-create array value. (1)");
-        return false;
-    }
+    if (!m_doc.insertElement(place.node, -1, value)) return failWith(m_log, "Failed to auto-create array value. (1)");
     place.index = place.node->m_count - 1;
     return true;
 }

@@ -144,8 +144,7 @@ bool ClsBinData::AppendEncodedSb(const ClsStringBuilder& text, const XString& en
 bool ClsBinData::findCharset(const XString& name, _zvCharset& charset) {
     if (charset.setByName(name.getUtf8())) return true;
     m_log.LogDataX("charset", name);
-    m_log.LogError("Unrecognized charset.");
-    return false;
+    return failWith(m_log, "Unrecognized charset.");
 }
 
 bool ClsBinData::appendText(const XString& text, const XString& charsetName) {
@@ -155,8 +154,7 @@ bool ClsBinData::appendText(const XString& text, const XString& charsetName) {
     if (!findCharset(charsetName, charset)) return false;
     if (text.getConverted(charset, bytes)) return m_data.append(bytes);
     m_log.LogDataX("charset", charsetName);
-    m_log.LogError("The charset lacks some of the text's characters.");
-    return false;
+    return failWith(m_log, "The charset lacks some of the text's characters.");
 }
 
 bool ClsBinData::AppendString(const XString& text, const XString& charset) {
@@ -186,15 +184,13 @@ bool ClsBinData::AppendPadded(const XString& text, const XString& charsetName, b
     field.m_secure = m_data.m_secure;
     if (!text.getConverted(charset, field)) {
         m_log.LogDataX("charset", charsetName);
-        m_log.LogError("Failed to get input string in indicated charset");
-        return false;
+        return failWith(m_log, "Failed to get input string in indicated charset");
     }
     const auto length = static_cast<unsigned int>(fieldLen);
     if (field.getSize() > length) {
         m_log.LogDataLong("fieldLen", fieldLen);
         m_log.LogDataUint32("inputStrLen", field.getSize());
-        m_log.LogError("Input string longer than fieldLen");
-        return false;
+        return failWith(m_log, "Input string longer than fieldLen");
     }
     return field.appendCharN(padWithSpace ? ' ' : '\0', length - field.getSize()) && m_data.append(field);
 }

@@ -6,7 +6,6 @@
 #include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"

@@ -5,7 +5,6 @@
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
@@ -36,8 +35,7 @@ bool ClsCharset::writeOutput(const XString& path, const DataBuffer& data) {
     // It may be the input, too.
     if (FileSys::writeFileX(path, data.getData2(), data.getSize(), &m_log)) return true;
     m_log.LogDataX("filename", path);
-    m_log.LogError("Failed to write output file");
-    return false;
+    return failWith(m_log, "Failed to write output file");
 }
 
 // Letters are lost, and nothing takes their place; or there is no table for one of the charsets.
@@ -178,8 +176,7 @@ bool ClsCharset::VerifyFile(const XString& charset, const XString& path) {
 bool ClsCharset::ReadFile(const XString& path, DataBuffer& out) {
     MethodCall call(*this, "ReadFile");
     if (out.loadFileX(path, m_log)) return true;
-    m_log.LogError("Failed to read file");
-    return false;
+    return failWith(m_log, "Failed to read file");
 }
 
 bool ClsCharset::WriteFile(const XString& path, const DataBuffer& data) {

@@ -1,7 +1,6 @@
 // HTML documents and character references.
 #include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/XString.h"

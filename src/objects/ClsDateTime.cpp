@@ -6,7 +6,6 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/XString.h"
 #include "core/time/_zvDateParser.h"

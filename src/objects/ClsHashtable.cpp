@@ -7,7 +7,6 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 #include "core/text/CodePages.h"

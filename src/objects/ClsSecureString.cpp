@@ -4,7 +4,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/_zvHash.h"
@@ -137,12 +136,10 @@ bool ClsSecureString::VerifyHash(XString& hash, const XString& encoding) {
     hash.setSecureX(true);
     if (!_clsEncode(encoding).decodeBinary(hash, given, false, m_log)) {
         m_log.LogDataX("encoding", encoding);
-        m_log.LogError("Decoding failed.");
-        return false;
+        return failWith(m_log, "Decoding failed.");
     }
     if (!m_hash.empty() && given.getSize() == m_hash.getSize() &&
         equalInConstantTime(given.getData2(), m_hash.getData2(), given.getSize()))
         return true;
-    m_log.LogError("Hashes not equal.");
-    return false;
+    return failWith(m_log, "Hashes not equal.");
 }

@@ -4,7 +4,6 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"
 

@@ -5,7 +5,6 @@
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
 #include "core/strings/FileText.h"

@@ -6,7 +6,6 @@
 #include "core/base/MethodCall.h"
 #include "core/containers/_zvHashMap.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/parse/FieldDelimiter.h"
 #include "core/strings/XString.h"

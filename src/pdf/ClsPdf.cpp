@@ -7,7 +7,6 @@
 
 #include "core/base/_clsOwner.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "http/client/ClsHttp.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsDateTime.h"

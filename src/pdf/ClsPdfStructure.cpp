@@ -1,7 +1,6 @@
 // Objects, reports and pages.
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "json/ClsJsonObject.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringArray.h"

@@ -180,8 +180,7 @@ bool _zvPublicKey::toSshPublicBlob(DataBuffer& out, LogBase& log) const {
 bool _zvPublicKey::unpackCertVerifyAsn(const DataBuffer& digestInfo, DataBuffer& digest, LogBase& log) {
     int hashId;
     if (Der::readDigestInfo(digestInfo.getData2(), digestInfo.getSize(), hashId, digest)) return true;
-    log.LogError("Invalid digest info.");
-    return false;
+    return failWith(log, "Invalid digest info.");
 }
 
 bool _zvPublicKey::verifyTls13Signature(int padding, int hashId, const DataBuffer& content, const DataBuffer& sig,
@@ -192,10 +191,7 @@ bool _zvPublicKey::verifyTls13Signature(int padding, int hashId, const DataBuffe
     if (m_ecc)
         return m_ecc->eccVerifyHash(sig.getData2(), sig.getSize(), false, hash.getData2(), hash.getSize(), valid, log,
                                     0);
-    if (!m_rsa) {
-        log.LogError("Need to support non-RSA/EC keys...");
-        return false;
-    }
+    if (!m_rsa) return failWith(log, "Need to support non-RSA/EC keys...");
     if (padding == Rsa2::kPss) {
         valid = Rsa2::verifyRsaPss(sig.getData2(), sig.getSize(), hash.getData2(), hash.getSize(), hashId, hashId,
                                    *m_rsa, log);
@@ -203,13 +199,9 @@ bool _zvPublicKey::verifyTls13Signature(int padding, int hashId, const DataBuffe
     }
     DataBuffer info, digest;
     if (!Rsa2::unsignSslSig(sig.getData2(), sig.getSize(), nullptr, 0, *m_rsa, Rsa2::kPkcs15, hashId, info, log)) {
-        log.LogError("Failed to unsign TLS 1.3 signature.");
-        return false;
+        return failWith(log, "Failed to unsign TLS 1.3 signature.");
     }
-    if (!unpackCertVerifyAsn(info, digest, log)) {
-        log.LogError("Failed to unpack cert verify ASN.1.");
-        return false;
-    }
+    if (!unpackCertVerifyAsn(info, digest, log)) return failWith(log, "Failed to unpack cert verify ASN.1.");
     valid = digest.equals(hash);
     return true;
 }

@@ -6,7 +6,6 @@
 #include "asn1/Der.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/bigint/ZelvaneMp.h"
@@ -195,10 +194,7 @@ bool _zvPublicKey::loadAnyAsn(const Asn1& root, LogBase& log) {
 
 bool _zvPublicKey::loadAnyDer(const DataBuffer& der, LogBase& log) {
     clearPublicKey();
-    if (der.empty()) {
-        log.LogError("The key data is empty.");
-        return false;
-    }
+    if (der.empty()) return failWith(log, "The key data is empty.");
     unsigned int consumed;
     LogNull quiet;
     const Asn1Owner root(Asn1::DecodeToAsn(der.getData2(), der.getSize(), consumed, quiet));
@@ -358,10 +354,7 @@ bool _zvPublicKey::toPem(bool traditional, StringBuffer& out, LogBase& log) cons
 bool _zvPublicKey::toRawHex(StringBuffer& privateHex, StringBuffer& publicHex, LogBase& log) const {
     privateHex.clear();
     publicHex.clear();
-    if (!m_ecc && !m_ed25519) {
-        log.LogError("Must be an Ed25519 or EC key to get as raw hex.");
-        return false;
-    }
+    if (!m_ecc && !m_ed25519) return failWith(log, "Must be an Ed25519 or EC key to get as raw hex.");
     privateHex.setSecureBuf(true);
     DataBuffer secret, point;
     secret.m_secure = true;

@@ -120,10 +120,7 @@ bool _zvPublicKey::loadAnyJwk(const StringBuffer& text, LogBase& log) {
     owner.m_object = json;
     DataBuffer bytes;
     bytes.m_secure = true;
-    if (!json || !bytes.append(text) || !json->loadJson(bytes, log)) {
-        log.LogError("Failed to load JSON.");
-        return false;
-    }
+    if (!json || !bytes.append(text) || !json->loadJson(bytes, log)) return failWith(log, "Failed to load JSON.");
     const JwkMembers members(*json, log);
     StringBuffer type;
     if (!members.text("kty", type)) {

@@ -98,8 +98,7 @@ bool _zvPublicKey::readXml(const TreeNode& root, LogBase& log) {
         return readBytes(&root, bytes) && bytes.getSize() == 32 && loadEd25519Public(bytes.getData2());
     if (is("Ed25519KeyValue"))
         return readBytes(&root, bytes) && bytes.getSize() == 64 && loadEd25519(bytes.getData2() + 32, bytes.getData2());
-    log.LogError("Unrecognized key XML.");
-    return false;
+    return failWith(log, "Unrecognized key XML.");
 }
 
 bool _zvPublicKey::loadAnyXml(const StringBuffer& xml, LogBase& log) {
@@ -161,8 +160,7 @@ bool rsa_key::toRsaPrivateKeyXml(StringBuffer& out, LogBase& log) const {
     out.setSecureBuf(true);
     if (!isPrivate) {
         out.clear();
-        log.LogError("No private key.");
-        return false;
+        return failWith(log, "No private key.");
     }
     const unsigned int length = getModulusByteLen(), half = (length + 1) / 2;
     KeyXmlWriter xml(out, "RSAKeyValue");

@@ -4,7 +4,6 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvUtf.h"

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "core/base/_clsPairLock.h"
-#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "xml/ClsXml.h"
 #include "xml/tree/TreeLock.h"

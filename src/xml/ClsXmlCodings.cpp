@@ -30,8 +30,7 @@ static bool decrypt(DataBuffer& bytes, const char* password, LogBase& log) {
     }
     // Where there is no padding, the password is another one.
     if (result.getSize() == bytes.getSize() && !bytes.empty()) {
-        log.LogError("The password is wrong, or the data are damaged.");
-        return false;
+        return failWith(log, "The password is wrong, or the data are damaged.");
     }
     bytes.takeData(result);
     return true;
@@ -116,10 +115,7 @@ bool ClsXml::DecryptContent(const XString& password) {
     if (!call) return false;
     if (!call->hasContent()) return true;
     DataBuffer bytes;
-    if (!getBase64(*call.node(), bytes)) {
-        m_log.LogError("Failed to decrypt data, Base64 data is invalid");
-        return false;
-    }
+    if (!getBase64(*call.node(), bytes)) return failWith(m_log, "Failed to decrypt data, Base64 data is invalid");
     return decrypt(bytes, password.getUtf8(), m_log) && call->setTnContentUtf8Data(bytes);
 }
 
@@ -134,8 +130,7 @@ bool ClsXml::ZipContent() {
 // The decompressed content of an element that has one.
 static bool unzip(const TreeNode& node, DataBuffer& out, LogBase& log) {
     if (getBase64(node, out)) return decompress(out, log);
-    log.LogError("Failed to decode base64 data");
-    return false;
+    return failWith(log, "Failed to decode base64 data");
 }
 
 bool ClsXml::UnzipContent() {
@@ -163,10 +158,7 @@ bool ClsXml::UnzipTree() {
     DataBuffer xml;
     if (!unzip(*call.node(), xml, m_log)) return false;
     TreeNode* root = xml.containsChar('<') ? TreeNode::customParseDb(xml, {}) : nullptr;
-    if (!root) {
-        m_log.LogError("Failed to parse unzipped XML");
-        return false;
-    }
+    if (!root) return failWith(m_log, "Failed to parse unzipped XML");
     TreeOwner owner(root);
     if (!call->cloneContent(*root)) return false;
     while (TreeNode* child = root->getFirstChild()) call->moveHere(call->getNumChildren(), child);

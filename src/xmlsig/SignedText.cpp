@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/HashState.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "xmlsig/XmlSigMap.h"
 
 namespace {

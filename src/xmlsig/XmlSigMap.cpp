@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "xml/GrowArray.h"

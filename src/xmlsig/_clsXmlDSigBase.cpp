@@ -2,7 +2,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
-#include "core/log/FailWith.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "xmlsig/XmlSigAlgorithms.h"
 #include "xmlsig/XmlSigHosts.h"

@@ -7,7 +7,6 @@
 #include "codec/ZelvaneBzip2.h"
 #include "core/base/MethodCall.h"
 #include "core/files/_zvFilePath.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"

@@ -10,7 +10,6 @@
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/files/zvFileInfo.h"
-#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/RaiseEvent.h"

@@ -6,7 +6,7 @@
 #include <ctime>
 
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "core/streams/ReplacingOutput.h"

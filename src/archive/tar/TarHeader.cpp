@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/strings/chars/CStrings.h"
 
 template <unsigned int n>

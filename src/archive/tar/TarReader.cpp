@@ -6,7 +6,7 @@
 #include <new>
 
 #include "codec/KnownFormat.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"

@@ -5,7 +5,6 @@
 
 #include "archive/zip/ClsZipEntry.h"
 #include "archive/zip/entries/ZipEntryMapped.h"
-#include "core/log/FailWith.h"
 #include "core/text/AnsiText.h"
 #include "objects/ClsBinData.h"
 

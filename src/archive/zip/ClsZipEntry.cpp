@@ -9,7 +9,6 @@
 #include "archive/zip/ZipSystem.h"
 #include "core/base/CritSecExitor.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/strings/ConvertText.h"

@@ -5,7 +5,6 @@
 #include "archive/zip/ZipEvents.h"
 #include "archive/zip/ZipExtractor.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/strings/chars/CStrings.h"
 

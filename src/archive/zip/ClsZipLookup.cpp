@@ -2,7 +2,6 @@
 #include <map>
 
 #include "archive/zip/ClsZip.h"
-#include "core/log/FailWith.h"
 
 ClsZipEntry* ClsZip::FirstEntry() {
     Call call(*this, "FirstEntry");

@@ -7,7 +7,6 @@
 #include "archive/zip/ZipEvents.h"
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
-#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputDataBuffer.h"

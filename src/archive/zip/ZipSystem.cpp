@@ -5,7 +5,7 @@
 #include "archive/zip/entries/ZipEntryMapped.h"
 #include "core/files/FileSys.h"
 #include "core/files/WindowsNames.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/strings/chars/CStrings.h"
 
 ZipSystem::ZipSystem() = default;

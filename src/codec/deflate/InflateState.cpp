@@ -6,7 +6,6 @@
 #include <new>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvDataSource.h"

@@ -8,7 +8,6 @@
 #include "codec/deflate/InflateState.h"
 #include "codec/deflate/ZeeStream.h"
 #include "codec/FileToFile.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"

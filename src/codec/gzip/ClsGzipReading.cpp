@@ -7,7 +7,6 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"

@@ -2,7 +2,6 @@
 #include "codec/gzip/ClsGzip.h"
 #include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
-#include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 
 // gzip data that are, or come from, texts. The letter in "Invalid compressed data (A)" tells logs which method failed.

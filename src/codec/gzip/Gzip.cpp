@@ -8,7 +8,6 @@
 #include "codec/KnownFormat.h"
 #include "codec/SourceReader.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/ReplacingOutput.h"

@@ -6,7 +6,7 @@
 #include "codec/deflate/ZelvaneDeflate.h"
 #include "codec/gzip/Gzip.h"
 #include "codec/KnownFormat.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 
 GzipReader::GzipReader(_zvDataSource& source, unsigned int timeoutMs, _zvIoParams& params, LogBase& log)
     : m_source(source),

@@ -7,7 +7,7 @@
 #include "codec/KnownFormat.h"
 #include "codec/lzw/LzwFormat.h"
 #include "codec/lzw/ZelvaneLzw.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"

@@ -3,7 +3,6 @@
 #include "codec/BufferToBuffer.h"
 #include "codec/FileToFile.h"
 #include "core/base/CritSecExitor.h"
-#include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 
 static constexpr char kNotBegun[] = "Nothing has been begun that could go on: call a Begin member first.";

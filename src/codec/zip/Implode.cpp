@@ -6,7 +6,7 @@
 #include "codec/zip/BitInput.h"
 #include "codec/zip/ShannonFanoTree.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 
 static bool load(ShannonFanoTree& tree, BitInput& in, unsigned int maxSymbols, const char* failure, LogBase& log) {
     return tree.read(in, maxSymbols) || failWith(log, "(Implode) ReadLengths failed.") || failWith(log, failure);

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"

@@ -5,7 +5,6 @@
 #include "core/codings/BinaryEncoding.h"
 #include "core/codings/ContentCoding.h"
 #include "core/codings/Uu.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/CharsetNaming.h"

@@ -20,10 +20,7 @@ struct InputFile {
 
     bool open(const XString& path, LogBase& log) {
         int code = 0;
-        if (!FileSys::OpenForRead3(handle, path, code, &log)) {
-            log.LogError("Failed to open for read.");
-            return false;
-        }
+        if (!FileSys::OpenForRead3(handle, path, code, &log)) return failWith(log, "Failed to open for read.");
         size = handle.fileSize64(&log);
         if (size < 0) log.LogError("Failed to get file size.");
         return size >= 0;
@@ -152,10 +149,7 @@ bool DataBuffer::loadFileWithHeaderUtf8(const char* path, DataBuffer& header, un
 
     DataBuffer headerBytes;
     const unsigned int n = headerSize - kHeaderSizeBytes;
-    if (!headerBytes.reallocate(n)) {
-        log.LogError("Out of memory for header.");
-        return false;
-    }
+    if (!headerBytes.reallocate(n)) return failWith(log, "Out of memory for header.");
     const bool headerOk = file.readHeader(headerBytes.m_data, n, got, log);
     if (!headerOk || got != n || file.size < headerSize) {
         if (headerOk) log.LogError("Failed to read the entire header");
@@ -166,10 +160,7 @@ bool DataBuffer::loadFileWithHeaderUtf8(const char* path, DataBuffer& header, un
     header.takeData(headerBytes);
 
     const unsigned int bodySize = static_cast<unsigned int>(file.size) - headerSize;
-    if (!reallocate(bodySize + 4)) {
-        log.LogError("Out of memory reading file after header");
-        return false;
-    }
+    if (!reallocate(bodySize + 4)) return failWith(log, "Out of memory reading file after header");
     const bool bodyOk = file.read(m_data, bodySize, got, log);
     if (!bodyOk || got != bodySize) {
         if (bodyOk) log.LogError("Failed to read the entire file (1)");
@@ -203,10 +194,7 @@ bool DataBuffer::loadCacheHeaderUtf8(const char* path, unsigned int maxHeader, L
     }
     const unsigned int n = headerSize - kHeaderSizeBytes;
     if (n == 0) return true;
-    if (!reallocate(n)) {
-        log.LogError("Out of memory loading header.");
-        return false;
-    }
+    if (!reallocate(n)) return failWith(log, "Out of memory loading header.");
     const bool ok = file.readHeader(m_data, n, got, log);
     if (!ok || got != n) {
         if (ok) {

@@ -79,17 +79,11 @@ bool DataBuffer::unpadAfterDecryption(int scheme, unsigned int blockSize) {
 
 bool DataBuffer::verifyTlsPadding(LogBase& log) const {
     if (!alive()) return false;
-    if (m_size == 0) {
-        log.LogError("size is 0");
-        return false;
-    }
+    if (m_size == 0) return failWith(log, "size is 0");
     constexpr unsigned int kLongest = 256;  // with the length byte
     const unsigned int length = m_data[m_size - 1];
     const bool wrong = differsFromLast(m_data + m_size - 1, length, std::min(m_size, kLongest) - 1);
-    if (length >= m_size) {
-        log.LogError("data buffer not large enough for indicated padding.");
-        return false;
-    }
+    if (length >= m_size) return failWith(log, "data buffer not large enough for indicated padding.");
     if (wrong) log.LogError("incorrect padding byte value.");
     return !wrong;
 }

@@ -10,8 +10,7 @@ bool zvSecureData::setSecData2(DataBuffer& key, const void* data, unsigned int n
     key.m_secure = true;
     if (key.empty() && !(ZelvaneRand::randomBytes(kKeyBits / 8, key) && key.getSize() == kKeyBits / 8)) {
         key.secureClear();
-        log.LogError("Failed to generate 32 random bytes.");
-        return false;
+        return failWith(log, "Failed to generate 32 random bytes.");
     }
     m_encrypted.secureClear();
     if (!data || n == 0) return true;

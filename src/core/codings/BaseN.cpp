@@ -87,10 +87,7 @@ bool ContentCoding::encodeBase58(const void* data, unsigned int n, StringBuffer&
 bool ContentCoding::decodeBase58(const char* text, DataBuffer& out, LogBase& log) {
     if (!text) return true;
     const size_t length = strspn(text, kBase58);
-    if (text[length]) {
-        log.LogError(text[length] & 0x80 ? "base58 decode error 1" : "base58 decode error 2");
-        return false;
-    }
+    if (text[length]) return failWith(log, text[length] & 0x80 ? "base58 decode error 1" : "base58 decode error 2");
     const size_t zeros = strspn(text, "1");
     return length <= UINT32_MAX && out.appendCharN(0, static_cast<unsigned int>(zeros)) &&
            numeralToBytes(text + zeros, length - zeros, kBase58, out);
@@ -144,8 +141,7 @@ static bool decodeAscii85Group(const char* group, unsigned int digits, DataBuffe
         const bool byLastDigit = value - value % 85 <= UINT32_MAX;
         StringBuffer error(digits < 5 ? "Invalid ascii85 input in final chunk: " : "Invalid ascii85 input: ");
         error.append(byLastDigit ? "integer overflow.." : "integer overflow.");
-        log.LogError(error.getString());
-        return false;
+        return failWith(log, error.getString());
     }
     if (!out.appendUint32_be(static_cast<unsigned int>(value))) return false;
     out.shorten(5 - digits);
@@ -158,10 +154,7 @@ bool ContentCoding::decodeAscii85(const StringBuffer& text, DataBuffer& out, Log
     while (p < end && isBlank(*p)) p++;
     if (end - p >= 2 && p[0] == '<' && p[1] == '~') p += 2;
     end = ascii85End(p, end);
-    if (!end) {
-        log.LogError("Invalid ascii85 input: char not in ascii85 alphabet.");
-        return false;
-    }
+    if (!end) return failWith(log, "Invalid ascii85 input: char not in ascii85 alphabet.");
 
     char group[5];
     unsigned int digits = 0;
@@ -173,8 +166,7 @@ bool ContentCoding::decodeAscii85(const StringBuffer& text, DataBuffer& out, Log
             if (!decodeAscii85Group(group, digits, out, log)) return false;
             digits = 0;
         } else if (digits) {
-            log.LogError("Invalid ascii85 input: char not in ascii85 alphabet.");
-            return false;
+            return failWith(log, "Invalid ascii85 input: char not in ascii85 alphabet.");
         } else if (!out.appendCharN(0, 4)) {
             return false;
         }

@@ -6,7 +6,6 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/codings/Numerals.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"
 

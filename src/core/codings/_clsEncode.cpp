@@ -7,7 +7,7 @@
 #include "core/codings/BinaryEncoding.h"
 #include "core/codings/ContentCoding.h"
 #include "core/codings/Uu.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/chars/HexDigit.h"
 #include "core/strings/FileText.h"

@@ -95,10 +95,7 @@ bool _zvStringTable::saveStToFile(const char* charset, const XString& path, LogB
     if (!findCodePage(charset, codePage, log)) return false;
     StandIn target(StandIn::kSameFile);
     ZelvaneHandle file;
-    if (!target.beginOpen(path.getUtf8(), file, &log)) {
-        log.LogError("Failed to open output file.");
-        return false;
-    }
+    if (!target.beginOpen(path.getUtf8(), file, &log)) return failWith(log, "Failed to open output file.");
 
     StringBuffer line;
     DataBuffer lines;

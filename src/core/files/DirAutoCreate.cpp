@@ -6,7 +6,6 @@
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"

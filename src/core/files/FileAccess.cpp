@@ -95,8 +95,7 @@ bool FileAccess::access64_1(long long pos, unsigned int n, DataBuffer& out, LogB
         return false;
     }
     if (out.getSize() == n) return true;
-    log.LogError("File access error: did not read full requested amount of data.");
-    return false;
+    return failWith(log, "File access error: did not read full requested amount of data.");
 }
 
 bool FileAccess::access64_2(long long pos, unsigned int n, DataBuffer& out, bool& eof, LogBase& log) {

@@ -5,7 +5,6 @@
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
 #include "core/files/ZelvaneHandle.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
@@ -143,8 +142,7 @@ bool FileSys::copyFileData(ZelvaneHandle& from, ZelvaneHandle& to, long long n, 
         if (!ReadBytes(from, wanted, piece, out)) return false;
         if (!WriteBytes(to, piece.getData2(), piece.getSize(), out)) return false;
         if (checkAbort && monitor && monitor->abortCheck(out)) {
-            out.LogError("Copy file data aborted by application.");
-            return false;
+            return failWith(out, "Copy file data aborted by application.");
         }
         if (piece.getSize() < wanted) break;  // the source ends here
         n -= wanted;

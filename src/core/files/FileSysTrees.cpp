@@ -5,7 +5,6 @@
 #include "core/files/_zvFileList2.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/platform/SystemFiles.h"
 #include "core/strings/StringBuffer.h"

@@ -140,8 +140,7 @@ bool _zvFileList2::getFilesInDirectory(const XString& dir, const XString& patter
                                        ExtPtrArraySb& out, LogBase& log) {
     LogContextExitor context(log, "getFilesInDirectory");
     if (listOneKind(false, dir, pattern, spec, out, log)) return true;
-    log.LogError("Failed to add files.");
-    return false;
+    return failWith(log, "Failed to add files.");
 }
 
 bool _zvFileList2::getDirsInDirectory(const XString& dir, const XString& pattern, FileMatchingSpec& spec,

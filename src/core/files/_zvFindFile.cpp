@@ -47,8 +47,7 @@ bool _zvFindFile::readUsableEntry(LogBase& log) {
 bool _zvFindFile::ffNextDirEntry2(LogBase& log) {
     m_hasEntry = false;
     if (m_reader.isOpen()) return readUsableEntry(log);
-    log.LogError("No directory stream open for readdir.");
-    return false;
+    return failWith(log, "No directory stream open for readdir.");
 }
 
 void _zvFindFile::getFfFilename(XString& out) const {

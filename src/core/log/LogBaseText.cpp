@@ -1,6 +1,5 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/SecretNames.h"

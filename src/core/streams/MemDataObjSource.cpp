@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/streams/MemoryData.h"
 

@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"

@@ -6,7 +6,6 @@
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/buffers/DataBufferView.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Portable.h"

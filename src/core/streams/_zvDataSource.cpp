@@ -5,7 +5,6 @@
 #include <memory>
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
@@ -89,8 +88,7 @@ bool _zvDataSource::stopRequested(unsigned int n, _zvIoParams& params, LogBase& 
 
 bool _zvDataSource::mayGoOn(unsigned int n, _zvIoParams& params, LogBase& log) const {
     if (!stopRequested(n, params, log)) return true;
-    log.LogError("Source read aborted by application callback.");
-    return false;
+    return failWith(log, "Source read aborted by application callback.");
 }
 
 bool _zvDataSource::readSource(char* buf, unsigned int max, unsigned int& got, bool& eof, _zvIoParams& params,
@@ -151,10 +149,7 @@ struct _zvDataSource::Copy {
     const char* abortion;
 };
 
-static bool writeFailed(LogBase& log) {
-    log.LogError("Failed to write data to output.");
-    return false;
-}
+static bool writeFailed(LogBase& log) { return failWith(log, "Failed to write data to output."); }
 
 // Moves at most `most` bytes, by the shortest way: from file to file within the system, from memory to the sink without
 // the buffer, or else through it.

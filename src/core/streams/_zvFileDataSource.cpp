@@ -5,7 +5,6 @@
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvOutput.h"

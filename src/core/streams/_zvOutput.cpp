@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/PerformanceMon.h"

@@ -18,8 +18,7 @@ bool areValid(const DataBuffer& bytes, const char* charsetName, LogBase& log) {
     charset.setByName(charsetName);
     if (charset.getCodePage() == kUtf8) {
         if (_zvUtf::isValidUtf8(bytes.getData2(), bytes.getSize(), bytes.getSize())) return true;
-        log.LogError("Is not valid utf-8.");
-        return false;
+        return failWith(log, "Is not valid utf-8.");
     }
     if (charset.getCodePage() <= 0) return true;
     EncodingConvert converter;

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/CodePages.h"

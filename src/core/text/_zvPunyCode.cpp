@@ -50,8 +50,7 @@ static void appendNumber(uint32_t number, uint32_t bias, StringBuffer& out) {
 
 static bool isShort(uint32_t count, LogBase& log) {
     if (count <= InputLimits::kDomainName) return true;
-    log.LogError("The text is too long for a domain name.");
-    return false;
+    return failWith(log, "The text is too long for a domain name.");
 }
 
 bool _zvPunyCode::punyEncode(const XString& in, XString& out, LogBase& log) {

@@ -5,7 +5,6 @@
 
 #include "core/base/Lasting.h"
 #include "core/base/ProcessLock.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/threads/_zvThreadPool.h"
 

@@ -4,7 +4,6 @@
 #include <ctime>
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Portable.h"
 
@@ -39,8 +38,7 @@ bool _zvSemaphore::initSemaphore(int initial, LogBase& log) {
         m_initialized = errno == 0;
         if (!m_initialized) {
             log.LogLastErrorOS();
-            log.LogError("Failed to initialize semaphore.");
-            return false;
+            return failWith(log, "Failed to initialize semaphore.");
         }
     }
     m_pending = initial == 1 ? 1 : 0;

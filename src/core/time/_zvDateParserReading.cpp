@@ -4,7 +4,6 @@
 #include <cstring>
 #include <string>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 #include "core/time/_zvDateParser.h"

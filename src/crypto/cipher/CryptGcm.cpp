@@ -1,7 +1,7 @@
 // The Galois/counter mode, for any cipher with blocks of 16 bytes.
 #include <algorithm>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/cipher/aes/Ghash.h"
@@ -36,10 +36,7 @@ bool _zvCrypt::gcm_encrypt_setup(_zvCryptContext& context, _zvSymSettings& setti
 }
 
 bool _zvCrypt::gcm_decrypt_setup(_zvCryptContext& context, _zvSymSettings& settings, LogBase& log) {
-    if (m_blockSize != kBlock) {
-        log.LogError("Incompatible encryption algorithm");
-        return false;
-    }
+    if (m_blockSize != kBlock) return failWith(log, "Incompatible encryption algorithm");
     unsigned int ivLength = 0;
     const unsigned char* iv = settings.gcmIv(ivLength);
     if (!iv) return false;
@@ -86,10 +83,7 @@ static void continueBlock(bool encrypt, _zvGcmContext& gcm, const unsigned char*
 
 bool _zvCrypt::gcm_process(bool encrypt, _zvCryptContext& context, const unsigned char* data, unsigned int n,
                            DataBuffer& out, LogBase& log) {
-    if (m_blockSize != kBlock) {
-        log.LogError("Incompatible encryption algorithm");
-        return false;
-    }
+    if (m_blockSize != kBlock) return failWith(log, "Incompatible encryption algorithm");
     if (n == 0) return true;
     _zvGcmContext& gcm = context.m_gcm;
     if (!context.m_authStarted || gcm.m_textBytes + n > kMaxTextBytes) {

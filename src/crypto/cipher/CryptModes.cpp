@@ -15,8 +15,7 @@ static void increment(unsigned char* counter, unsigned int size) {
 
 static bool isWholeBlocks(unsigned int n, unsigned int blockSize, const char* message, LogBase& log) {
     if (blockSize > 1 && n % blockSize == 0) return true;
-    log.LogError(message);
-    return false;
+    return failWith(log, message);
 }
 
 // ---- CBC ----

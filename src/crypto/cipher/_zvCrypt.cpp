@@ -136,8 +136,7 @@ bool _zvCrypt::encryptMessage(_zvCryptContext& context, const _zvSymSettings& se
     }
     if (cutsLastBlock && m_cryptAlgorithm == kOldBlowfish && n % m_blockSize) {
         // It knows no stream modes, and a block that was cut can't be decrypted.
-        log.LogError("This cipher needs whole blocks in the stream modes.");
-        return false;
+        return failWith(log, "This cipher needs whole blocks in the stream modes.");
     }
 
     const unsigned int unit = cutsLastBlock ? m_blockSize : padBlockFor(settings, n);
@@ -179,10 +178,7 @@ bool _zvCrypt::decryptMessage(_zvCryptContext& context, const _zvSymSettings& se
 
 // ---- Whole messages ----
 
-bool _zvCrypt::failed(const char* message, LogBase& log) {
-    log.LogError(message);
-    return false;
-}
+bool _zvCrypt::failed(const char* message, LogBase& log) { return failWith(log, message); }
 
 bool _zvCrypt::encryptAll(_zvSymSettings& settings, const DataBuffer& in, DataBuffer& out, LogBase& log) {
     if (m_cryptAlgorithm == kNone) return out.append(in);

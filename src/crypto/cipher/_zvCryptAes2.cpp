@@ -47,19 +47,10 @@ void _zvCryptAes2::decryptBlocks(const unsigned char* in, unsigned char* out, un
 bool _zvCryptAes2::cbc_encrypt(_zvCryptContext& context, const unsigned char* data, unsigned int n, DataBuffer& out,
                                LogBase& log) {
     if (n == 0) return true;
-    if (!data) {
-        log.LogError("NULL passed to CBC encryptor");
-        return false;
-    }
-    if (n % kBlock) {
-        log.LogError("AES CBC input not a multiple of the cipher block size.");
-        return false;
-    }
+    if (!data) return failWith(log, "NULL passed to CBC encryptor");
+    if (n % kBlock) return failWith(log, "AES CBC input not a multiple of the cipher block size.");
     unsigned char* to = reserveOutput(n, out, log);
-    if (!to) {
-        log.LogError("Unable to allocate CBC encrypt output buffer.");
-        return false;
-    }
+    if (!to) return failWith(log, "Unable to allocate CBC encrypt output buffer.");
     m_code->cbcEncrypt(m_key, context.m_chainBlock, data, to, n / kBlock);
     out.addToSize(n);
     return true;

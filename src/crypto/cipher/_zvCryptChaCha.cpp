@@ -27,10 +27,7 @@ _zvCryptChaCha* _zvCryptChaCha::createNewObject() { return new (std::nothrow) _z
 
 // The context's counter block holds the block counter, in little-endian order, and the nonce.
 static bool startContext(const _zvSymSettings& settings, uint32_t counter, CtrModeContext& state, LogBase& log) {
-    if (settings.m_iv.getSize() < kNonceSize) {
-        log.LogError("ChaCha20 needs an 12-byte IV.");
-        return false;
-    }
+    if (settings.m_iv.getSize() < kNonceSize) return failWith(log, "ChaCha20 needs an 12-byte IV.");
     storeLe32(state.m_counter, counter);
     memcpy(state.m_counter + 4, settings.m_iv.getData2(), kNonceSize);
     state.m_left = 0;
@@ -38,10 +35,7 @@ static bool startContext(const _zvSymSettings& settings, uint32_t counter, CtrMo
 }
 
 bool _zvCryptChaCha::_initCrypt(bool encrypt, _zvSymSettings& settings, _zvCryptContext* context, LogBase& log) {
-    if (!context) {
-        log.LogError("ChaCha20 needs a context.");
-        return false;
-    }
+    if (!context) return failWith(log, "ChaCha20 needs a context.");
     const unsigned int keySize = settings.m_secretKey.getSize();
     if (keySize != 16 && keySize != 32) {
         log.LogError("ChaCha20 needs 256-bit or 128-bit secret key.");
@@ -81,8 +75,7 @@ bool _zvCryptChaCha::stream(bool encrypt, _zvCryptContext* context, const unsign
     if (!context) return false;
     const bool authenticates = context->m_authStarted;
     if (authenticates && m_textBytes + n > kMaxTextBytes) {
-        log.LogError("Too much data for one ChaCha20-Poly1305 message.");
-        return false;
+        return failWith(log, "Too much data for one ChaCha20-Poly1305 message.");
     }
     unsigned char* to = reserveOutput(n, out, log);
     if (!to) return false;

@@ -108,10 +108,7 @@ _zvCryptTwofish* _zvCryptTwofish::createNewObject() { return new (std::nothrow) 
 bool _zvCryptTwofish::_initCrypt(bool encrypt, _zvSymSettings& settings, _zvCryptContext* context, LogBase& log) {
     _zvCrypt::_initCrypt(encrypt, settings, context, log);
     const unsigned int length = static_cast<unsigned int>(std::clamp(settings.m_keyLength / 8, 0, 32));
-    if (settings.m_secretKey.getSize() < length) {
-        log.LogError("Not enough key material for twofish.");
-        return false;
-    }
+    if (settings.m_secretKey.getSize() < length) return failWith(log, "Not enough key material for twofish.");
     unsigned char key[32] = {};
     if (length) memcpy(key, settings.m_secretKey.getData2(), length);
     expandKey(key, std::max(static_cast<int>(length + 7) / 8, 2));

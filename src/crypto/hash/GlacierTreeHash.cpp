@@ -60,8 +60,7 @@ bool _zvSha2::calcGlacierTreeHashDataSource(_zvDataSource& source, unsigned char
             fill = 0;
         }
         if (monitor && monitor->consumeProgress(got, log)) {
-            log.LogError("SHA256 tree hash aborted by application");
-            return false;
+            return failWith(log, "SHA256 tree hash aborted by application");
         }
     }
     if (fill && !addLeaf(leaves, leaf.get(), fill)) return false;

@@ -85,10 +85,7 @@ bool HashState::addSource(_zvDataSource& source, ProgressMonitor* monitor, LogBa
         if (got == 0) continue;
         if (copy && !copy->append(buffer.get(), got)) return false;
         add(buffer.get(), got);
-        if (monitor && monitor->consumeProgress(got, log)) {
-            log.LogError(m_algorithm->abortMessage);
-            return false;
-        }
+        if (monitor && monitor->consumeProgress(got, log)) return failWith(log, m_algorithm->abortMessage);
     }
     return true;
 }

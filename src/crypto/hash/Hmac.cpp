@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HmacState.h"
 

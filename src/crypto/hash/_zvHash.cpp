@@ -4,7 +4,7 @@
 
 #include "asn1/Oid.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvSha2.h"

@@ -194,10 +194,7 @@ bool Argon2::derive(const DataBuffer& password, const DataBuffer& salt, unsigned
     constexpr uint64_t kCostOfKiB = 4;
     if (!PasswordRounds::take(kCostOfKiB * memoryKiB * passes, log)) return false;
     Matrix matrix(*this);
-    if (!matrix || !out.resize(length)) {
-        log.LogError("Not enough memory for Argon2.");
-        return false;
-    }
+    if (!matrix || !out.resize(length)) return failWith(log, "Not enough memory for Argon2.");
     _zvBlake2b hash;
     hash.initialize(kDigestSize, nullptr, 0);
     for (uint32_t number : {lanes, length, memoryKiB, passes, kVersion, static_cast<uint32_t>(kind)})

@@ -4,7 +4,7 @@
 
 #include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HmacState.h"

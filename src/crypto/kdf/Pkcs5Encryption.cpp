@@ -105,8 +105,7 @@ bool Pkcs5::PBEWithMD5AndTripleDES_crypt(bool encrypt, const char* password, con
     constexpr unsigned int kSaltSize = 8, kHalf = 4, kDigest = 16, kKeySize = 24;
     out.secureClear();
     if (!password || salt.getSize() != kSaltSize || iterations < 1) {
-        log.LogError("This encryption needs a password, a salt of 8 bytes and an iteration count.");
-        return false;
+        return failWith(log, "This encryption needs a password, a salt of 8 bytes and an iteration count.");
     }
     unsigned char halves[kSaltSize];
     memcpy(halves, salt.getData2(), kSaltSize);
@@ -138,6 +137,5 @@ bool Pkcs5::PBEWithMD5AndTripleDES_crypt(bool encrypt, const char* password, con
     if (!des.decryptAll(settings, in, out, log)) return false;
     if (out.getSize() < in.getSize()) return true;  // padding that was right has been removed
     out.secureClear();
-    log.LogError("The padding is wrong; so the password may be, too.");
-    return false;
+    return failWith(log, "The padding is wrong; so the password may be, too.");
 }

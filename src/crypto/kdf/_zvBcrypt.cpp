@@ -74,10 +74,7 @@ static void writeHash(const char* password, const char* version, int cost, const
 }
 
 bool _zvBcrypt::bcrypt(const char* password, int cost, StringBuffer& out, LogBase& log) const {
-    if (cost < kMinCost || cost > kMaxCost) {
-        log.LogError("The bcrypt work factor must be from 4 to 31.");
-        return false;
-    }
+    if (cost < kMinCost || cost > kMaxCost) return failWith(log, "The bcrypt work factor must be from 4 to 31.");
     DataBuffer salt;
     if (!ZelvaneRand::randomBytes2(kSaltSize, salt, log)) return false;
     writeHash(password, m_version2b ? "$2b$" : "$2a$", cost, salt.getData2(), out);
@@ -86,32 +83,19 @@ bool _zvBcrypt::bcrypt(const char* password, int cost, StringBuffer& out, LogBas
 
 bool _zvBcrypt::bcrypt2(const char* password, const char* saltOrHash, StringBuffer& out, LogBase& log) {
     const char* p = saltOrHash ? saltOrHash : "";
-    if (p[0] != '$' || p[1] != '2') {
-        log.LogError("The salt version is invalid.  Must begin with $2");
-        return false;
-    }
+    if (p[0] != '$' || p[1] != '2') return failWith(log, "The salt version is invalid.  Must begin with $2");
     if ((p[2] != 'a' && p[2] != 'b' && p[2] != 'y') || p[3] != '$') {
-        log.LogError("The salt revision is invalid.  Must be a, b or y");
-        return false;
+        return failWith(log, "The salt revision is invalid.  Must be a, b or y");
     }
     const char version[] = {'$', '2', p[2], '$', 0};
     p += 4;
     const bool hasCost = p[0] >= '0' && p[0] <= '9' && p[1] >= '0' && p[1] <= '9' && p[2] == '$';
     const int cost = hasCost ? (p[0] - '0') * 10 + p[1] - '0' : 0;
-    if (cost < kMinCost || cost > kMaxCost) {
-        log.LogError("The work factor of the salt is invalid.");
-        return false;
-    }
+    if (cost < kMinCost || cost > kMaxCost) return failWith(log, "The work factor of the salt is invalid.");
     p += 3;
-    if (strlen(p) < kSaltChars) {
-        log.LogError("salt is too short.");
-        return false;
-    }
+    if (strlen(p) < kSaltChars) return failWith(log, "salt is too short.");
     unsigned char salt[kSaltSize];
-    if (!readSalt(p, salt)) {
-        log.LogError("The salt has invalid characters.");
-        return false;
-    }
+    if (!readSalt(p, salt)) return failWith(log, "The salt has invalid characters.");
     writeHash(password, version, cost, salt, out);
     return true;
 }

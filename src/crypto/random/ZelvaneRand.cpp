@@ -142,8 +142,7 @@ bool ZelvaneRand::randomBytes(unsigned int n, DataBuffer& out) {
 
 bool ZelvaneRand::randomBytes2(unsigned int n, DataBuffer& out, LogBase& log) {
     if (randomBytes(n, out)) return true;
-    log.LogError("Failed to generate random bytes.");
-    return false;
+    return failWith(log, "Failed to generate random bytes.");
 }
 
 bool ZelvaneRand::randomEncoded(unsigned int n, const char* encodingName, StringBuffer& out) {
@@ -201,10 +200,7 @@ bool ZelvaneRand::prngImportEntropy(const StringBuffer& text, LogBase& log) {
     DataBuffer seed;
     seed.m_secure = true;
     const bool decoded = ContentCoding::decodeBase64ToDb(text.getString(), text.getSize(), seed);
-    if (!decoded || (seed.empty() && text.getSize())) {
-        log.LogError("Failed to import base64 entropy for R250");
-        return false;
-    }
+    if (!decoded || (seed.empty() && text.getSize())) return failWith(log, "Failed to import base64 entropy for R250");
     return prngReseed(seed);
 }
 

@@ -142,8 +142,7 @@ bool _zvPrngFortuna::prng_read(unsigned int n, DataBuffer& out, LogBase& log) {
     if (!isOwn && !(addSystemEntropy(log) && reseed(log))) return false;
     m_readsSinceReseed++;
     if ((m_readsSinceReseed >= kMaxReads || m_pool0Bytes >= kEnoughBytes) && !reseed(log)) {
-        log.LogError("Reseed failed.");
-        return false;
+        return failWith(log, "Reseed failed.");
     }
     unsigned char* to = out.getAppendPtr(n);
     if (!to) return false;

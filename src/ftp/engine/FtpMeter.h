@@ -2,7 +2,6 @@
 
 // For the sources of _zvFtp2 only.
 
-#include "core/log/FailWith.h"
 #include "core/streams/_zvOutput.h"
 #include "core/streams/ZipCRC.h"
 #include "ftp/engine/_zvFtp2.h"

@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include "core/base/RefCountedObjectOwner.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/text/NameBytes.h"
 #include "net/connection/Socket2.h"

@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include "core/log/FailWith.h"
 #include "core/strings/parse/_zvStdio.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "ftp/engine/_zvFtp2.h"

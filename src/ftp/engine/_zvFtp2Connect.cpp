@@ -1,7 +1,6 @@
 // The control connection's beginning, its TLS, and what the server can do.
 
 #include "core/base/RefCountedObjectOwner.h"
-#include "core/log/FailWith.h"
 #include "ftp/engine/_zvFtp2.h"
 #include "net/connection/Socket2.h"
 #include "net/dns/HostnameResolve.h"

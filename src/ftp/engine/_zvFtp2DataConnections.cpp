@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "core/base/RefCountedObjectOwner.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "ftp/engine/_zvFtp2.h"
 #include "ftp/engine/FtpDataConnection.h"

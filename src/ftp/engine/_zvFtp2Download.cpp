@@ -2,7 +2,6 @@
 
 #include "codec/deflate/InflateState.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/streams/OutputPipeCrlf.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "ftp/engine/FtpDataConnection.h"

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "core/log/FailWith.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/text/NameBytes.h"
 #include "ftp/engine/FtpDataConnection.h"

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/parse/_zvStdio.h"
 #include "core/text/NameBytes.h"

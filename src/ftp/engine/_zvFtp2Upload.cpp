@@ -1,7 +1,6 @@
 // Uploads.
 
 #include "codec/deflate/ZelvaneDeflate.h"
-#include "core/log/FailWith.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "ftp/engine/FtpDataConnection.h"

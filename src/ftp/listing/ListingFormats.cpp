@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "ftp/listing/ListingText.h"
 
 namespace listing {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "core/strings/StringBuffer.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/LocalZone.h"

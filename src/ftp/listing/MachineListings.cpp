@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
 #include "ftp/listing/ListingText.h"

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/chars/AsciiText.h"

@@ -3,7 +3,6 @@
 // For the sources of ClsFtp2 only.
 
 #include "core/base/CritSecExitor.h"
-#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/text/_zvCharset.h"
 #include "ftp/object/ClsFtp2.h"

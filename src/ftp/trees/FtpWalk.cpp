@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "core/containers/FileMatchingSpec.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/streams/EnclosedOutput.h"

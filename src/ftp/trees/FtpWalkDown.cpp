@@ -5,7 +5,6 @@
 #include "core/files/_zvFileList2.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"

@@ -8,7 +8,6 @@
 #include "core/files/_zvFileList2.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "ftp/engine/FtpDownloadTarget.h"
 #include "ftp/listing/ListingParsers.h"
 #include "ftp/trees/FtpWalk.h"

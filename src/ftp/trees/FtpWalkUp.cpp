@@ -8,7 +8,6 @@
 #include "core/files/EnclosedDir.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"

@@ -5,7 +5,6 @@
 #include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvParamSet.h"
-#include "core/log/FailWith.h"
 #include "http/ServiceHosts.h"
 
 ClsAuthAzureAD* ClsAuthAzureAD::createNewCls() { return new (std::nothrow) ClsAuthAzureAD; }

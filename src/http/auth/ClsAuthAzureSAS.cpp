@@ -4,7 +4,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
-#include "core/log/FailWith.h"
 #include "http/Pieces.h"
 #include "http/signing/SigningText.h"
 

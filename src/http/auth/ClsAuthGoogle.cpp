@@ -6,7 +6,6 @@
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
 #include "core/containers/_zvParamSet.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "http/auth/ServiceAccountToken.h"
 #include "http/ServiceHosts.h"

@@ -3,7 +3,6 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "http/signing/RsaWithDer.h"

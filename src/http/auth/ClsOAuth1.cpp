@@ -4,7 +4,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/containers/_zvParamSet.h"
-#include "core/log/FailWith.h"
 #include "core/strings/StringPair.h"
 #include "pki/keys/ClsPrivateKey.h"
 

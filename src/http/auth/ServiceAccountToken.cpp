@@ -1,7 +1,6 @@
 #include "http/auth/ServiceAccountToken.h"
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "http/signing/RsaWithDer.h"
 #include "json/ClsJsonObject.h"
 

@@ -1,7 +1,6 @@
 #include "http/auth/SharePointAuth.h"
 
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "http/client/ClsHttpRequest.h"
 #include "http/client/ClsHttpResponse.h"
 #include "http/HttpText.h"

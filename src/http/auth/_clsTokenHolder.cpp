@@ -2,7 +2,6 @@
 
 #include "core/base/ClsRef.h"
 #include "core/containers/_zvParamSet.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/time/_zvDateParser.h"
 #include "http/client/ClsHttpResponse.h"

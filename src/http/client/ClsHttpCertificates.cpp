@@ -5,7 +5,6 @@
 #include "asn1/Der.h"
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
 #include "http/client/ClsHttp.h"

@@ -3,7 +3,6 @@
 #include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HashState.h"

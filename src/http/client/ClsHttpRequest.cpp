@@ -6,7 +6,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/containers/_zvParamSet.h"
-#include "core/log/FailWith.h"
 #include "core/progress/SocketParams.h"
 #include "core/streams/ReplacingOutput.h"
 #include "http/cookies/CookieMgr.h"

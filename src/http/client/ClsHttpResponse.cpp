@@ -6,7 +6,6 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvUtf.h"
 #include "core/time/_zvDateParser.h"

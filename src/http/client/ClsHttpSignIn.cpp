@@ -1,6 +1,5 @@
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "http/auth/ServiceAccountToken.h"
 #include "http/auth/SharePointAuth.h"

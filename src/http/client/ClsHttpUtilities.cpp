@@ -1,7 +1,6 @@
 // Cookie documents, URLs, keys, and other members that send nothing.
 #include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/time/_zvDateParser.h"

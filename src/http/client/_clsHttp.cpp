@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
 #include "http/connection/HttpConnectionRc.h"

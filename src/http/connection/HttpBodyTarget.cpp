@@ -4,7 +4,7 @@
 #include <new>
 #include <utility>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/streams/ReplacingOutput.h"
 #include "http/HttpControl.h"
 #include "http/response/GunzipOutput.h"

@@ -4,7 +4,6 @@
 #include <new>
 #include <utility>
 
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "http/connection/HttpConnectionRc.h"
 #include "http/HttpControl.h"

@@ -2,7 +2,6 @@
 #include <initializer_list>
 #include <string_view>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/PercentPause.h"
 #include "core/streams/OutputDataBuffer.h"

@@ -13,7 +13,6 @@
 #include "core/containers/_zvHashMap.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/chars/HexDigit.h"

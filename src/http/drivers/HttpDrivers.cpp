@@ -3,7 +3,6 @@
 
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
-#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/PartOutput.h"
 #include "crypto/hash/_zvHash.h"

@@ -1,4 +1,3 @@
-#include "core/log/FailWith.h"
 #include "core/progress/PercentPause.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "http/connection/HttpBodyTarget.h"

@@ -2,7 +2,6 @@
 
 #include <initializer_list>
 
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
 #include "http/connection/HttpConnPool.h"

@@ -2,7 +2,6 @@
 
 #include <vector>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "html/HtmlCharacters.h"
 #include "xml/text/_zvXmlDtd.h"

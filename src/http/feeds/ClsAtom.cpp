@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "core/time/_zvDateParser.h"
 #include "http/EventCall.h"
 #include "http/feeds/AtomMarkup.h"

@@ -1,6 +1,5 @@
 #include "http/feeds/FeedXml.h"
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/text/CharsetNaming.h"
 #include "core/time/_zvDateParser.h"

@@ -3,7 +3,6 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/time/_zvDateParser.h"

@@ -1,6 +1,6 @@
 #include "http/ntlm/NtlmMessage.h"
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "http/ntlm/NtlmHashes.h"
 

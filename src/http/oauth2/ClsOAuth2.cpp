@@ -6,7 +6,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitorPtr.h"

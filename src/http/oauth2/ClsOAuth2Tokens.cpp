@@ -1,7 +1,6 @@
 // Requests to the token endpoint, and its answers.
 #include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "http/HttpText.h"

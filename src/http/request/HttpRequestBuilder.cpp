@@ -3,7 +3,6 @@
 #include <initializer_list>
 
 #include "core/codings/_zvUrlEncode.h"
-#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/text/CodePages.h"
 #include "http/HttpControl.h"

@@ -5,7 +5,6 @@
 #include "core/base/_clsOwner.h"
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/_zvParamSet.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputDataBuffer.h"

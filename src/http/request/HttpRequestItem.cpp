@@ -4,7 +4,6 @@
 #include <new>
 
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvOutput.h"

@@ -2,7 +2,6 @@
 
 #include "codec/gzip/Gzip.h"
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CharsetNaming.h"

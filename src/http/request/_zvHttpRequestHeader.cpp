@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "core/progress/SocketParams.h"
 #include "core/text/CodePages.h"
 #include "http/HttpControl.h"

@@ -7,7 +7,7 @@
 #include "codec/gzip/Gzip.h"
 #include "codec/SourceReader.h"
 #include "core/base/InputLimits.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"
 

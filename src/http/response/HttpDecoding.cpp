@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/OutputDataBuffer.h"

@@ -4,7 +4,6 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/text/CodePages.h"

@@ -3,7 +3,6 @@
 #include <initializer_list>
 
 #include "core/base/CritSecExitor.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "net/url/ZelvaneUrl.h"

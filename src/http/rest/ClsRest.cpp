@@ -3,7 +3,6 @@
 
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "http/connection/HttpConnectionRc.h"
 #include "http/EventCall.h"

@@ -1,5 +1,4 @@
 // Making and sending the REST object's requests.
-#include "core/log/FailWith.h"
 #include "core/progress/PercentPause.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/text/CodePages.h"

@@ -1,5 +1,4 @@
 // Reading the REST object's responses.
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "http/AbortWatch.h"

@@ -1,6 +1,6 @@
 #include "http/rest/EventStreamOutput.h"
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 

@@ -1,7 +1,6 @@
 #include "http/rest/RestAuth.h"
 
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "http/auth/ClsAuthAws.h"
 #include "http/auth/ClsAuthAzureAD.h"
 #include "http/auth/ClsAuthAzureSAS.h"

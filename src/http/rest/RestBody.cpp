@@ -3,7 +3,6 @@
 #include <new>
 
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/text/CharsetNaming.h"

@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "http/rest/RestBody.h"
 #include "objects/stream/ClsStream.h"
 

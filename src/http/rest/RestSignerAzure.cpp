@@ -2,7 +2,6 @@
 #include <set>
 
 #include "core/containers/_zvParamSet.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "http/auth/ClsAuthAzureStorage.h"
 #include "http/HttpText.h"

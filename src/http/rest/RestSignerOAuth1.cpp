@@ -1,5 +1,4 @@
 #include "core/containers/_zvParamSet.h"
-#include "core/log/FailWith.h"
 #include "http/auth/ClsOAuth1.h"
 #include "http/HttpText.h"
 #include "http/Pieces.h"

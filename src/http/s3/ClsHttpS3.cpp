@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"

@@ -1,7 +1,6 @@
 // Presigned URLs. A bucket whose name has a dot stands in the path, since no certificate would match it as a host.
 #include "core/base/MethodCall.h"
 #include "core/codings/_zvUrlEncode.h"
-#include "core/log/FailWith.h"
 #include "http/client/ClsHttp.h"
 #include "http/client/Temporarily.h"
 #include "http/s3/PresignedUrl.h"

@@ -1,6 +1,5 @@
 #include "http/s3/PresignedUrl.h"
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "http/signing/_zvAwsS3.h"
 

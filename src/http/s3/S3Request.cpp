@@ -1,6 +1,6 @@
 #include "http/s3/S3Request.h"
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 
 bool S3Request::checkBucketName(const StringBuffer& name, LogBase& log) {
     log.LogDataSb("bucketName", name);

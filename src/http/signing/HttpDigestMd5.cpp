@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <initializer_list>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
 #include "crypto/random/ZelvaneRand.h"

@@ -1,7 +1,6 @@
 #include "http/signing/OAuth1Params.h"
 
 #include "core/codings/_zvUrlEncode.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/StringPair.h"

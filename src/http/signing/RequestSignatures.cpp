@@ -1,5 +1,4 @@
 #include "core/base/_clsOwner.h"
-#include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/strings/ZelvaneUuid.h"
 #include "core/time/ZelvaneSysTime.h"

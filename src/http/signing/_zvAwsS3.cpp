@@ -4,7 +4,6 @@
 
 #include "core/base/Wipe.h"
 #include "core/codings/_zvUrlEncode.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/text/CodePages.h"
 #include "core/time/ZelvaneSysTime.h"

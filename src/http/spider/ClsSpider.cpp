@@ -5,7 +5,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/containers/StringSeen.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/PercentPause.h"
 #include "core/progress/ProgressMonitor.h"

@@ -4,7 +4,6 @@
 #include <new>
 
 #include "core/base/_clsOwner.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "http/AbortWatch.h"

@@ -4,7 +4,6 @@
 #include <new>
 #include <utility>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/progress/PercentPause.h"
 #include "core/text/CodePages.h"

@@ -5,7 +5,6 @@
 
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "mail/bounce/BounceCheck.h"
 #include "mail/email/object/ClsEmail.h"
 

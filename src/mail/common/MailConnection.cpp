@@ -1,6 +1,5 @@
 #include "mail/common/MailConnection.h"
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "mime/header/MimeText.h"
 #include "net/connection/TunnelTransport.h"

@@ -4,7 +4,6 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/hash/_zvMd5.h"
 #include "crypto/random/ZelvaneRand.h"

@@ -5,7 +5,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "objects/ClsBinData.h"
 #include "pki/keys/ClsPrivateKey.h"
@@ -177,10 +176,7 @@ static StringBuffer keyName(const XString& selector, const XString& domain) {
 
 bool ClsDkim::loadPublicKey(const StringBuffer& name, const DataBuffer& bytes) {
     std::unique_ptr<_zvPublicKey> key(_zvPublicKey::createNewObject());
-    if (!key || !key->loadAnyFormat(false, bytes, m_log)) {
-        m_log.LogError("Invalid public key");
-        return false;
-    }
+    if (!key || !key->loadAnyFormat(false, bytes, m_log)) return failWith(m_log, "Invalid public key");
     return m_preloadedKeys.hashInsertSb(name, key.get()) && key.release();
 }
 
@@ -243,8 +239,7 @@ bool ClsDkim::verify(const char* method, Scheme scheme, int index, const DataBuf
         if (index >= numSignatures) {
             m_log.LogDataLong(isDkim ? "NumDkimSignatures" : "NumDomainKeySignatures", numSignatures);
             m_log.LogDataLong("index", index);
-            m_log.LogError("Index out of range.");
-            return false;
+            return failWith(m_log, "Index out of range.");
         }
         m_verifyInfo.appendChar('{');
         const auto verifier = isDkim ? ZelvaneDkim::verifyDkimSignedMime : ZelvaneDkim::verifyDomainKeySignedMime;

@@ -70,12 +70,10 @@ static bool hasOddName(const DkimMessage::Field& field) {
 bool DkimMessage::isUnambiguous(LogBase& log) const {
     if (hasBareLineEnd(m_header) || hasMisplacedMboxLine(m_header) ||
         std::any_of(m_fields.begin(), m_fields.end(), hasOddName)) {
-        log.LogError("The header has a line that mail programs read in different ways.");
-        return false;
+        return failWith(log, "The header has a line that mail programs read in different ways.");
     }
     if (count("From") <= 1) return true;
-    log.LogError("The header has more than one From field.");
-    return false;
+    return failWith(log, "The header has more than one From field.");
 }
 
 std::string DkimMessage::keyOf(Text name) {

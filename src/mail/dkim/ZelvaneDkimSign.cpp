@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "mail/dkim/DkimDigests.h"

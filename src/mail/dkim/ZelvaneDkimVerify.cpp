@@ -78,8 +78,7 @@ class Verifier {
 bool Verifier::fail(const char* before, const char* fieldName, const char* after) {
     StringBuffer text;
     text.append3(before, fieldName, after);
-    m_log.LogError(text.getString());
-    return false;
+    return failWith(m_log, text.getString());
 }
 
 void Verifier::report(const char* name, Text value) {

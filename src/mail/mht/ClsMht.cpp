@@ -7,7 +7,6 @@
 #include "archive/zip/BasicZip.h"
 #include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"

@@ -1,7 +1,6 @@
 // Getting the page, the steps of one document, and the message.
 #include "mail/mht/MhtmlConversion.h"
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
 #include "core/time/_zvDateParser.h"

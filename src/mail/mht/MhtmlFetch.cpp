@@ -3,7 +3,6 @@
 
 #include "core/codings/_zvUrlEncode.h"
 #include "core/files/_zvFilePath.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/log/SecretNames.h"

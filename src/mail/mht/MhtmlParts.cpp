@@ -1,7 +1,6 @@
 // A document's resources become parts of the message.
 #include <memory>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
 #include "mail/mht/MhtmlConversion.h"

@@ -9,7 +9,6 @@
 #include "core/files/DirAutoCreate.h"
 #include "core/files/EnclosedDir.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Portable.h"
 #include "core/streams/EnclosedOutput.h"

@@ -2,7 +2,6 @@
 #include "mail/pop3/Pop3.h"
 
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/hash/_zvMd5.h"
 #include "http/drivers/HttpNtlm.h"

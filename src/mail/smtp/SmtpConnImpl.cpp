@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
 #include "mail/common/MailProviders.h"

@@ -1,6 +1,5 @@
 // AUTH: the choice of a mechanism, and its exchange.
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"

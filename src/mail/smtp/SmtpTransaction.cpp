@@ -3,7 +3,6 @@
 #include <memory>
 #include <vector>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/OutputFile.h"
 #include "mail/email/tree/Email2.h"

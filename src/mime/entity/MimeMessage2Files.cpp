@@ -125,8 +125,7 @@ bool PartSaver::saveAll(const MimeMessage2& entity) {
         ok = saveAll(*entity.getPart(i)) && ok;
     }
     if (entity.getNumParts() || !*entity.getMimeFilename() || save(entity)) return ok;
-    m_log.LogError("Failed to save the part.");
-    return false;
+    return failWith(m_log, "Failed to save the part.");
 }
 
 }  // namespace

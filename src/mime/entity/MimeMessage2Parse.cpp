@@ -103,8 +103,7 @@ bool MimeMessage2::Parser::parseHeader(MimeMessage2& entity, Text& text, Form& f
         end = findEndOfFields(text);
     }
     if (end.at == npos && text.size() > kLongestHeader) {
-        m_log.LogError("Header larger than 20MB?  This cannot be MIME...");
-        return false;
+        return failWith(m_log, "Header larger than 20MB?  This cannot be MIME...");
     }
 
     const Text header = text.substr(0, end.at);

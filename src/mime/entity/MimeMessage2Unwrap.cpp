@@ -101,8 +101,7 @@ void MimeMessage2::Unwrapper::takeResults(const Pkcs7& cms) {
 bool MimeMessage2::Unwrapper::verifyDetached(const MimeMessage2& signature, const DataBuffer& signedBytes) {
     Pkcs7 cms;
     if (!load(signature, Pkcs7::kSignedData, cms) && !m_systemVerifies) {
-        m_log.LogError("Failed to create PKCS7 from DER.");
-        return false;
+        return failWith(m_log, "Failed to create PKCS7 from DER.");
     }
     _zvMemoryDataSource source;
     source.initializeMemSource(textOf(signedBytes).data(), signedBytes.getSize());

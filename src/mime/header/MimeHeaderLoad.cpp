@@ -244,8 +244,7 @@ bool MimeHeader::Loader::completeField() {
     if (field && !field->setMfContentsSb(m_pending, m_target.m_control, m_log)) {
         delete field;
     } else if (!field || !appendMf_noDupContentType(field)) {
-        m_log.LogError("Out of memory allocating MimeField.");
-        return false;
+        return failWith(m_log, "Out of memory allocating MimeField.");
     }
     m_pending.weakClear();
     return true;

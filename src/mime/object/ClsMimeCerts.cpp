@@ -19,10 +19,7 @@ bool ClsMime::takeCert(ClsCert& cert, ClsPrivateKey* key, ExtPtrArray& holders) 
     CritSecExitor lock(&cert);
     mergeCertsOf(cert);
     Certificate* held = cert.getCertificateDoNotDelete();
-    if (!held) {
-        m_log.LogError("Certificate is empty.");
-        return false;
-    }
+    if (!held) return failWith(m_log, "Certificate is empty.");
     if (key && !cert.hasPrivateKey(m_log) && !cert.setPrivateKey(*key, m_log)) return false;
     return CertificateHolder::appendNewCertHolder(held, holders, m_log);
 }

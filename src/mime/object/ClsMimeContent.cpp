@@ -1,7 +1,6 @@
 // The entity's own header fields and body.
 #include "asn1/Der.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "mime/header/MimeText.h"
 #include "mime/object/ClsMimeCall.h"
 #include "objects/ClsBinData.h"

@@ -1,7 +1,6 @@
 // Properties, and questions about the entity.
 #include <functional>
 
-#include "core/log/FailWith.h"
 #include "core/time/_zvDateParser.h"
 #include "crypto/CryptDefs.h"
 #include "mime/header/MimeText.h"

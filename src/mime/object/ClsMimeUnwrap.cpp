@@ -70,8 +70,7 @@ bool ClsMime::Verify() {
         m_unwrapInfo.m_skipEnveloped = true;
         entity.reshaped().unwrapSignedNoRecursion(m_unwrapInfo, *this, *getSystemCertsPtr(), m_log);
         if (m_unwrapInfo.m_numSigned) return m_unwrapInfo.m_allSigsValid;
-        m_log.LogError("Not a signed message");
-        return false;
+        return failWith(m_log, "Not a signed message");
     });
 }
 

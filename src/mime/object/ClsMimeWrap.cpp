@@ -99,8 +99,7 @@ bool ClsMime::createSignature(const DataBuffer& content, bool detached, const Ex
         return true;
     }
     if (detached) m_log.LogError("createPkcs7Signature failed.");
-    m_log.LogError(detached ? "Failed to create detached signature" : "Failed to create opaque signature.");
-    return false;
+    return failWith(m_log, detached ? "Failed to create detached signature" : "Failed to create opaque signature.");
 }
 
 bool ClsMime::recordSigner(const ExtPtrArray& signers) {

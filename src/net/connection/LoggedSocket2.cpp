@@ -195,10 +195,7 @@ bool LoggedSocket2::sendFile(const XString& path, int64_t offset, int64_t numByt
                              bool reportProgress, const _clsTcp& options, LogBase& log, SocketParams& params) {
     LogContextExitor context(log, "sendFile");
     log.LogDataX("filePath", path);
-    if (!m_socket2) {
-        log.LogError("no socket connection.");
-        return false;
-    }
+    if (!m_socket2) return failWith(log, "no socket connection.");
     put_BandwidthThrottleUp(options.m_bandwidthThrottleUp);
     _zvFileDataSource file;
     if (!file.openDataSourceFile(path, log) || (offset != 0 && !file.fseekAbsolute64(offset, log))) return false;
@@ -285,8 +282,7 @@ bool LoggedSocket2::readNToOutput(int64_t n, _zvOutput& sink, bool discard, bool
         if (!receiveBlock(block, static_cast<unsigned int>(std::min<int64_t>(n, UINT32_MAX)), timeoutMs, params, log))
             return closeEndsRead && params.m_connectionClosed && !params.m_fatalError;
         if (!discard && !sink.writeDb(block, params, log)) {
-            log.LogError("Failed to send received bytes to the output.");
-            return false;
+            return failWith(log, "Failed to send received bytes to the output.");
         }
     }
     return true;

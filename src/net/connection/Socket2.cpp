@@ -83,18 +83,14 @@ void Socket2::setTcpNoDelay(bool on, LogBase& log) {
 // ---- Listening ----
 
 bool Socket2::bindAndListen(const _clsTcp& options, int& port, int backlog, SocketParams& params, LogBase& log) {
-    if (isSsh()) {
-        log.LogError("Cannot bind and listen on an SSH connection.");
-        return false;
-    }
+    if (isSsh()) return failWith(log, "Cannot bind and listen on an SSH connection.");
     becomePlainTcp(log);
     return m_tcpSocket.listenOnPort(options, port, backlog, params, log);
 }
 
 bool Socket2::NewSocketAndListen(const _clsTcp& options, LogBase& log) {
     if (m_connType == SocketParams::kTcp) return m_tcpSocket.NewSocketAndListen(options, log);
-    log.LogError("Listen socket incorrectly marked as TLS or SSH.");
-    return false;
+    return failWith(log, "Listen socket incorrectly marked as TLS or SSH.");
 }
 
 bool Socket2::NewSocketAndListenAtPort(const _clsTcp& options, int port, LogBase& log) {
@@ -158,10 +154,7 @@ bool Socket2::isFdSet(const ZelvaneFdSet& set) {
 bool Socket2::convertToTls(const StringBuffer& host, _clsTls& options, unsigned int idleTimeoutMs, SocketParams& params,
                            LogBase& log) {
     params.initFlags();
-    if (isTls()) {
-        log.LogError("The connection is already SSL/TLS.");
-        return false;
-    }
+    if (isTls()) return failWith(log, "The connection is already SSL/TLS.");
     // What came behind the answer to STARTTLS must never pass for something that came through TLS.
     DataBuffer received;
     if (!takeRumBuffered(received)) return false;
@@ -177,10 +170,7 @@ bool Socket2::convertToTls(const StringBuffer& host, _clsTls& options, unsigned 
 
 bool Socket2::convertFromTls(unsigned int timeoutMs, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, "convertFromTls");
-    if (!isTls()) {
-        log.LogError("Not a TLS connection.");
-        return false;
-    }
+    if (!isTls()) return failWith(log, "Not a TLS connection.");
     CritSecExitor sending(&m_sendLock), receiving(&m_receiveLock);
     DataBuffer unread;
     const bool left = tlsLeave(unread, timeoutMs, params, log);
@@ -193,8 +183,7 @@ bool Socket2::convertFromTls(unsigned int timeoutMs, SocketParams& params, LogBa
     m_tcpSocket.TakeSocket(bottom());
     m_connType = SocketParams::kTcp;
     if (!m_tcpSocket.isInvalidSocket()) return true;
-    log.LogError("Socket is invalid after converting from TLS.");
-    return false;
+    return failWith(log, "Socket is invalid after converting from TLS.");
 }
 
 bool Socket2::tlsRenegotiate(_clsTls& options, unsigned int timeoutMs, LogBase& log, SocketParams& params) {

@@ -151,17 +151,13 @@ bool Socket2::receiveUntilMatchDb(const char* match, const char* altMatch, DataB
 bool Socket2::receiveUntilMatch2(const XString& match, XString& out, const char* charset, unsigned int timeoutMs,
                                  SocketParams& params, LogBase& log, unsigned int mostBytes) {
     if (zvStrLen(charset) == 0) charset = "ansi";
-    if (match.isEmpty()) {
-        log.LogError("Match string is zero length..");
-        return false;
-    }
+    if (match.isEmpty()) return failWith(log, "Match string is zero length..");
     DataBuffer matchBytes, received;
     match.getConverted(charset, matchBytes);
     if (matchBytes.empty()) {
         log.LogData("charset", charset);
         log.LogDataX("matchString", match);
-        log.LogError("Match string is zero length after converting to charset..");
-        return false;
+        return failWith(log, "Match string is zero length after converting to charset..");
     }
     CritSecExitor lock(&m_receiveLock);
     params.initFlags();

@@ -146,10 +146,7 @@ bool Socket2::sendSourceChunks(_zvDataSource& source, SourceSend& send, const ch
     const unsigned int chunkSize = send.chunkSize == 0 ? 65535 : std::clamp(send.chunkSize, 4000u, 2000000u);
     DataBuffer room;
     auto* const chunk = reinterpret_cast<char*>(room.getAppendPtr(chunkSize));
-    if (!chunk) {
-        log.LogError("Failed to allocate send buffer.");
-        return false;
-    }
+    if (!chunk) return failWith(log, "Failed to allocate send buffer.");
     if (send.lastBytes) send.lastBytes->clear();
     RateMeter rate(send.bytesPerSec, send.perfMon, params.m_progressMonitor, log);
     for (bool eof = false; !eof && !source.endOfStream();) {
@@ -190,6 +187,5 @@ bool Socket2::SendZlibOnSocketFromSource(_zvDataSource& source, LogBase& log, So
     gathered.put_Output(this);
     if (ZelvaneDeflate::deflateFromSource(true, source, gathered, kLevel, params, log))
         return gathered.flush(params, log);
-    log.LogError("deflateFromSource failed.");
-    return false;
+    return failWith(log, "deflateFromSource failed.");
 }

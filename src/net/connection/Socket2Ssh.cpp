@@ -117,10 +117,7 @@ bool Socket2::sshTunnel(const StringBuffer& host, int port, _clsTcp& options, Lo
     return transport->sendIgnoreMsg(DataBuffer(), params, log);
 }
 
-static bool noConnection(LogBase& log) {
-    log.LogError("No SSH connection established!");
-    return false;
-}
+static bool noConnection(LogBase& log) { return failWith(log, "No SSH connection established!"); }
 
 bool Socket2::finishSshLogin(bool ok, const char* failure, const char* loss, const SocketParams& params, LogBase& log) {
     if (ok) return true;
@@ -217,10 +214,7 @@ bool Socket2::sshCloseChannel(SshReadParams& read, SocketParams& params, LogBase
     LogContextExitor context(log, "sshCloseChannel");
     if (m_innerChannel) takeChannelBackFromTls();
     const Tunnel tunnel(*this);
-    if (!tunnel) {
-        log.LogError("No SSH connection exists.");
-        return false;
-    }
+    if (!tunnel) return failWith(log, "No SSH connection exists.");
     m_rumBuffer.clear();
     if (!tunnel.hasChannel()) return true;
     bool disconnected = false;

@@ -3,7 +3,6 @@
 #include <cstring>
 #include <initializer_list>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
 

@@ -325,10 +325,7 @@ bool HttpProxyClient::httpProxyConnect(bool tlsTarget, ZelvaneSocket& socket, co
     params.initFlags();
     log.LogDataX("proxyHostname", options.m_httpProxyHostname);
     log.LogDataLong("proxyPort", options.m_httpProxyPort);
-    if (!options.hasHttpProxy()) {
-        log.LogError("No HTTP proxy hostname and/or port");
-        return false;
-    }
+    if (!options.hasHttpProxy()) return failWith(log, "No HTTP proxy hostname and/or port");
     if (!ZelvaneSocket::checkDestination(host, port, params, log)) return false;
     ConnectExchange exchange(socket, host, port, maxWaitMs, options, params, log);
     if (exchange.run(tlsTarget)) {

@@ -40,10 +40,7 @@ class ProxyExchange {
         ZelvaneSocket::logWhyNothingCame(m_params, m_maxWaitMs, m_log);
         return fail(text);
     }
-    bool fail(const char* text) {
-        m_log.LogError(text);
-        return false;
-    }
+    bool fail(const char* text) { return failWith(m_log, text); }
     bool fail(const char* text, const char* name, int value) {
         m_log.LogError(text);
         m_log.LogDataLong(name, value);

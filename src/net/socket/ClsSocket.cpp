@@ -91,10 +91,7 @@ bool ClsSocket::isInsideMethod() const {
     return m_readInProgress || m_sendInProgress || m_connectInProgress || m_inExclusiveCall;
 }
 
-static bool refuse(const char* text, LogBase& log) {
-    log.LogError(text);
-    return false;
-}
+static bool refuse(const char* text, LogBase& log) { return failWith(log, text); }
 
 bool ClsSocket::takeSocket(ClsSocket& other, LogBase& log) {
     constexpr char kOtherIsBusy[] = "Error: synchronous method in progress in callee.";

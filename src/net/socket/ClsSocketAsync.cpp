@@ -84,10 +84,7 @@ bool ClsSocket::startAsync(AsyncOperation& operation, const char* name, LogBase&
     return started;
 }
 
-static bool refuse(const char* text, LogBase& log) {
-    log.LogError(text);
-    return false;
-}
+static bool refuse(const char* text, LogBase& log) { return failWith(log, text); }
 
 // ---- Starting ----
 

@@ -13,10 +13,7 @@ bool ClsSocket::InitSslServer(ClsCert& cert) {
 
 static bool hasPrivateKey(ClsCert& cert, LogBase& log) {
     const Certificate* const certificate = cert.getCertificateDoNotDelete();
-    if (!certificate) {
-        log.LogError("No certificate.");
-        return false;
-    }
+    if (!certificate) return failWith(log, "No certificate.");
     int bits = 0;
     log.LogDataLong("certKeyType", certificate->getCertKeyType(bits, log));
     DataBuffer key;
@@ -31,10 +28,7 @@ bool ClsSocket::initSslServer(ClsCert& cert, LogBase& log) {
     if (!hasPrivateKey(cert, log) || !getSystemCertsPtr()) return false;
     mergeSysCerts(cert, log);
     const ClsRef<SharedCertChain> chain(SslCerts::buildSslClientCertChain(cert, *getSystemCertsPtr(), log));
-    if (!chain) {
-        log.LogError("Unable to build server certificate chain.");
-        return false;
-    }
+    if (!chain) return failWith(log, "Unable to build server certificate chain.");
     log.LogDataLong("serverCertChainLen", chain->get_NumCerts());
 
     checkDeleteDisconnected(false, log);

@@ -17,8 +17,7 @@ static bool extractHost(StringBuffer& host, LogBase& log) {
     log.LogError("The 1st arg SHOULD be a hostname (i.e. a domain name or IP address).  It should NOT be a URL.");
     UrlObject url;
     if (!url.loadUrlUtf8(host.getString(), log)) {
-        log.LogError("Sorry, unable to parse the malformed URL that was passed in arg1.");
-        return false;
+        return failWith(log, "Sorry, unable to parse the malformed URL that was passed in arg1.");
     }
     log.LogDataSb("arg1", url.m_url);
     log.LogDataSb("extractedHostname", url.m_host);

@@ -142,10 +142,7 @@ bool ClsSocket::receiveInt(const char* method, unsigned int size, bool bigEndian
     Call call(*this, method, event, Call::kTransfer);
     return call->receive(call, kKeepConnection, [&](SocketReader& reader) {
         unsigned int value = 0;
-        if (!receiveNumber(reader, size, bigEndian, value)) {
-            call.log.LogError("Failed to receive bytes.");
-            return false;
-        }
+        if (!receiveNumber(reader, size, bigEndian, value)) return failWith(call.log, "Failed to receive bytes.");
         const unsigned int signBit = 1u << (8 * size - 1);
         call->m_receivedInt = static_cast<int>(isUnsigned ? value : (value ^ signBit) - signBit);
         return true;
@@ -169,8 +166,7 @@ int ClsSocket::ReceiveCount(ProgressEvent* event, bool* succeeded) {
     unsigned int count = 0;
     const bool ok = call->receive(call, kKeepConnection, [&](SocketReader& reader) {
         if (receiveNumber(reader, 4, !call->m_settings.bigEndian, count)) return count != UINT32_MAX;
-        call.log.LogError("Failed to receive 4 bytes for count");
-        return false;
+        return failWith(call.log, "Failed to receive 4 bytes for count");
     });
     if (succeeded) *succeeded = ok;
     return ok ? static_cast<int>(count) : -1;

@@ -1,7 +1,6 @@
 // Starting, ending and renewing TLS.
 #include "core/base/BusyFlag.h"
 #include "core/log/DataLog.h"
-#include "core/log/FailWith.h"
 #include "net/socket/ClsSocketCall.h"
 
 unsigned int ClsSocket::handshakeWaitMs() const { return sendIdleMs() ? sendIdleMs() : answerWaitMs(); }
@@ -64,8 +63,7 @@ bool ClsSocket::AddSslAcceptableClientCaDn(const XString& dn) {
     name.trim2();
     call.log.LogDataSb("dn", name);
     if (name.getSize() > 0) return m_acceptableCaDns.appendString(name.getString());
-    call.log.LogError("Empty string passed in argument.");
-    return false;
+    return failWith(call.log, "Empty string passed in argument.");
 }
 
 int ClsSocket::get_NumSslAcceptableClientCAs() {

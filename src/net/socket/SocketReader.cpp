@@ -4,7 +4,6 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/log/DataLog.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"

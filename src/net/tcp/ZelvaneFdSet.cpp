@@ -52,10 +52,7 @@ void ZelvaneFdSet::keepReady() {
 bool ZelvaneFdSet::fdSetSelect(unsigned int timeoutMs, bool forRead, LogBase& log, int& count,
                                ProgressMonitor* monitor) {
     count = -1;
-    if (m_count == 0) {
-        log.LogError("No sockets exists for fdSetSelect.");
-        return false;
-    }
+    if (m_count == 0) return failWith(log, "No sockets exists for fdSetSelect.");
     const NetSystem::Readiness what = forRead ? NetSystem::kReadable : NetSystem::kWritable;
     for (SlicedWait wait(timeoutMs, monitor);;) {
         if (NetSystem::wait(m_entries, m_count, what, wait.nextSliceMs(), count)) {

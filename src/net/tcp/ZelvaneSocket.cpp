@@ -70,8 +70,7 @@ bool ZelvaneSocket::TakeSocket(ZelvaneSocket& other) {
 
 bool ZelvaneSocket::assertSocketExists(LogBase& log) const {
     if (!isInvalidSocket()) return true;
-    log.LogError("No socket exists..");
-    return false;
+    return failWith(log, "No socket exists..");
 }
 
 bool ZelvaneSocket::sockIsConnected(LogBase& log) {
@@ -115,10 +114,7 @@ bool ZelvaneSocket::GetSockName2(StringBuffer& ip, int& port, LogBase& log) cons
     ip.clear();
     port = 0;
     const Use use(*this);
-    if (!use) {
-        log.LogError("Cannot get socket name: INVALID_SOCKET.");
-        return false;
-    }
+    if (!use) return failWith(log, "Cannot get socket name: INVALID_SOCKET.");
     NetAddress address;
     if (const NetError error = NetSystem::ownAddress(use.handle(), address)) {
         log.LogError("Failed to getsockname");

@@ -232,8 +232,7 @@ bool ZelvaneSocket::bindToClientAddress(NetAddress::Family family, const _clsTcp
     log.LogDataSb("bindIpAddr", options.m_clientIpAddress);
     if (options.m_clientPort != 0) log.LogDataLong("bindPort", options.m_clientPort);
     if (!bindToPort2(family, options.m_clientPort, options.m_clientIpAddress, log)) return true;
-    log.LogError("Failed to bind to local IP address");
-    return false;
+    return failWith(log, "Failed to bind to local IP address");
 }
 
 int ZelvaneSocket::connectFailReasonOf(const SocketParams& params) {
@@ -318,8 +317,7 @@ static NetAddress::Family listeningFamily(const _clsTcp& options) {
 bool ZelvaneSocket::createForListening(const _clsTcp& options, LogBase& log) {
     LogContextExitor context(log, "createForListening");
     if (createSocket(listeningFamily(options), options, log)) return true;
-    log.LogError("Failed to create socket.");
-    return false;
+    return failWith(log, "Failed to create socket.");
 }
 
 NetError ZelvaneSocket::bindForListening(const _clsTcp& options, int port, LogBase& log) {

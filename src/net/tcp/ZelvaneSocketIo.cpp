@@ -120,10 +120,7 @@ bool ZelvaneSocket::sockSend(const void* data, unsigned int n, unsigned int chun
         return false;
     }
     const BusyFlag sending(m_sending);
-    if (!sending) {
-        log.LogError("Another thread is already sending on this socket.");
-        return false;
-    }
+    if (!sending) return failWith(log, "Another thread is already sending on this socket.");
 
     const bool listens = params.m_dataReceiver && params.m_sendConnType == SocketParams::kTcp;
     // Listening needs no small pieces: it goes on while the send waits.
@@ -267,10 +264,7 @@ bool ZelvaneSocket::receiveOrPeek(void* buffer, unsigned int& n, bool peek, unsi
     const Use use(*this);
     if (!use || wasLost()) return failWithoutSocket("This socket is not connected", params, log);
     const BusyFlag receiving(m_receiving);
-    if (!receiving) {
-        log.LogError("Another thread is already receiving on this socket.");
-        return false;
-    }
+    if (!receiving) return failWith(log, "Another thread is already receiving on this socket.");
     if (isBeingClosed(use, params, log)) return false;
     if (most == 0) return true;
 

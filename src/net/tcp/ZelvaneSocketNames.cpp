@@ -57,10 +57,7 @@ bool ZelvaneSocket::dnsLookup(const StringBuffer& host, unsigned int timeoutMs, 
     ip.clear();
     StringBuffer name(host);
     name.trim2();
-    if (name.getSize() == 0) {
-        log.LogError("DNS lookup failed; domain name is empty");
-        return false;
-    }
+    if (name.getSize() == 0) return failWith(log, "DNS lookup failed; domain name is empty");
     if (isDottedIpAddress(name)) return ip.setFromSbUtf8(name);
     if (name.equalsIgnoreCase("localhost")) return ip.setFromUtf8(kLoopback);
 
@@ -191,8 +188,7 @@ bool ZelvaneSocket::SendWakeOnLan(const char* macHex, int port, const char* broa
     if (!to.parse(broadcastIp)) inet_pton4("255.255.255.255", to.bytes);
     if (const NetError error = broadcast(packet, to)) {
         reportSocketError(error, nullptr, log);
-        log.LogError("Failed to send Wake on Lan");
-        return false;
+        return failWith(log, "Failed to send Wake on Lan");
     }
     log.LogInfo("Sent Wake on Lan.");
     return true;

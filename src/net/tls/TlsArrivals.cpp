@@ -71,8 +71,7 @@ bool TlsArrivals::admit(ZelvaneSocket& listener, SocketParams& params, LogBase& 
         } else if (params.hasOnlyTimeout()) {
             return true;
         } else if (listener.isInvalidSocket() || m_clients.empty()) {
-            log.LogError("Failed to accept the next connection.");
-            return false;
+            return failWith(log, "Failed to accept the next connection.");
         }
         m_clients.front()->sendAway();
         m_clients.erase(m_clients.begin());

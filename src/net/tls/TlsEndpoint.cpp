@@ -128,8 +128,7 @@ bool TlsEndpoint::sshOpenChannel(const char* host, int port, SshReadParams& read
     constexpr unsigned int kPacketSize = 4096;
     const Carrier carrier(*this);
     if (carrier.channel) return carrier.channel->sshOpenChannel(host, port, kPacketSize, readParams, params, log);
-    log.LogError("Cannot open SSH channel -- no SSH connection exists.");
-    return false;
+    return failWith(log, "Cannot open SSH channel -- no SSH connection exists.");
 }
 
 TunnelTransport* TlsEndpoint::sshCloseChannel(SshReadParams& readParams, SocketParams& params, LogBase& log) {

@@ -6,7 +6,6 @@
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
 #include "core/base/ObjectOwner.h"
-#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "crypto/hash/_zvHash.h"

@@ -2,7 +2,6 @@
 
 #include <initializer_list>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "net/url/ZelvaneUrl.h"
 

@@ -12,7 +12,6 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/WindowsNames.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "objects/cgi/FormPart.h"
@@ -70,8 +69,7 @@ bool ClsCgi::consumeWithoutBody(const StringBuffer& method, LogBase& log) {
     zvGetEnv("QUERY_STRING", query);
     log.LogDataUint32("QueryString", query.getSize());
     if (query.getSize() > 0) return processQueryString(query.getString(), query.getSize(), log);
-    log.LogError("No query string found in GET request.");
-    return false;
+    return failWith(log, "No query string found in GET request.");
 }
 
 bool ClsCgi::consumeRequest(const DataBuffer* aspBody, LogBase& log) {

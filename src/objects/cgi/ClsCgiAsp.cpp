@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "objects/cgi/ClsCgi.h"
 #include "objects/cgi/FormPart.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "objects/cgi/ClsCgi.h"
 

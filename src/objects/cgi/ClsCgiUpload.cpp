@@ -3,7 +3,6 @@
 #include <initializer_list>
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
@@ -60,8 +59,7 @@ static bool readLineEnd(RequestBodyReader& body, const char* message, LogBase& l
         if (lineEnd.equals2("\r\n", 2)) return true;
         text.append(".");
     }
-    log.LogError(text.getString());
-    return false;
+    return failWith(log, text.getString());
 }
 
 bool ClsCgi::doConsumeUpload(LogBase& log) {
@@ -178,8 +176,7 @@ bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, 
     ReplacingOutput file;  // whoever breaks off an upload mustn't destroy an older one
     if (!isDropped && !(isValid && file.create(path.getUtf8(), log))) {
         log.LogDataX("outputFilePath", path);
-        log.LogError("Failed to create output file.");
-        return false;
+        return failWith(log, "Failed to create output file.");
     }
     if (log.m_verboseLogging) log.LogDataSb("streamingToBoundary", delimiter);
     OutputNull nowhere;
@@ -187,8 +184,7 @@ bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, 
     DataBuffer nothing;
     const bool ok = readContent(body, delimiter, out, isFinal, log);
     if (isDropped ? ok : file.close(ok, log)) return addUpload(part, &path, nothing, log);
-    log.LogError("Failed to stream to output file.");
-    return false;
+    return failWith(log, "Failed to stream to output file.");
 }
 
 bool ClsCgi::addUpload(const FormPart& part, const XString* savedPath, DataBuffer& data, LogBase& log) {

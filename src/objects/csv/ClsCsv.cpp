@@ -5,7 +5,6 @@
 #include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/strings/FileText.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"

@@ -8,7 +8,6 @@
 #include "core/base/MemoryWatch.h"
 #include "core/base/ZelvaneInt.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/CStrings.h"
 #include "objects/csv/Separators.h"
@@ -171,8 +170,7 @@ bool _zvGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
     const bool isComma = !m_explicitDelimiter && chooseDelimiter();
     if (!splitIntoRows(log)) {
         dropRows();
-        log.LogError("Out of memory.");
-        return false;
+        return failWith(log, "Out of memory.");
     }
     log.LogDataLong("lineCount", m_numRows);
 
@@ -319,8 +317,7 @@ bool _zvGrid::prepareCell(const StringBuffer& value, StringBuffer& out, LogBase&
     if (!m_quotes) {
         const char separators[] = {m_delimiter.byte(), '\r', '\n', 0};
         if (!out.containsAnyOf(separators)) return true;
-        log.LogError("A cell with a delimiter or line end needs quotes, and EnableQuotes is off.");
-        return false;
+        return failWith(log, "A cell with a delimiter or line end needs quotes, and EnableQuotes is off.");
     }
     out.replaceAllOccurances("\"", "\"\"");
     return out.prepend("\"") && out.appendChar('"');

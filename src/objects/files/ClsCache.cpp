@@ -10,7 +10,6 @@
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Portable.h"
 #include "core/strings/chars/CStrings.h"
@@ -93,8 +92,7 @@ bool readEtag(const DataBuffer& header, StringBuffer& out) {
 bool notValid(const char* message, const XString& path, const DataBuffer& header, LogBase& log) {
     log.LogDataX("cacheFilePath", path);
     log.LogDataHexDb("cacheFileHeader", header);
-    log.LogError(message);
-    return false;
+    return failWith(log, message);
 }
 
 double toExpiry(const ZelvaneSysTime& time) {

@@ -4,7 +4,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/files/_zvFilePath.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Portable.h"
 #include "core/text/NameBytes.h"

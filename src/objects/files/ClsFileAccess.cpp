@@ -6,7 +6,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/strings/FileText.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -179,8 +178,7 @@ bool ClsFileAccess::readBlock(int index, int blockSize, DataBuffer& out) {
     m_log.LogDataLong("blockSize", blockSize);
     m_log.LogDataUint32("szToRead32", wanted);
     m_log.LogDataUint32("numBytesRead", out.getSize());
-    m_log.LogError("Did not read the entire block.");
-    return false;
+    return failWith(m_log, "Did not read the entire block.");
 }
 
 bool ClsFileAccess::ReadBlock(int index, int blockSize, DataBuffer& out) {
@@ -265,6 +263,5 @@ bool ClsFileAccess::FileSeek(int offset, int origin) {
 bool ClsFileAccess::Truncate() {
     MethodCall call(*this, "Truncate");
     if (m_file.isHandleOpen()) return m_file.truncate(m_file.ftell64(&m_log), &m_log);
-    m_log.LogError("File not open");
-    return false;
+    return failWith(m_log, "File not open");
 }

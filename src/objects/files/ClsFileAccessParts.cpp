@@ -7,7 +7,6 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
@@ -32,8 +31,7 @@ class PartNames {
     // A part's path takes in no other folder than the one that is given.
     bool areValid(LogBase& log) const {
         if (_zvFilePath::finalPart(m_extension.getString()) == m_extension.getString()) return true;
-        log.LogError("The extension can't have a slash.");
-        return false;
+        return failWith(log, "The extension can't have a slash.");
     }
     void path(unsigned int number, XString& out) const {
         StringBuffer name(m_prefix);

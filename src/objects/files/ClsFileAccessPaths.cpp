@@ -7,7 +7,6 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/DirAutoCreate.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/platform/SystemFiles.h"
 #include "core/time/ZelvaneFileTime.h"

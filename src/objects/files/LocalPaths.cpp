@@ -2,7 +2,7 @@
 
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/platform/DirectoryReader.h"
 #include "core/platform/Portable.h"
 #include "core/strings/XString.h"

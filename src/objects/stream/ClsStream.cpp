@@ -5,7 +5,6 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CodePages.h"

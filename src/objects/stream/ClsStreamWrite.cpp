@@ -3,7 +3,6 @@
 
 #include "core/codings/_clsEncode.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/text/CodePages.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"

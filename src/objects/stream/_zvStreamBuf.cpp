@@ -5,7 +5,6 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"

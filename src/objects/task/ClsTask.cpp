@@ -7,7 +7,6 @@
 #include "core/base/MemoryWatch.h"
 #include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "objects/stream/ClsStream.h"
 
 ClsTask* ClsTask::createNewCls() { return new (std::nothrow) ClsTask; }

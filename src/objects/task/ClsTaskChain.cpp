@@ -3,7 +3,6 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "objects/task/ClsTask.h"
 
 ClsTaskChain* ClsTaskChain::createNewCls() { return new (std::nothrow) ClsTaskChain; }

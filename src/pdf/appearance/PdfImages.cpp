@@ -1,6 +1,5 @@
 #include "pdf/appearance/PdfImages.h"
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "pdf/syntax/PdfSyntax.h"

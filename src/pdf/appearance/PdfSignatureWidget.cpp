@@ -5,7 +5,6 @@
 #include <set>
 #include <string>
 
-#include "core/log/FailWith.h"
 #include "pdf/appearance/PdfAcroForm.h"
 #include "pdf/appearance/PdfIcons.h"
 #include "pdf/document/_zvPdfPage.h"

@@ -1,6 +1,5 @@
 #include "pdf/document/PdfJson.h"
 
-#include "core/log/FailWith.h"
 #include "pdf/document/_zvPdf.h"
 #include "pdf/syntax/PdfStrings.h"
 #include "pdf/syntax/PdfSyntax.h"

@@ -1,6 +1,5 @@
 #include "pdf/document/PdfPageTree.h"
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pdf/syntax/PdfStrings.h"
 

@@ -1,6 +1,5 @@
 #include "pdf/document/PdfReports.h"
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "json/ClsJsonObject.h"
 #include "pdf/document/PdfJson.h"

@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <tuple>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "pdf/syntax/PdfSyntax.h"

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pdf/syntax/PdfStrings.h"
 #include "pdf/syntax/PdfSyntax.h"

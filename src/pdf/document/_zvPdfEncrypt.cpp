@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/hash/_zvHash.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pdf/document/_zvPdf.h"
 #include "pdf/document/_zvPdfPage.h"

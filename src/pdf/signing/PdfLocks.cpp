@@ -1,6 +1,5 @@
 #include "pdf/signing/PdfLocks.h"
 
-#include "core/log/FailWith.h"
 #include "pdf/syntax/PdfStrings.h"
 
 namespace {

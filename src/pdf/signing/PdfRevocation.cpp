@@ -2,7 +2,6 @@
 
 #include "asn1/BerSlice.h"
 #include "asn1/Der.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "http/client/ClsHttp.h"
 #include "json/ClsJsonObject.h"

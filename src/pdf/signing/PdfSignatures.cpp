@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/hash/_zvHash.h"
 #include "json/ClsJsonObject.h"

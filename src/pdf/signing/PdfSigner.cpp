@@ -1,7 +1,6 @@
 #include "pdf/signing/PdfSigner.h"
 
 #include "core/base/_clsOwner.h"
-#include "core/log/FailWith.h"
 #include "core/text/_zvCharset.h"
 #include "core/time/_zvDateParser.h"
 #include "crypto/CryptDefs.h"

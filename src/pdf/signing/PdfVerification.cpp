@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "asn1/BerSlice.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/HexDigit.h"
 #include "crypto/hash/_zvHash.h"

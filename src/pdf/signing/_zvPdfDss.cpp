@@ -6,7 +6,6 @@
 #include "asn1/Der.h"
 #include "core/base/_clsOwner.h"
 #include "core/containers/ExtPtrArrayRc.h"
-#include "core/log/FailWith.h"
 #include "crypto/hash/_zvHash.h"
 #include "json/ClsJsonObject.h"
 #include "pdf/document/PdfJson.h"

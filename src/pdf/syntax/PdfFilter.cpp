@@ -4,7 +4,6 @@
 
 #include "codec/deflate/InflateState.h"
 #include "codec/deflate/ZelvaneDeflate.h"
-#include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 #include "pdf/document/_zvPdf.h"
 

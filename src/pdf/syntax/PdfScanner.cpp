@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 #include "pdf/syntax/PdfStrings.h"
 

@@ -1,6 +1,5 @@
 #include "pdf/text/PdfTextState.h"
 
-#include "core/log/FailWith.h"
 #include "pdf/syntax/PdfStrings.h"
 #include "pdf/syntax/PdfSyntax.h"
 

@@ -1,6 +1,5 @@
 #include "pdf/text/_zvPdfCmap.h"
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/chars/HexDigit.h"
 #include "core/text/EncodingConvert.h"

@@ -7,10 +7,7 @@
 
 ClsDh* ClsDh::createNewCls() { return new (std::nothrow) ClsDh; }
 
-bool ClsDh::fail(const char* message) {
-    m_log.LogError(message);
-    return false;
-}
+bool ClsDh::fail(const char* message) { return failWith(m_log, message); }
 
 static bool writeHex(const ZelvaneBignum& number, StringBuffer& out) {
     SecretBytes bytes;

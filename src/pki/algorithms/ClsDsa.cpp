@@ -15,10 +15,7 @@
 
 ClsDsa* ClsDsa::createNewCls() { return new (std::nothrow) ClsDsa; }
 
-bool ClsDsa::fail(const char* message) {
-    m_log.LogError(message);
-    return false;
-}
+bool ClsDsa::fail(const char* message) { return failWith(m_log, message); }
 
 const dsa_key* ClsDsa::keyOrLog() {
     if (!m_key.isDsa()) m_log.LogError("No DSA key has been loaded yet.");

@@ -14,10 +14,7 @@
 
 ClsEcc* ClsEcc::createNewCls() { return new (std::nothrow) ClsEcc; }
 
-bool ClsEcc::fail(const char* message) {
-    m_log.LogError(message);
-    return false;
-}
+bool ClsEcc::fail(const char* message) { return failWith(m_log, message); }
 
 bool ClsEcc::encodeResult(const DataBuffer& bytes, const XString& encoding, StringBuffer& out) {
     return bytes.encodeDB(encoding.getUtf8(), out, m_log) || fail("Failed to encode result.");

@@ -15,10 +15,7 @@ static constexpr unsigned int kKeySize = 32, kSignatureSize = 64;
 
 ClsEdDSA* ClsEdDSA::createNewCls() { return new (std::nothrow) ClsEdDSA; }
 
-bool ClsEdDSA::fail(const char* message) {
-    m_log.LogError(message);
-    return false;
-}
+bool ClsEdDSA::fail(const char* message) { return failWith(m_log, message); }
 
 bool ClsEdDSA::GenEd25519Key(ClsPrng& prng, ClsPrivateKey& out) {
     MethodCall call(*this, "GenEd25519Key");

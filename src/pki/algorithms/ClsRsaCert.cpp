@@ -12,8 +12,7 @@ static bool copyPublicKey(ClsCert& cert, _zvPublicKey& out, LogBase& log) {
 static bool hasPrivateKey(ClsCert& cert, LogBase& log) {
     LogContextExitor context(log, "checkIncomingCertForPrivateKey");
     if (cert.hasPrivateKey(log)) return true;
-    log.LogError("Incoming certificate does not have a private key.");
-    return false;
+    return failWith(log, "Incoming certificate does not have a private key.");
 }
 
 bool ClsRsa::takePrivateKeyOfCert(ClsCert& cert, LogBase& log) {
@@ -21,8 +20,7 @@ bool ClsRsa::takePrivateKeyOfCert(ClsCert& cert, LogBase& log) {
     _zvPublicKey key;
     if (cert.privateKeyExportable(log)) {
         if (cert.getCertificateDoNotDelete()->getPrivateKey(key)) return takeKey(key, kWholeKey, log);
-        log.LogError("Cannot export the cert's private key.");
-        return false;
+        return failWith(log, "Cannot export the cert's private key.");
     }
     // The public key first: once the clone has the token's session, releasing it would close that.
     if (!copyPublicKey(cert, key, log) || !takeKey(key, kPublicPart, log)) return false;

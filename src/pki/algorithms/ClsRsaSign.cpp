@@ -1,6 +1,5 @@
 #include <initializer_list>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"

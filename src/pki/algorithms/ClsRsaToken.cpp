@@ -1,7 +1,6 @@
 // Signing and decrypting with a key that isn't in memory.
 
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "pki/algorithms/ClsRsa.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/system/SystemKeys.h"

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/cert/ClsCertCall.h"
 #include "pki/cert/ClsCertChain.h"

@@ -1,5 +1,4 @@
 #include "core/codings/_clsEncode.h"
-#include "core/log/FailWith.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsDateTime.h"

@@ -1,7 +1,6 @@
 #include <utility>
 
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "core/strings/chars/CStrings.h"
 #include "pki/cert/ClsCertCall.h"
 #include "pki/cert/ClsCertChain.h"

@@ -2,7 +2,6 @@
 
 #include <memory>
 
-#include "core/log/FailWith.h"
 #include "pki/cert/ClsCertCall.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
@@ -18,8 +17,7 @@ bool ClsCert::copyPrivateKey(_zvPublicKey& out, LogBase& log) const {
         return failWith(log, "Avoiding Windows private key access because the AvoidWindowPkAccess property is true.");
     log.LogError("There is no private key with the certificate that can be exported.");
     if (m_cert->hasPkcs11Session() || m_cert->hasKnownPrivateKey(log))
-        log.LogError("The private key is not exportable from the Windows protected store.");
-    return false;
+        return failWith(log, "The private key is not exportable from the Windows protected store.");
 }
 
 ClsPrivateKey* ClsCert::exportPrivateKey(LogBase& log) const {

@@ -1,4 +1,3 @@
-#include "core/log/FailWith.h"
 #include "pki/cert/ClsCertCall.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/x509/ZelvaneX509.h"

@@ -1,4 +1,3 @@
-#include "core/log/FailWith.h"
 #include "objects/ClsBinData.h"
 #include "pki/cert/ClsCertCall.h"
 #include "pki/store/SystemCerts.h"

@@ -3,7 +3,6 @@
 
 #include "core/base/ClsRef.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "json/ClsJsonObject.h"

@@ -1,7 +1,6 @@
 // The stores of Windows, as other systems answer.
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "pki/cert/ClsCertStore.h"
 
 bool ClsCertStore::refuse(const char* method) {

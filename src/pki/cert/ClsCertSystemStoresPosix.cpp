@@ -1,6 +1,5 @@
 // What only Windows can answer, as other systems do.
 
-#include "core/log/FailWith.h"
 #include "pki/cert/ClsCertCall.h"
 
 static const char kNoRevocation[] =

@@ -2,7 +2,6 @@
 
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "objects/ClsBinData.h"
 #include "pki/cert/ClsCertCall.h"
 

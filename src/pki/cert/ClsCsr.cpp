@@ -10,7 +10,6 @@
 #include "asn1/OidText.h"
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/strings/Spelling.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"

@@ -6,7 +6,7 @@
 #include "asn1/Asn1.h"
 #include "asn1/Asn1Build.h"
 #include "asn1/BerSlice.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/_zvPrngR250.h"

@@ -3,7 +3,6 @@
 #include <new>
 #include <utility>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/Pkcs7_Data.h"

@@ -5,7 +5,6 @@
 #include "asn1/Asn1Build.h"
 #include "asn1/BerSlice.h"
 #include "core/containers/ExtPtrArray.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"

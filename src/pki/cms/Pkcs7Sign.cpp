@@ -1,7 +1,6 @@
 #include <zelvane/ZvSettings.h>
 
 #include "asn1/Asn1Build.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/OutputDataBuffer.h"

@@ -4,7 +4,7 @@
 
 #include "asn1/Asn1.h"
 #include "asn1/BerSlice.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"
 

@@ -2,7 +2,6 @@
 
 #include "asn1/Asn1Owner.h"
 #include "asn1/BerSlice.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"

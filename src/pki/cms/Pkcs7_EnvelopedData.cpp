@@ -5,7 +5,6 @@
 
 #include "asn1/Asn1.h"
 #include "asn1/BerSlice.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvIoParams.h"

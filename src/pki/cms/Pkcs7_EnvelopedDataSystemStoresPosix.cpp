@@ -1,4 +1,3 @@
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pki/cms/Pkcs7_EnvelopedData.h"
 

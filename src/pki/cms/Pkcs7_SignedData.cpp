@@ -4,7 +4,6 @@
 
 #include "asn1/Asn1.h"
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/JsonReport.h"

@@ -1,7 +1,6 @@
 #include <new>
 
 #include "core/base/InputLimits.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "crypto/hash/_zvHash.h"

@@ -1,4 +1,3 @@
-#include "core/log/FailWith.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/cms/_clsCades.h"

@@ -2,7 +2,6 @@
 
 // For the source files of ClsCrypt2 alone.
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "pki/crypt/ClsCrypt2.h"
 
 // Where the bytes for an operation come from.

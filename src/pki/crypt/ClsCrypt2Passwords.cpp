@@ -4,7 +4,6 @@
 #include <cstring>
 #include <memory>
 
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "crypto/cipher/_zvCryptAes2.h"
 #include "crypto/ConstantTime.h"

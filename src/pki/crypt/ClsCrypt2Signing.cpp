@@ -1,6 +1,5 @@
 // Making CMS signatures.
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvMemoryDataSource.h"
 #include "crypto/hash/_zvHash.h"

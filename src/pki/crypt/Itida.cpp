@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "core/text/CodePages.h"

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvBlake2b.h"
 #include "crypto/hash/_zvHash.h"

@@ -95,10 +95,7 @@ bool ClsPem::addItem(const StringBuffer& type, const DataBuffer& der, LogBase& l
             ClsRef<Certificate>::sharing(Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, log));
         return readable && addCertDer(der.getData2(), der.getSize(), nullptr, log);
     }
-    if (!type.equals("csr") && !type.equals("crl")) {
-        log.LogError("Unrecognized item type");
-        return false;
-    }
+    if (!type.equals("csr") && !type.equals("crl")) return failWith(log, "Unrecognized item type");
     StringBuffer base64;
     return der.encodeDB("base64", base64) && (type.equals("csr") ? m_csrs : m_crls).appendString(base64.getString());
 }
@@ -217,8 +214,7 @@ bool ClsPem::getEncodedItem(const XString& itemType, const XString& itemSubType,
         return getItemDer(type, plainWord(itemSubType), index, der, log) &&
                der.encodeDB(encoding.getString(), text, m_log);
     if (!type.containsSubstring("csr") && !type.containsSubstring("crl")) {
-        log.LogError("Unrecognized item type");
-        return false;
+        return failWith(log, "Unrecognized item type");
     }
     const StringBuffer* base64 = (type.containsSubstring("csr") ? m_csrs : m_crls).sbAt(index);
     if (!base64) return false;

@@ -1,7 +1,6 @@
 #include "asn1/BerSlice.h"
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
 #include "pki/keys/ClsPem.h"

@@ -85,16 +85,14 @@ ClsPem::Block::Outcome ClsPem::Block::readNext(const char*& position, LogBase& l
 
 static bool decodeBody(const StringBuffer& body, DataBuffer& out, LogBase& log) {
     if (ContentCoding::decodeBase64ToDb(body.getString(), body.getSize(), out)) return true;
-    log.LogError("Failed to base64 decode");
-    return false;
+    return failWith(log, "Failed to base64 decode");
 }
 
 static bool readKeyBytes(const StringBuffer& body, const XString& password, DataBuffer& out, LogBase& log) {
     StringBuffer unused;
     if (!PemBody::getHeaderField(body, "DEK-Info", unused)) return PemBody::getData(body, out);
     if (PemBody::decrypt(body, password, out, log)) return true;
-    log.LogError("Failed to decrypt OPENSSH PEM.");
-    return false;
+    return failWith(log, "Failed to decrypt OPENSSH PEM.");
 }
 
 static bool loadKeyWithAttributes(const DataBuffer& der, const XString& password, const char* bagAttributes,
@@ -152,8 +150,7 @@ bool ClsPem::addPemItem(const Block& block, const XString& password, LogBase& lo
         return true;
     }
     if (decodeBody(block.body, der, log) && addPublicKeyDer(der, log)) return true;
-    log.LogError("Failed to load public key");
-    return false;
+    return failWith(log, "Failed to load public key");
 }
 
 bool ClsPem::addBareBase64(const char* text, LogBase& log) {

@@ -5,7 +5,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/CryptDefs.h"
 #include "objects/ClsStringBuilder.h"
@@ -178,8 +177,7 @@ bool ClsPrivateKey::toJksProtectedKey(const XString& password, DataBuffer& out, 
     out.secureClear();
     DataBuffer der;
     if (m_key.toPrivKeyDer(false, der, log)) return Pkcs8::encapsulateJks(der, secret(password), out, log);
-    log.LogError("Failed to get PKCS8 bytes.");
-    return false;
+    return failWith(log, "Failed to get PKCS8 bytes.");
 }
 
 // ---- For the rest of the library ----
@@ -214,10 +212,7 @@ bool ClsPrivateKey::copyToPubKey(_zvPublicKey& target, LogBase& log) const {
 bool ClsPrivateKey::matchesPubKey(const _zvPublicKey& publicKey, LogBase& log) const {
     CritSecExitor lock(this);
     LogContextExitor context(log, "matchesPubKey");
-    auto fail = [&log](const char* message) {
-        log.LogError(message);
-        return false;
-    };
+    auto fail = [&log](const char* message) { return failWith(log, message); };
     if (m_key.getKeyType() != publicKey.getKeyType()) {
         log.LogError("Key types are different (RSA, ECC, DSA)");
         log.LogDataLong("privateKeyType", m_key.getKeyType());

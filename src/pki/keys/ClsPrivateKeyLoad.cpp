@@ -2,7 +2,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "objects/ClsBinData.h"
 #include "pki/keys/ClsPem.h"
 #include "pki/keys/ClsPrivateKey.h"

@@ -7,7 +7,6 @@
 #include "core/base/Lasting.h"
 #include "core/base/MethodCall.h"
 #include "core/base/ProcessLock.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "crypto/ByteOrder.h"
 #include "crypto/random/_zvEntropy.h"
@@ -73,8 +72,7 @@ bool ClsPrng::getEntropy(int numBytes, DataBuffer& out, LogBase& log) {
     unsigned char* room = out.getAppendPtr(static_cast<unsigned int>(numBytes));
     if (!room) {
         log.LogDataLong("numBytes", numBytes);
-        log.LogError("Memory alloc failure.");
-        return false;
+        return failWith(log, "Memory alloc failure.");
     }
     if (!_zvEntropy::getEntropy(numBytes, room, log)) return false;
     out.addToSize(static_cast<unsigned int>(numBytes));
@@ -192,10 +190,7 @@ struct ClsPrng::PasswordRules {
 // Appends. Bytes outside the alphabet are dropped, so that every character is as likely.
 bool ClsPrng::randomString(int length, const Alphabet& alphabet, StringBuffer& out, LogBase& log) {
     constexpr int kLargestDraw = 128;
-    if (length && alphabet.isEmpty()) {
-        log.LogError("There are no characters to choose from.");
-        return false;
-    }
+    if (length && alphabet.isEmpty()) return failWith(log, "There are no characters to choose from.");
     SecretBytes bytes;
     for (int missing = length; missing;) {
         bytes.clear();
@@ -249,8 +244,7 @@ bool ClsPrng::randomPassword(unsigned int length, const PasswordRules& rules, co
         out.chopAt(length);
         if (rules.areMetBy(out)) return true;
     }
-    log.LogError("No password meets the rules.");
-    return false;
+    return failWith(log, "No password meets the rules.");
 }
 
 bool ClsPrng::RandomPassword(int length, bool mustHaveDigit, bool upperAndLowercase, const XString& mustHaveOneOf,

@@ -10,10 +10,7 @@ static const char* findEither(const char* text, const char* preferred, const cha
 
 bool PemCoder::loadPemSb(const StringBuffer& text, LogBase& log) {
     LogContextExitor context(log, "loadPemSb");
-    auto fail = [&log](const char* message) {
-        log.LogError(message);
-        return false;
-    };
+    auto fail = [&log](const char* message) { return failWith(log, message); };
     const char* begin = findEither(text.getString(), "-----BEGIN", "---- BEGIN");
     if (!begin) return fail("Invalid encapsulation boundary (1)");
     const char* end = findEither(text.getString(), "-----END", "---- END");

@@ -3,7 +3,6 @@
 
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
 #include "pki/keys/ClsPrivateKey.h"

@@ -5,7 +5,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/HashState.h"
 #include "objects/ClsBinData.h"

@@ -1,6 +1,5 @@
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "json/ClsJsonObject.h"
 #include "objects/ClsStringBuilder.h"

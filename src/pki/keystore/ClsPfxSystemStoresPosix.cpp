@@ -1,5 +1,4 @@
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "pki/keystore/ClsPfx.h"
 
 bool ClsPfx::ImportToWindows(bool, bool, bool, bool, bool, const XString&, const XString&, const XString&,

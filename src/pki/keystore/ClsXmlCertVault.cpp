@@ -5,7 +5,6 @@
 #include "core/base/_clsPairLock.h"
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"
@@ -69,8 +68,9 @@ bool ClsXmlCertVault::addNew(Certificate* cert) {
 
 bool ClsXmlCertVault::AddCert(ClsCert& cert) {
     const ClsRef<Certificate> shared(cert.shareCertificate());
-    return run("AddCert",
-               [&](CertMgr&) { return shared ? addCertificate(shared.get(), m_log) : failWith(m_log, "No certificate"); });
+    return run("AddCert", [&](CertMgr&) {
+        return shared ? addCertificate(shared.get(), m_log) : failWith(m_log, "No certificate");
+    });
 }
 
 bool ClsXmlCertVault::AddCertChain(ClsCertChain& chain) {

@@ -25,14 +25,8 @@ bool appendJoinedPair(const unsigned char* p, StringBuffer& out) {
 
 bool JavaData::parseUtf8(const DataBuffer& data, unsigned int& pos, StringBuffer& out, LogBase& log) {
     unsigned short length;
-    if (!data.parseUint16(pos, false, length)) {
-        log.LogError("Failed to utf-8 length.");
-        return false;
-    }
-    if (length > data.getSize() - pos) {
-        log.LogError("Failed to copy utf-8 string.");
-        return false;
-    }
+    if (!data.parseUint16(pos, false, length)) return failWith(log, "Failed to utf-8 length.");
+    if (length > data.getSize() - pos) return failWith(log, "Failed to copy utf-8 string.");
     for (const unsigned int end = pos + length; pos < end;) {
         const unsigned char* p = data.getData2() + pos;
         if (end - pos >= kPairSize && isSurrogatePair(p)) {

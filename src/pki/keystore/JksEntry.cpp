@@ -3,7 +3,6 @@
 #include <new>
 
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Psdk.h"
 #include "pki/cert/ClsCertChain.h"

@@ -4,7 +4,6 @@
 #include "asn1/Asn1Build.h"
 #include "asn1/BerSlice.h"
 #include "core/base/PasswordRounds.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "crypto/kdf/PasswordBytes.h"

@@ -161,8 +161,7 @@ bool AlgorithmIdentifier::loadAlgIdAsn(const Asn1& sequence, LogBase& log) {
     m_paramsAreNull = params && params->getTag() == Asn1::kNull;
     m_oid.clear();
     if (!sequence.isSequence() || !id || !id->isOid() || !id->GetOid(m_oid)) {
-        log.LogError("Invalid ASN.1 for AlgorithmIdentifier");
-        return false;
+        return failWith(log, "Invalid ASN.1 for AlgorithmIdentifier");
     }
     if (log.m_verboseLogging) log.LogDataSb("oid", m_oid);
     return loadParameters(params, log);

@@ -91,15 +91,11 @@ static bool deriveSettings(const char* password, bool truncate, const char* hash
     };
     settings.setKeyLength(keyBits, crypt.m_cryptAlgorithm);
     settings.m_rc2EffectiveKeyLength = static_cast<unsigned int>(keyBits);
-    if (!derive(Pkcs12Pbe::kKey, keyBits / 8, settings.m_secretKey)) {
-        log.LogError("PKCS12 derive key failed.");
-        return false;
-    }
+    if (!derive(Pkcs12Pbe::kKey, keyBits / 8, settings.m_secretKey)) return failWith(log, "PKCS12 derive key failed.");
     if (crypt.m_blockSize < 2) return true;
     DataBuffer iv;
     if (!derive(Pkcs12Pbe::kIv, static_cast<int>(crypt.m_blockSize), iv)) {
-        log.LogError("PKCS12 derive IV failed.");
-        return false;
+        return failWith(log, "PKCS12 derive IV failed.");
     }
     settings.setIV(iv);
     return true;

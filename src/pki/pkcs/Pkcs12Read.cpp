@@ -7,7 +7,6 @@
 #include "asn1/Der.h"
 #include "core/base/ClsRef.h"
 #include "core/base/PasswordRounds.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringPair.h"
 #include "crypto/ConstantTime.h"

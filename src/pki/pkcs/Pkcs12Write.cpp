@@ -1,6 +1,5 @@
 #include "asn1/Asn1Build.h"
 #include "core/base/CritSecExitor.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/Spelling.h"
 #include "crypto/random/ZelvaneRand.h"

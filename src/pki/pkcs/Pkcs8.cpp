@@ -45,10 +45,7 @@ bool Pkcs8::encapsulatePbes2(const DataBuffer& keyDer, const char* password, int
     }
     out.secureClear();
     DataBuffer usedIv, encrypted;
-    if (!usedIv.appendRange2(iv, 0, cipher.ivSize)) {
-        log.LogError("The IV is too short for the cipher.");
-        return false;
-    }
+    if (!usedIv.appendRange2(iv, 0, cipher.ivSize)) return failWith(log, "The IV is too short for the cipher.");
     const Pbes2 scheme{*Pbes2Prf::byOid(kHmacSha1Oid), cipher, salt, iterations, usedIv};
     if (!scheme.encrypt(password, keyDer, encrypted, log)) return false;
     if (log.m_verboseLogging) log.LogDataUint32("pbes2EncryptedSize", encrypted.getSize());
@@ -66,8 +63,7 @@ bool Pkcs8::encryptPbes2(const AlgorithmIdentifier& algorithm, const XString& pa
     const Pbes2Prf* prf = Pbes2Prf::byOid(algorithm.m_pbes2PrfOid.getString());
     const Pbes2Cipher* cipher = Pbes2Cipher::byOid(algorithm.m_pbes2CipherOid.getString());
     if (!prf || !cipher || cipher->cipherId == _zvCrypt::kRc2 || algorithm.m_iv.getSize() != cipher->ivSize) {
-        log.LogError("Unsupported cipher, IV or HMAC for PBES2.");
-        return false;
+        return failWith(log, "Unsupported cipher, IV or HMAC for PBES2.");
     }
     const Pbes2 scheme{*prf, *cipher, algorithm.m_salt, algorithm.m_iterations, algorithm.m_iv};
     const PasswordBytes bytes(password);
@@ -106,10 +102,7 @@ bool Pkcs8::jksEncrypt(const XString& password, const DataBuffer& keyDer, DataBu
     out.secureClear();
     DataBuffer units;
     if (keyDer.getSize() < kJksShortestKey || !getJksPassword(password, units)) return false;
-    if (!ZelvaneRand::randomBytes(kJksSaltSize, out)) {
-        log.LogError("Failed to generate random data.");
-        return false;
-    }
+    if (!ZelvaneRand::randomBytes(kJksSaltSize, out)) return failWith(log, "Failed to generate random data.");
     Digest check;
     hashAfterPassword(units, keyDer.getData2(), keyDer.getSize(), check);
     if (!out.append(keyDer) || !out.append(check, kJksDigestSize)) {
@@ -142,12 +135,8 @@ bool Pkcs8::encapsulateJks(const DataBuffer& keyDer, const XString& password, Da
     LogContextExitor context(log, "encapsulateJks");
     out.secureClear();
     DataBuffer protectedKey;
-    if (!jksEncrypt(password, keyDer, protectedKey, log)) {
-        log.LogError("JKS encrypt failed.");
-        return false;
-    }
+    if (!jksEncrypt(password, keyDer, protectedKey, log)) return failWith(log, "JKS encrypt failed.");
     Asn1* algorithm = sequenceOf({Asn1::newOid(kJksProtectorOid), Asn1::newNull()});
     if (encodeAndRelease(sequenceOf({algorithm, octetsOf(protectedKey)}), out, log)) return true;
-    log.LogError("PKCS8 encode to DER failed.");
-    return false;
+    return failWith(log, "PKCS8 encode to DER failed.");
 }

@@ -43,10 +43,7 @@ class Decryption {
     bool gaveGarbage = false;  // as another password does
 
   private:
-    bool fail(const char* message) const {
-        m_log.LogError(message);
-        return false;
-    }
+    bool fail(const char* message) const { return failWith(m_log, message); }
     bool refuse(const char* message, const StringBuffer& oid) const;
     const Asn1* part(const Asn1& parent, int index, unsigned int tag) const;
     bool readOid(const Asn1& parent, StringBuffer& oid) const;

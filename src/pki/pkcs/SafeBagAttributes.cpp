@@ -7,7 +7,6 @@
 #include "asn1/Der.h"
 #include "asn1/OidText.h"
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/XString.h"
 #include "publickey/formats/PemAttributeLines.h"
@@ -84,8 +83,7 @@ bool SafeBagAttributes::setSafeBagAttribute(const XString& name, const XString& 
     localKeyId.clear();
     if (value.isEmpty() || (localKeyId.appendEncoded(value.getUtf8(), encoding.getUtf8(), log) && localKeyId.getSize()))
         return true;
-    log.LogError("Invalid data for the given encoding");
-    return false;
+    return failWith(log, "Invalid data for the given encoding");
 }
 
 // ---- Other attributes ----

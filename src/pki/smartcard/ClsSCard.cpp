@@ -6,7 +6,6 @@
 #include <new>
 
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
 #include "objects/ClsStringTable.h"

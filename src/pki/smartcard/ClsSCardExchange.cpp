@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "objects/ClsBinData.h"
 #include "pki/smartcard/ClsSCard.h"

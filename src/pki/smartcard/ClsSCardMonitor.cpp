@@ -5,7 +5,6 @@
 #include "core/base/ClsRef.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "json/ClsJsonObject.h"
 #include "objects/ClsStringTable.h"
 #include "pki/smartcard/ClsSCard.h"

@@ -6,7 +6,7 @@
 #include "core/base/Lasting.h"
 #include "core/base/ProcessLock.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/platform/SharedLibrary.h"
 #include "core/strings/StringBuffer.h"
 

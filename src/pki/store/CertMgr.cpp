@@ -6,7 +6,6 @@
 
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/cipher/EasyAes.h"
 #include "pki/store/CertMgrEntry.h"

@@ -1,6 +1,5 @@
 // What a vault takes from PFX and PEM files.
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/keys/ClsPem.h"
 #include "pki/pkcs/Pkcs12.h"

@@ -7,7 +7,6 @@
 #include "core/base/CritSecExitor.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/containers/KeyedHash.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "pki/x509/Certificate.h"

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "pki/store/CertMgr.h"
@@ -111,8 +110,7 @@ static bool getKeyOf(const Certificate* cert, DataBuffer& keyDer, DataBuffer* ce
         return false;
     }
     if (cert->getPrivateKeyAsDER(keyDer, onToken, log)) return !certDer || cert->getDEREncodedCert(*certDer);
-    log.LogError("No private key available.");
-    return false;
+    return failWith(log, "No private key available.");
 }
 
 bool SystemCerts::findPrivateKey(const char* serialHex, const char* issuerCN, const char* issuerDN, DataBuffer& keyDer,

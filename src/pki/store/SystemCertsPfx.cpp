@@ -1,4 +1,3 @@
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pki/pkcs/Pkcs12.h"
 #include "pki/store/SystemCerts.h"

@@ -4,7 +4,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 
 using namespace cryptoki;

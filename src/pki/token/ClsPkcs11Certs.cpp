@@ -3,7 +3,6 @@
 
 #include "core/base/ClsRef.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/store/SystemCerts.h"

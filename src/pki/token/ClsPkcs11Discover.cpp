@@ -2,7 +2,6 @@
 #include <iterator>
 #include <string>
 
-#include "core/log/FailWith.h"
 #include "json/ClsJsonObject.h"
 #include "pki/token/ClsPkcs11.h"
 

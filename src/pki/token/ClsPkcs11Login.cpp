@@ -3,7 +3,6 @@
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "json/ClsJsonObject.h"
 #include "json/JsonSettings.h"

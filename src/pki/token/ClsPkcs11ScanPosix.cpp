@@ -1,4 +1,3 @@
-#include "core/log/FailWith.h"
 #include "pki/token/ClsPkcs11.h"
 
 bool ClsPkcs11::locateModule(StringBuffer&) { return true; }

@@ -1,7 +1,6 @@
 #include "asn1/Der.h"
 #include "core/base/ClsRef.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "crypto/hash/_zvHash.h"
 #include "pki/system/SystemKeys.h"
 #include "pki/token/ClsPkcs11.h"

@@ -231,8 +231,7 @@ bool Certificate::getX509PKIPathv1(StringBuffer& out, LogBase& log) const {
 
 bool Certificate::saveCert(const char* path, LogBase& log) const {
     if (!m_x509->der().empty()) return m_x509->der().saveToFileUtf8(path, &log);
-    log.LogError("Empty certificate.");
-    return false;
+    return failWith(log, "Empty certificate.");
 }
 
 static void appendJsonText(const char* name, StringBuffer text, StringBuffer& out) {

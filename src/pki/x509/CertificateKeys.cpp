@@ -25,13 +25,9 @@ bool Certificate::getCertPublicKey(_zvPublicKey& out, LogBase& log) const {
     LogContextExitor context(log, "getCertPublicKey");
     out.clearPublicKey();
     DataBuffer der;
-    if (!getPublicKeyAsDER(der, log)) {
-        log.LogError("Unable to get certificate's public key DER.");
-        return false;
-    }
+    if (!getPublicKeyAsDER(der, log)) return failWith(log, "Unable to get certificate's public key DER.");
     if (out.loadAnyDer(der, log)) return true;
-    log.LogError("Unable to load public key DER.");
-    return false;
+    return failWith(log, "Unable to load public key DER.");
 }
 
 int Certificate::getCertKeyType2(int& bits, _zvPublicKey& key, LogBase& log) const {

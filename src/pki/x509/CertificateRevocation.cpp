@@ -1,6 +1,5 @@
 #include "asn1/BerSliceXml.h"
 #include "asn1/Der.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/ZelvaneRand.h"

@@ -1,7 +1,6 @@
 // The one place where certificates reach up to HTTP.
 #include "pki/x509/OcspFetch.h"
 
-#include "core/log/FailWith.h"
 #include "http/client/ClsHttp.h"
 
 bool fetchOcspReply(ClsHttp& http, const char* url, ClsJsonObject& request, DataBuffer& reply, LogBase& log,

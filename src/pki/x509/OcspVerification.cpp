@@ -2,7 +2,6 @@
 
 #include "asn1/Der.h"
 #include "core/containers/ExtPtrArrayRc.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/strings/StringBuffer.h"

@@ -12,8 +12,7 @@ bool appendPkiPath(const DataBuffer& certificates, StringBuffer& out, LogBase& l
     const Asn1Owner wrapper(Asn1::newOctetString(certificates.getData2(), certificates.getSize()));
     DataBuffer path;
     if (!wrapper || !wrapper->EncodeToDer(path, false, log)) {
-        log.LogError("Failed to wrap certs in ASN.1 Sequence.");
-        return false;
+        return failWith(log, "Failed to wrap certs in ASN.1 Sequence.");
     }
     *path.getData2() = BerSlice::kSequence;
     return ContentCoding::encodeBase64_noCrLf(path.getData2(), path.getSize(), out);

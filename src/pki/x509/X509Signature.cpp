@@ -34,10 +34,7 @@ class SignatureCheck {
     bool readPssHash(const BerSlice& algorithm, int& hashId);
     bool hashNamed();
     void hash(int hashId) { _zvHash::doHash(m_signed.data(), m_signed.size(), hashId, m_hash); }
-    bool fail(const char* message) {
-        m_log.LogError(message);
-        return false;
-    }
+    bool fail(const char* message) { return failWith(m_log, message); }
     bool succeed(const char* message) {
         if (m_log.m_verboseLogging) m_log.LogInfo(message);
         return true;

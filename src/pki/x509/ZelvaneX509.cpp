@@ -6,7 +6,6 @@
 #include "asn1/Asn1.h"
 #include "asn1/BerSliceXml.h"
 #include "asn1/DistinguishedName.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"

@@ -95,12 +95,10 @@ bool ZelvaneX509::mayIssueCertificates(LogBase& log) const {
     constexpr int kKeyCertSign = 0x04;
     const BerSlice constraints = extensionOctets(X509Oids::kBasicConstraints);
     if (constraints ? !constraints.encapsulated().first().isTrue() : !isIssuerSelf(log)) {
-        log.LogError("The issuer's certificate is not a CA certificate.");
-        return false;
+        return failWith(log, "The issuer's certificate is not a CA certificate.");
     }
     if (keyUsage() & kKeyCertSign) return true;
-    log.LogError("The issuer's key usage does not allow it to sign certificates.");
-    return false;
+    return failWith(log, "The issuer's key usage does not allow it to sign certificates.");
 }
 
 // ---- Alternative names ----

@@ -1,5 +1,4 @@
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/strings/XString.h"
 #include "crypto/hash/_zvHash.h"

@@ -107,8 +107,7 @@ bool ZelvaneDh::replacePG_ssl(const DataBuffer& p, const DataBuffer& g, LogBase&
     clear();
     if (!newP.bignum_from_bytes(p.getData2(), p.getSize()) || !newG.bignum_from_bytes(g.getData2(), g.getSize()) ||
         newP.m_number.bitLength() > kMostBits || !newP.m_number.isOdd() || newG.m_number.bitLength() < 2) {
-        log.LogError("Invalid Diffie-Hellman group.");
-        return false;
+        return failWith(log, "Invalid Diffie-Hellman group.");
     }
     replacePG(newP, newG);
     m_checkPeer = true;
@@ -140,14 +139,8 @@ bool ZelvaneDh::create_E(unsigned int bits, LogBase& log) {
     constexpr unsigned int kMostBits = 60000;
     constexpr int kMostTries = 1001;
     m_e.m_number.clear();
-    if (bits < 1 || bits > kMostBits) {
-        log.LogError("The number of bits is out of range.");
-        return false;
-    }
-    if (m_p.m_number.isZero()) {
-        log.LogError("There is no P and G yet.");
-        return false;
-    }
+    if (bits < 1 || bits > kMostBits) return failWith(log, "The number of bits is out of range.");
+    if (m_p.m_number.isZero()) return failWith(log, "There is no P and G yet.");
     mp_int &x = m_x.m_number, high;
     const auto qBits = static_cast<unsigned int>(m_q.m_number.bitLength());
     for (int i = 0; i < kMostTries; ++i) {
@@ -160,8 +153,7 @@ bool ZelvaneDh::create_E(unsigned int bits, LogBase& log) {
         if (qBits >= bits &&
             (!ZelvaneMp::mp_set_int(high, 1) || !ZelvaneMp::mp_shift_left(high, static_cast<int>(bits), high) ||
              !ZelvaneMp::mp_add(x, high, x))) {
-            log.LogError("Invalid bignum for x.");
-            return false;
+            return failWith(log, "Invalid bignum for x.");
         }
         // One that is as long as q, with a bit above, can never be below it.
         if (qBits == bits || (x.bitLength() > 1 && ZelvaneMp::mp_cmp(x, m_q.m_number) < 0)) break;

@@ -3,7 +3,7 @@
 #include <initializer_list>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/bigint/Montgomery.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/random/ZelvaneRand.h"
@@ -56,8 +56,7 @@ bool _zvDsa::computePublic(dsa_key& key, LogBase& log) {
     if (isUsable(key) && !isTooLarge(key.p.bitLength(), bits) &&
         powers(key.p, key.g, key.x, nullptr, nullptr, bits, key.y))
         return true;
-    log.LogError("Invalid DSA parameters.");
-    return false;
+    return failWith(log, "Invalid DSA parameters.");
 }
 
 // The leftmost bits of the hash, as many as q has.
@@ -106,10 +105,7 @@ static bool signWith(const dsa_key& key, const mp_int& k, const mp_int& z, mp_in
 
 static bool signHash(const unsigned char* hash, unsigned int n, const dsa_key& key, mp_int& r, mp_int& s,
                      LogBase& log) {
-    if (!key.isPrivate) {
-        log.LogError("Must use a private key to create DSA signature.");
-        return false;
-    }
+    if (!key.isPrivate) return failWith(log, "Must use a private key to create DSA signature.");
     const auto length = static_cast<unsigned int>(key.q.byteLength());
     mp_int x, z, reduced;
     DataBuffer random, xBytes, zBytes, nonce;
@@ -118,8 +114,7 @@ static bool signHash(const unsigned char* hash, unsigned int n, const dsa_key& k
         !ZelvaneMp::mp_mod_secret(z, key.q, reduced) || !ZelvaneMp::mpint_to_db_fixed(x, length, xBytes) ||
         !ZelvaneMp::mpint_to_db_fixed(reduced, length, zBytes) || !ZelvaneRand::randomBytes2(length, random, log) ||
         !nonce.resize(length)) {
-        log.LogError("Failed to create DSA signature.");
-        return false;
+        return failWith(log, "Failed to create DSA signature.");
     }
     SignatureNonce nonces(key.q.bitLength(), xBytes.getData2(), zBytes.getData2(), random);
     Montgomery q(key.q);
@@ -136,8 +131,7 @@ static bool signHash(const unsigned char* hash, unsigned int n, const dsa_key& k
         if (!signWith(key, k, z, r, s)) break;
         if (!r.isZero() && !s.isZero()) return true;
     }
-    log.LogError("Failed to create DSA signature.");
-    return false;
+    return failWith(log, "Failed to create DSA signature.");
 }
 
 bool _zvDsa::sign_hash(const unsigned char* hash, unsigned int n, const dsa_key& key, DataBuffer& sig, LogBase& log) {

@@ -3,7 +3,6 @@
 #include "asn1/Asn1.h"
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 #include "crypto/bigint/PrimeNumbers.h"
@@ -80,15 +79,13 @@ bool _zvDsa::make_dsa_key(unsigned int modulusBits, unsigned int qBytes, unsigne
         return false;
     }
     if (!PrimeNumbers::randomPrime(static_cast<int>(8 * qBytes), 0, key.q, log)) {
-        log.LogError("Failed to generate prime (Q)");
-        return false;
+        return failWith(log, "Failed to generate prime (Q)");
     }
     if (findP(static_cast<int>(modulusBits), key.q, key.p, log) && findG(key.p, key.q, key.g) &&
         makePrivateValue(groupBytes, key, log))
         return true;
     key.clearDsaKey();
-    log.LogError("Failed to generate DSA key.");
-    return false;
+    return failWith(log, "Failed to generate DSA key.");
 }
 
 // ---- Given groups ----
@@ -148,18 +145,9 @@ bool _zvDsa::set_pubkey_hex(unsigned int groupBytes, const char* p, const char* 
 bool _zvDsa::verify_key(const dsa_key& key, LogBase& log) {
     constexpr int kRounds = 8;
     if (!key.isPrivate) return true;
-    if (isTooLarge(key.p.bitLength(), key.q.bitLength())) {
-        log.LogError("The DSA key is too large.");
-        return false;
-    }
-    if (!PrimeNumbers::isPrime(key.q, kRounds, log)) {
-        log.LogError("q is not prime");
-        return false;
-    }
-    if (!PrimeNumbers::isPrime(key.p, kRounds, log)) {
-        log.LogError("p is not prime");
-        return false;
-    }
+    if (isTooLarge(key.p.bitLength(), key.q.bitLength())) return failWith(log, "The DSA key is too large.");
+    if (!PrimeNumbers::isPrime(key.q, kRounds, log)) return failWith(log, "q is not prime");
+    if (!PrimeNumbers::isPrime(key.p, kRounds, log)) return failWith(log, "p is not prime");
     // 1: g is out of range; 2: q doesn't divide p − 1; 3: g doesn't generate a group of the order q.
     mp_int less, rest, one;
     int failed = 0;

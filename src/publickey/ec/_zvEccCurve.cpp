@@ -1,6 +1,6 @@
 #include "publickey/ec/_zvEccCurve.h"
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 
 bool _zvEccCurve::loadCurveByName(const char* name, LogBase& log) {

@@ -51,8 +51,7 @@ bool _zvEccKey::loadPrivateValue(const EcCurve& curve, const unsigned char* k, u
     clearEccKey();
     if (!readNumber(curve, m_k, k, n) || !curve.isScalar(m_k)) {
         clearEccKey();
-        log.LogError("The ECC private value is out of range.");
-        return false;
+        return failWith(log, "The ECC private value is out of range.");
     }
     curve.multiplyBase(m_pubkey.m_point, m_k);
     m_curve.m_curve = m_pubkey.m_curve = &curve;
@@ -63,10 +62,7 @@ bool _zvEccKey::loadPrivateValue(const EcCurve& curve, const unsigned char* k, u
 bool _zvEccKey::generateNewKey(const StringBuffer& curve, _zvPrng& prng, LogBase& log) {
     clearEccKey();
     _zvEccCurve wanted;
-    if (!wanted.loadCurveByName(curve, log)) {
-        log.LogError("Failed to load curve by name.");
-        return false;
-    }
+    if (!wanted.loadCurveByName(curve, log)) return failWith(log, "Failed to load curve by name.");
     // Half of the draws at worst are above the order; so many in a row come from a broken generator only.
     constexpr int kMostDraws = 200;
     const EcCurve& c = *wanted.m_curve;
@@ -81,17 +77,13 @@ bool _zvEccKey::generateNewKey(const StringBuffer& curve, _zvPrng& prng, LogBase
         if (c.isScalar(m_k)) return loadPrivateValue(c, random.getData2(), size, log);
     }
     clearEccKey();
-    log.LogError("Failed to generate random private key.");
-    return false;
+    return failWith(log, "Failed to generate random private key.");
 }
 
 bool _zvEccKey::generateNewKey2(const StringBuffer& curve, const char* kText, const char* encoding, LogBase& log) {
     clearEccKey();
     _zvEccCurve wanted;
-    if (!wanted.loadCurveByName(curve, log)) {
-        log.LogError("Failed to load curve by name.");
-        return false;
-    }
+    if (!wanted.loadCurveByName(curve, log)) return failWith(log, "Failed to load curve by name.");
     DataBuffer k;
     k.m_secure = true;
     XString text;
@@ -99,8 +91,7 @@ bool _zvEccKey::generateNewKey2(const StringBuffer& curve, const char* kText, co
     if (text.appendUtf8(kText) && _clsEncode::decodeKey(text, XString(encoding), k, log) &&
         loadPrivateValue(*wanted.m_curve, k.getData2(), k.getSize(), log))
         return true;
-    log.LogError("Failed to decode K.");
-    return false;
+    return failWith(log, "Failed to decode K.");
 }
 
 bool _zvEccKey::loadPublicPoint(const EcCurve& curve, const unsigned char* point, unsigned int n, LogBase& log) {
@@ -112,10 +103,7 @@ bool _zvEccKey::loadPublicPoint(const EcCurve& curve, const unsigned char* point
 
 bool _zvEccKey::loadEccPublicRaw(const DataBuffer& point, LogBase& log) {
     clearEccKey();
-    if (point.firstByte() != 4) {
-        log.LogError("Not a raw ECC public key.");
-        return false;
-    }
+    if (point.firstByte() != 4) return failWith(log, "Not a raw ECC public key.");
     switch (point.getSize()) {
         case 1 + 2 * 32:
             return loadSshPubKey("secp256r1", point, log);
@@ -124,8 +112,7 @@ bool _zvEccKey::loadEccPublicRaw(const DataBuffer& point, LogBase& log) {
         case 1 + 2 * 66:
             return loadSshPubKey("secp521r1", point, log);
         default:
-            log.LogError("Invalid ECC public key size.");
-            return false;
+            return failWith(log, "Invalid ECC public key size.");
     }
 }
 
@@ -158,10 +145,7 @@ void _zvEccKey::getJwkCurveName(StringBuffer& out, LogBase&) const {
 bool _zvEccKey::exportEccPoint(DataBuffer& out, LogBase& log) const { return m_pubkey.exportEccPoint(out, log); }
 
 bool _zvEccKey::exportPrivateValue(DataBuffer& out, LogBase& log) const {
-    if (!m_isPrivate) {
-        log.LogError("Must be a private key.");
-        return false;
-    }
+    if (!m_isPrivate) return failWith(log, "Must be a private key.");
     unsigned char k[kMostBytes];
     m_curve.m_curve->order.toBytes(k, m_k);
     bool ok = out.append(k, getCurveByteSize());
@@ -195,10 +179,7 @@ bool _zvEccKey::toEccPublicKeyXmlDSig(StringBuffer& out, LogBase& log) const {
 // ---- Using ----
 
 bool _zvEccKey::sharedSecret(const _zvEccKey& peer, DataBuffer& out, LogBase& log) const {
-    if (!m_isPrivate) {
-        log.LogError("Must be a private key.");
-        return false;
-    }
+    if (!m_isPrivate) return failWith(log, "Must be a private key.");
     if (m_curve.m_curve != peer.m_curve.m_curve) {
         log.LogError("ECC curves are different");
         log.LogData("privKeyCurve", m_curve.name());
@@ -219,17 +200,13 @@ bool _zvEccKey::sharedSecret(const _zvEccKey& peer, DataBuffer& out, LogBase& lo
 
 bool _zvEccKey::eccSignHash(const unsigned char* hash, unsigned int n, _zvPrng& prng, bool der, DataBuffer& sig,
                             LogBase& log) const {
-    if (!m_isPrivate) {
-        log.LogError("Must be a private key.");
-        return false;
-    }
+    if (!m_isPrivate) return failWith(log, "Must be a private key.");
     const EcCurve& c = *m_curve.m_curve;
     const unsigned int size = getCurveByteSize();
     DataBuffer random;
     random.m_secure = true;
     if (!prng.prng_read(size, random, log) || random.getSize() != size) {
-        log.LogError("Failed to generate random nonce.");
-        return false;
+        return failWith(log, "Failed to generate random nonce.");
     }
     struct {
         unsigned char key[kMostBytes], hash[kMostBytes], nonce[kMostBytes];
@@ -259,13 +236,9 @@ bool _zvEccKey::eccSignHash(const unsigned char* hash, unsigned int n, _zvPrng& 
 bool _zvEccKey::eccVerifyHash(const unsigned char* sig, unsigned int n, bool rawForm, const unsigned char* hash,
                               unsigned int hashLength, bool& valid, LogBase& log, int) const {
     valid = false;
-    if (isEmpty()) {
-        log.LogError("No ECC public key.");
-        return false;
-    }
+    if (isEmpty()) return failWith(log, "No ECC public key.");
     if (!hash || hashLength == 0) {  // anybody can sign that
-        log.LogError("The hash is empty.");
-        return false;
+        return failWith(log, "The hash is empty.");
     }
     SignaturePair pair;
     if (rawForm || !pair.readDer(sig, n)) {
@@ -288,6 +261,5 @@ bool _zvEccKey::eccWrapSigAsn_forTls(const DataBuffer& rawRs, unsigned int, Data
     SignaturePair pair;
     if (rawRs.getSize() <= 2 * kMostBytes && pair.readHalves(rawRs.getData2(), rawRs.getSize()))
         return pair.appendDer(der);
-    log.LogError("Unexpected size for R,S signature.");
-    return false;
+    return failWith(log, "Unexpected size for R,S signature.");
 }

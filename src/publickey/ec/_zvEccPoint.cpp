@@ -15,10 +15,7 @@ bool _zvEccPoint::loadEccPoint(const EcCurve& curve, const unsigned char* data, 
 }
 
 bool _zvEccPoint::exportEccPoint(DataBuffer& out, LogBase& log) const {
-    if (!m_curve) {
-        log.LogError("No ECC point.");
-        return false;
-    }
+    if (!m_curve) return failWith(log, "No ECC point.");
     unsigned char bytes[1 + 2 * 8 * kEcLimbs] = {4};
     m_curve->pointToBytes(bytes + 1, m_point);
     return out.append(bytes, 1 + 2 * (unsigned int)m_curve->bytes());

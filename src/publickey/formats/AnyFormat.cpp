@@ -1,7 +1,6 @@
 // Keys in a form that nobody has named. It is told by words that occur in it, in an order that callers rely on.
 
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "pki/keys/ClsPem.h"
 #include "publickey/_zvPublicKey.h"

@@ -38,10 +38,7 @@ bool _zvPublicKey::loadOpenSshKeyV1(const DataBuffer& bytes, const XString& pass
 
 bool _zvPublicKey::toPrivateKeyEncryptedPem(bool traditional, const XString& password, int cipherId, int keyBits,
                                             StringBuffer& out, LogBase& log) const {
-    if (!isPrivateKey()) {
-        log.LogError("Not a private key.");
-        return false;
-    }
+    if (!isPrivateKey()) return failWith(log, "Not a private key.");
     const bool withHeaders = traditional && (m_rsa || m_dsa);
     DataBuffer der, encrypted;
     if (!toPrivKeyDer(withHeaders, der, log)) return false;

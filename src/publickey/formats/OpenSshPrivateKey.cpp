@@ -34,10 +34,7 @@ static constexpr Cipher kCiphers[] = {
     {"aes192-cbc", _zvSymSettings::kCbc, 24}, {"aes256-cbc", _zvSymSettings::kCbc, 32},
 };
 
-static bool fail(const char* message, LogBase& log) {
-    log.LogError(message);
-    return false;
-}
+static bool fail(const char* message, LogBase& log) { return failWith(log, message); }
 
 static bool readFile(const DataBuffer& bytes, KeyFile& file) {
     SshKeyFields fields(bytes, sizeof kMagic);

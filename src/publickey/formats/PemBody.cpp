@@ -90,10 +90,7 @@ static constexpr unsigned int kSaltSize = 8;
 bool PemBody::openSshPasswordToSecretKey(const char* password, DataBuffer& key, const DataBuffer& iv, LogBase& log) {
     key.m_secure = true;
     key.secureClear();
-    if (iv.getSize() < kSaltSize) {
-        log.LogError("No IV found in DEK-Info header.");
-        return false;
-    }
+    if (iv.getSize() < kSaltSize) return failWith(log, "No IV found in DEK-Info header.");
     for (int half = 0; password && half < 2; ++half) {
         HashState state(kMd5);
         Digest digest;
@@ -152,8 +149,7 @@ bool PemBody::decrypt(const StringBuffer& body, const XString& password, DataBuf
     if (!getDekInfo(body, algorithm, iv)) log.LogError("No DEK-Info header field.");
     if (!getData(body, encrypted)) {
         log.LogError("no key base64 data.");
-        log.LogError("Failed to parse encrypted openssl PEM.");
-        return false;
+        return failWith(log, "Failed to parse encrypted openssl PEM.");
     }
     const Cipher* cipher = findCipher(algorithm, log);
     if (!cipher) return false;
@@ -163,16 +159,12 @@ bool PemBody::decrypt(const StringBuffer& body, const XString& password, DataBuf
     for (int i = 0; const char* bytes = passwords.forReading(i); ++i) {
         _zvSymSettings settings;
         const auto crypt = prepare(*cipher, bytes, iv, settings, log);
-        if (!crypt || !crypt->decryptAll(settings, encrypted, out, log)) {
-            log.LogError(cipher->failure);
-            return false;
-        }
+        if (!crypt || !crypt->decryptAll(settings, encrypted, out, log)) return failWith(log, cipher->failure);
         if (looksLikeKey(out)) return true;
         out.secureClear();
     }
     if (password.isEmpty()) log.LogData("cause", "The key is encrypted, and no password is given.");
-    log.LogError("Password may be incorrect.");
-    return false;
+    return failWith(log, "Password may be incorrect.");
 }
 
 bool PemBody::writeEncrypted(const char* label, const DataBuffer& der, const XString& password, StringBuffer& out,

@@ -248,8 +248,7 @@ bool SshKeyFormats::loadPutty(const char* text, const XString& password, _zvPubl
     LogContextExitor context(log, "fromPuttyPrivateKey");
     auto fail = [&](const char* message) {
         key.clearPublicKey();
-        log.LogError(message);
-        return false;
+        return failWith(log, message);
     };
     comment.clear();
     PuttyFile file;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/cipher/_zvCryptAes2.h"
 #include "publickey/_zvPublicKey.h"
@@ -75,10 +75,7 @@ bool SshKeyFields::cryptAes(Direction direction, int mode, const unsigned char* 
     constexpr unsigned int kBlockSize = 16;
     out.m_secure = true;
     out.secureClear();
-    if (in.getSize() % kBlockSize) {
-        log.LogError("The encrypted key isn't made of whole blocks.");
-        return false;
-    }
+    if (in.getSize() % kBlockSize) return failWith(log, "The encrypted key isn't made of whole blocks.");
     _zvSymSettings settings;
     settings.m_cipherMode = mode;
     settings.setKeyLength(static_cast<int>(8 * keySize), _zvCrypt::kAes);

@@ -67,8 +67,7 @@ bool SshKeyFormats::loadOpenSshLine(const char* text, _zvPublicKey& key, StringB
     if (!nextPiece(text, kWhiteSpace, encoded) ||
         !ContentCoding::decodeBase64ToDb(encoded.getString(), encoded.getSize(), blob) ||
         !SshKeyFields(blob).text(innerName) || !innerName.equals(name)) {
-        log.LogError("Invalid OpenSSH public key.");
-        return false;
+        return failWith(log, "Invalid OpenSSH public key.");
     }
     comment.appendN(text, static_cast<unsigned int>(strcspn(text, "\r\n")));
     comment.trim2();
@@ -105,8 +104,7 @@ bool SshKeyFormats::loadRfc4716(const char* text, _zvPublicKey& key, StringBuffe
                    loadPublicBlob(blob, key, log);
         }
     }
-    log.LogError("The SSH2 public key has no BEGIN or no END line.");
-    return false;
+    return failWith(log, "The SSH2 public key has no BEGIN or no END line.");
 }
 
 // ---- Writing ----

@@ -39,8 +39,7 @@ bool Pkcs1::v1_5_encode(const unsigned char* data, unsigned int n, int blockType
                         DataBuffer& out, LogBase& log) {
     const unsigned int length = bytesOf(modulusBits);
     if (length < kLeastPadding + 3 || n > length - kLeastPadding - 3) {
-        log.LogError("PKCS v1.5 message length too large");
-        return false;
+        return failWith(log, "PKCS v1.5 message length too large");
     }
     unsigned int padding = length - 3 - n;
     if (!out.appendChar2(0, static_cast<unsigned char>(blockType))) return false;
@@ -134,16 +133,10 @@ unsigned int Pkcs1::pss_selectSaltLen(int hashId, unsigned int modulusBits) {
 
 bool Pkcs1::pss_encode(const unsigned char* hash, unsigned int n, int hashId, int saltLen, unsigned int modulusBits,
                        DataBuffer& out, LogBase& log, int mgfHash) {
-    if (!hash || !n) {
-        log.LogError("Null or zero-length input to PSS encoder");
-        return false;
-    }
+    if (!hash || !n) return failWith(log, "Null or zero-length input to PSS encoder");
     hashId = paddingHash(hashId);
     const unsigned int length = (modulusBits + 6) / 8, hashLen = _zvHash::hashLen(hashId);
-    if (length < hashLen + 2) {
-        log.LogError("Invalid size(s) in PSS encoding");
-        return false;
-    }
+    if (length < hashLen + 2) return failWith(log, "Invalid size(s) in PSS encoding");
     const unsigned int room = length - hashLen - 2, maskedLen = length - hashLen - 1;
     unsigned int saltSize = saltLen < 0 ? hashLen : static_cast<unsigned int>(saltLen);
     if (saltSize > room) saltSize = room;
@@ -197,10 +190,7 @@ bool Pkcs1::oaep_encode(const unsigned char* data, unsigned int n, const unsigne
                         int hashId, int mgfHash, unsigned int modulusBits, DataBuffer& out, LogBase& log) {
     hashId = paddingHash(hashId);
     const unsigned int length = bytesOf(modulusBits), hashLen = _zvHash::hashLen(hashId);
-    if (length < 2 * hashLen + 2 || n > length - 2 * hashLen - 2) {
-        log.LogError("OAEP message length too large");
-        return false;
-    }
+    if (length < 2 * hashLen + 2 || n > length - 2 * hashLen - 2) return failWith(log, "OAEP message length too large");
     DataBuffer random;
     if (!ZelvaneRand::randomBytes2(hashLen, random, log)) return false;
     unsigned char* seed = appendBytes(out, length);

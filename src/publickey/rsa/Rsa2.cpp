@@ -4,7 +4,6 @@
 
 #include "asn1/Der.h"
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
@@ -64,10 +63,7 @@ bool Rsa2::decryptAndUnpad(const unsigned char* data, unsigned int n, const unsi
         return out.append(p, size);
     }
     if (padding == kPkcs15) return Pkcs1::v1_5_decode(p, size, Pkcs1::kEncryption, out, log);
-    if (padding != kOaep) {
-        log.LogError("Invalid padding selection.");
-        return false;
-    }
+    if (padding != kOaep) return failWith(log, "Invalid padding selection.");
     if (Pkcs1::oaep_decode(p, size, label, labelLen, oaepHash, mgfHash, out)) return true;
     static const int kUsual[] = {_zvHash::idSha256, _zvHash::idSha1, _zvHash::idSha512, _zvHash::idSha384};
     for (const int labelHash : kUsual) {
@@ -76,21 +72,14 @@ bool Rsa2::decryptAndUnpad(const unsigned char* data, unsigned int n, const unsi
             if (Pkcs1::oaep_decode(p, size, label, labelLen, labelHash, mask, out)) return true;
         }
     }
-    log.LogError("OAEP decoding failed.");
-    return false;
+    return failWith(log, "OAEP decoding failed.");
 }
 
 bool Rsa2::simpleRsaEncrypt(const DataBuffer& publicDer, int oaepHash, int mgfHash, bool useV15, const DataBuffer& in,
                             DataBuffer& out, LogBase& log) {
     _zvPublicKey key;
-    if (!key.loadAnyDer(publicDer, log)) {
-        log.LogError("Invalid public key.");
-        return false;
-    }
-    if (!key.isRsa()) {
-        log.LogError("Not an RSA key.");
-        return false;
-    }
+    if (!key.loadAnyDer(publicDer, log)) return failWith(log, "Invalid public key.");
+    if (!key.isRsa()) return failWith(log, "Not an RSA key.");
     if (log.m_verboseLogging && !useV15) {
         log.LogDataLong("oaepHashAlg", oaepHash);
         log.LogDataLong("oaepMgfHashAlg", mgfHash);
@@ -121,20 +110,17 @@ bool Rsa2::padAndSignHash(const unsigned char* hash, unsigned int n, int padding
     DataBuffer block, info;
     if (padding == kPkcs15) {
         if (!Der::encodeDigestInfo(hashId, true, hash, n, info)) {
-            log.LogError("No OID available for selected hash algorithm");
-            return false;
+            return failWith(log, "No OID available for selected hash algorithm");
         }
         if (!Pkcs1::v1_5_encode(info.getData2(), info.getSize(), Pkcs1::kSignature, key.get_ModulusBitLen(), block,
                                 log))
             return false;
     } else if (padding == kPss) {
         if (!Pkcs1::pss_encode(hash, n, hashId, saltLen, key.get_ModulusBitLen(), block, log)) {
-            log.LogError("PSS encoding failed.");
-            return false;
+            return failWith(log, "PSS encoding failed.");
         }
     } else {
-        log.LogError("Invalid padding selection");
-        return false;
+        return failWith(log, "Invalid padding selection");
     }
     return signBlock(block, key, keyUse, sig, log);
 }
@@ -245,8 +231,7 @@ bool Rsa2::unsignSslSig(const unsigned char* sig, unsigned int n, const unsigned
     DataBuffer block;
     if (!openSignature(sig, n, key, RsaExponent::kPublic, block, log)) return false;
     if (Pkcs1::v1_5_decode(block.getData2(), block.getSize(), Pkcs1::kSignature, out, log)) return true;
-    log.LogError("Failed to PKCS 1.5 decode.");
-    return false;
+    return failWith(log, "Failed to PKCS 1.5 decode.");
 }
 
 bool Rsa2::verifySslSig(const unsigned char* sig, unsigned int n, const unsigned char* expected,

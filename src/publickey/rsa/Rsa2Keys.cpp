@@ -47,8 +47,7 @@ bool Rsa2::make_key(unsigned int modulusBytes, unsigned int exponent, rsa_key& k
     constexpr int kMostTries = 20;
     key.clearRsaKey();
     if (modulusBytes < kLeastBytes || modulusBytes > kMostBytes || exponent < 3 || exponent % 2 == 0) {
-        log.LogError("RSA key size out of range");
-        return false;
+        return failWith(log, "RSA key size out of range");
     }
     const int bits = static_cast<int>(8 * modulusBytes), half = (bits + 1) / 2;
     for (int i = 0; i < kMostTries; ++i) {
@@ -66,8 +65,7 @@ bool Rsa2::make_key(unsigned int modulusBytes, unsigned int exponent, rsa_key& k
         break;
     }
     key.clearRsaKey();
-    log.LogError("Failed to generate an RSA key.");
-    return false;
+    return failWith(log, "Failed to generate an RSA key.");
 }
 
 // Whether a·b is 1 modulo m.
@@ -81,8 +79,7 @@ bool Rsa2::verify_key(const rsa_key& key, LogBase& log) {
     constexpr int kRounds = 20;
     if (!key.isPrivate) return true;
     if (!PrimeNumbers::isPrime(key.p, kRounds, log) || !PrimeNumbers::isPrime(key.q, kRounds, log)) {
-        log.LogError("RSA key verification failed (1)");
-        return false;
+        return failWith(log, "RSA key verification failed (1)");
     }
     // Makers choose d by different orders, and all of those are right; so d is tested, not compared.
     mp_int product, p1, q1;
@@ -91,8 +88,7 @@ bool Rsa2::verify_key(const rsa_key& key, LogBase& log) {
         isInverse(key.e, key.d, q1) && isInverse(key.e, key.dP, p1) && isInverse(key.e, key.dQ, q1) &&
         isInverse(key.qInv, key.q, key.p))
         return true;
-    log.LogError("RSA key verification failed (2)");
-    return false;
+    return failWith(log, "RSA key verification failed (2)");
 }
 
 // ---- Strong-name files: a header, "RSA2" or "RSA1", the length in bits, the exponent, the modulus and, in a private
@@ -101,30 +97,20 @@ bool Rsa2::verify_key(const rsa_key& key, LogBase& log) {
 bool Rsa2::snkToXml(const XString& path, StringBuffer& out, LogBase& log) {
     constexpr unsigned int kMagicAt = 8, kModulusAt = 20, kMostBits = 16384;
     out.clear();
-    if (path.endsWithUtf8(".pem", true)) {
-        log.LogError("This is a PEM file, not a .snk file.");
-        return false;
-    }
+    if (path.endsWithUtf8(".pem", true)) return failWith(log, "This is a PEM file, not a .snk file.");
     DataBuffer file;
     file.m_secure = true;
-    if (!file.loadFileX(path, log)) {
-        log.LogError("Failed to get data from file");
-        return false;
-    }
+    if (!file.loadFileX(path, log)) return failWith(log, "Failed to get data from file");
     unsigned int pos = kMagicAt, bits = 0, exponent = 0;
     const unsigned char* magic = file.getDataAt2(pos);
     const bool isPrivate = file.getSize() >= kModulusAt && !memcmp(magic, "RSA2", 4);
     if (file.getSize() < kModulusAt || (!isPrivate && memcmp(magic, "RSA1", 4) != 0)) {
-        log.LogError("This is no strong-name key file (.snk).");
-        return false;
+        return failWith(log, "This is no strong-name key file (.snk).");
     }
     pos += 4;
     file.parseUint32(pos, true, bits);
     file.parseUint32(pos, true, exponent);
-    if (bits > kMostBits || bits % 16) {
-        log.LogError("Invalid key length in .snk file.");
-        return false;
-    }
+    if (bits > kMostBits || bits % 16) return failWith(log, "Invalid key length in .snk file.");
     rsa_key key;
     auto read = [&](mp_int& number, unsigned int n) {
         DataBuffer bytes;

@@ -56,14 +56,8 @@ bool RsaExponent::exptmod(const rsa_key& key, int keyUse, const unsigned char* d
     constexpr int kMostBits = 16384, kMostBitsForLongExponent = 3072, kLongExponent = 64;
     out.secureClear();
     const bool isPrivate = keyUse == kPrivate;
-    if (isPrivate && !key.isPrivate) {
-        log.LogError("Private key required, but not provided");
-        return false;
-    }
-    auto fail = [&log] {
-        log.LogError("exptmod failed.");
-        return false;
-    };
+    if (isPrivate && !key.isPrivate) return failWith(log, "Private key required, but not provided");
+    auto fail = [&log] { return failWith(log, "exptmod failed."); };
     const int bits = key.n.bitLength();
     const auto length = static_cast<unsigned int>(key.n.byteLength());
     if (bits > kMostBits || (!isPrivate && bits > kMostBitsForLongExponent && key.e.bitLength() > kLongExponent))

@@ -63,8 +63,7 @@ bool rsa_key::toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const {
     out.m_secure = true;
     if (!isPrivate) {
         out.secureClear();
-        log.LogError("No private key.");
-        return false;
+        return failWith(log, "No private key.");
     }
     return writeSequence({&n, &e, &d, &p, &q, &dP, &dQ, &qInv}, true, out, log);
 }
@@ -160,14 +159,10 @@ bool rsa_key::completePrivateKey(LogBase& log) {
     const bool lacksPrimes = p.isZero() || q.isZero();
     for (const mp_int* number : {&n, &e, &d, &p, &q}) {
         if (number->bitLength() <= (lacksPrimes ? kMostBitsWithoutPrimes : kMostBits)) continue;
-        log.LogError("The RSA key is too large.");
-        return false;
+        return failWith(log, "The RSA key is too large.");
     }
     if (lacksPrimes) {
-        if (!recoverPrimes(log)) {
-            log.LogError("The numbers of the RSA private key don't fit together.");
-            return false;
-        }
+        if (!recoverPrimes(log)) return failWith(log, "The numbers of the RSA private key don't fit together.");
         dP.clear();
         dQ.clear();
         qInv.clear();

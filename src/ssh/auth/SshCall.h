@@ -1,7 +1,6 @@
 #pragma once
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"
 #include "ssh/auth/SshClientConnection.h"

@@ -3,7 +3,6 @@
 #include "core/base/_clsOwner.h"
 #include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/progress/SocketParams.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/formats/SshKeyFormats.h"

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "ssh/auth/SshCall.h"
 #include "ssh/client/SshChannelRecord.h"
 #include "ssh/transport/SshChannel.h"

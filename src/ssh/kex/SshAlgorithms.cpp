@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HashState.h"
 #include "crypto/random/ZelvaneRand.h"

@@ -1,7 +1,7 @@
 #include "ssh/kex/SshKeyAgreement.h"
 
 #include "core/base/Wipe.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/random/_zvPrngR250.h"
 #include "crypto/random/ZelvaneRand.h"

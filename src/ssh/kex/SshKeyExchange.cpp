@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/hash/HashState.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/formats/SshKeyFormats.h"

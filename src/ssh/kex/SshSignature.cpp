@@ -1,6 +1,6 @@
 #include "ssh/kex/SshSignature.h"
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/_zvPrngR250.h"

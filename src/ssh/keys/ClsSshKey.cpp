@@ -6,7 +6,6 @@
 #include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/text/AnsiText.h"
 #include "crypto/random/_zvPrngR250.h"
 #include "crypto/random/ZelvaneRand.h"

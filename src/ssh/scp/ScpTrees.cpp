@@ -7,7 +7,6 @@
 
 #include "core/containers/FileMatchingSpec.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"

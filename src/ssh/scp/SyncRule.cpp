@@ -4,7 +4,7 @@
 
 #include "core/containers/FileMatchingSpec.h"
 #include "core/files/_zvFindFile.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/platform/Portable.h"
 #include "core/strings/StringBuffer.h"
 #include "core/time/ZelvaneFileTime.h"

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <iterator>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/progress/SocketParams.h"

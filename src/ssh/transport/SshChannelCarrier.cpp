@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 
 bool SshTransport::ChannelCarrier::open(const char* host, int port, SshReadParams& read, SocketParams& params,

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <exception>
 
-#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "net/options/_clsTcp.h"
 #include "net/tcp/SlicedWait.h"

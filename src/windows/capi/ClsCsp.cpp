@@ -4,7 +4,6 @@
 #include <new>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "objects/ClsStringArray.h"
 #include "objects/ClsStringTable.h"

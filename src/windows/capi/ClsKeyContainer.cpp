@@ -4,7 +4,6 @@
 #include <set>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ZelvaneUuid.h"
 #include "json/ClsJsonObject.h"

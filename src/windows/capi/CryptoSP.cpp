@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pki/x509/Certificate.h"
 #include "windows/certstore/CertificateStore.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/hash/_zvHash.h"
 #include "windows/cng/HeldKey.h"

@@ -1,7 +1,6 @@
 #include "windows/capi/LegacyKeyContainer.h"
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "windows/formats/KeyBlob.h"
 

@@ -1,6 +1,5 @@
 #include "asn1/Asn1Build.h"
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvDataSource.h"

@@ -1,6 +1,5 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "windows/platform/VendorLibrary.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/smartcard/ClsSCard.h"
 #include "pki/x509/Certificate.h"

@@ -1,6 +1,5 @@
 // The certificates on the card.
 #include "core/base/RefCountedObjectOwner.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/ZelvaneUuid.h"
 #include "json/ClsJsonObject.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/log/FailWith.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringTable.h"
 #include "pki/x509/Certificate.h"

@@ -4,7 +4,6 @@
 #include <mutex>
 
 #include "asn1/Der.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "core/base/_clsOwner.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "json/ClsJsonObject.h"
 #include "windows/card/ScMinidriverMethod.h"

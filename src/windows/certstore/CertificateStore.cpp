@@ -1,6 +1,5 @@
 #include "windows/certstore/CertificateStore.h"
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "windows/platform/Registry.h"
 

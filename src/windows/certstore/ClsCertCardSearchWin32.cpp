@@ -5,7 +5,6 @@
 
 #include "core/base/ClsRef.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "json/ClsJsonObject.h"
 #include "pki/cert/ClsCertCall.h"

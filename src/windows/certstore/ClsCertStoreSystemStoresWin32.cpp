@@ -4,7 +4,6 @@
 
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertStore.h"
 #include "pki/store/CertMgr.h"

@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "pki/cert/ClsCertCall.h"
 #include "pki/store/SystemCerts.h"
 #include "windows/certstore/WindowsCertStores.h"

@@ -3,7 +3,6 @@
 #include <set>
 
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "json/ClsJsonObject.h"
 #include "pki/token/ClsPkcs11.h"
 #include "windows/capi/CryptoSP.h"

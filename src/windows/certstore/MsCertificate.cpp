@@ -1,7 +1,6 @@
 #include "windows/certstore/MsCertificate.h"
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Psdk.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/ZelvaneX509.h"

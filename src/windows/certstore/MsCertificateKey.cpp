@@ -1,4 +1,3 @@
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "windows/capi/LegacyKeyContainer.h"
 #include "windows/certstore/MsCertificate.h"

@@ -1,6 +1,5 @@
 #include "windows/cng/HeldKey.h"
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/hash/_zvHash.h"
 #include "pki/x509/Certificate.h"

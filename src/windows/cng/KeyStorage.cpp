@@ -1,7 +1,6 @@
 #include "windows/cng/KeyStorage.h"
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "pki/pkcs/Pkcs8.h"
 #include "publickey/_zvPublicKey.h"

@@ -1,5 +1,4 @@
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "pki/cms/Pkcs7_EnvelopedData.h"
 #include "pki/store/SystemCerts.h"

@@ -1,4 +1,3 @@
-#include "core/log/FailWith.h"
 #include "pki/system/SystemKeys.h"
 #include "pki/x509/Certificate.h"
 #include "publickey/dsa/_zvDsa.h"

@@ -1,7 +1,5 @@
 #include "windows/cng/WinNcrypt.h"
 
-#include "core/log/FailWith.h"
-
 namespace WinNcrypt {
 
 template <typename... Functions>

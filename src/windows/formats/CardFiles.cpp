@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "codec/deflate/ZelvaneDeflate.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/strings/XString.h"
 
 int ContainerMap::size() const { return std::min<unsigned int>(m_bytes.getSize() / kRecordSize, kMaxRecords); }

@@ -3,7 +3,6 @@
 #include <initializer_list>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "publickey/_zvPublicKey.h"
 #include "publickey/ec/_zvEccKey.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvOutput.h"
 #include "crypto/ByteOrder.h"

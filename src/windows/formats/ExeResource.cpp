@@ -4,7 +4,7 @@
 #include <set>
 
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvOutput.h"
 #include "core/strings/XString.h"

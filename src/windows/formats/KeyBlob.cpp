@@ -5,7 +5,6 @@
 #include <initializer_list>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "crypto/cipher/_zvSymSettings.h"

@@ -1,7 +1,6 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/strings/StringBuffer.h"
 // The system's header comes last.
 #include "windows/platform/Registry.h"

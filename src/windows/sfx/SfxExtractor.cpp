@@ -3,7 +3,6 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"

@@ -2,7 +2,6 @@
 
 #include "codec/deflate/InflateState.h"
 #include "codec/SourceReader.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvOutput.h"

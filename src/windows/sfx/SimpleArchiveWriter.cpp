@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "codec/deflate/ZelvaneDeflate.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/streams/_zvOutput.h"
 #include "windows/sfx/SimpleArchive.h"
 

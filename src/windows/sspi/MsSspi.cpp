@@ -1,4 +1,3 @@
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/SharedLibrary.h"
 #include "core/strings/XString.h"

@@ -1,7 +1,6 @@
 // The ZIP object keeps archives among the resources of a program.
 #include "archive/zip/ClsZip.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "windows/formats/ExeImage.h"
 #include "windows/zip/ReplaceFile.h"
 // The system's header comes last.

@@ -4,7 +4,6 @@
 #include "archive/zip/format/ZipEntryInfo.h"
 #include "archive/zip/ZipEvents.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/platform/FileStatus.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvFileDataSource.h"

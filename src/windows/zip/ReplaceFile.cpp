@@ -4,7 +4,6 @@
 
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
-#include "core/log/FailWith.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
 #include "core/streams/OutputFile.h"

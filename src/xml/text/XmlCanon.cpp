@@ -42,10 +42,7 @@ class Canonicalizer {
         size_t depth;  // of open elements at its beginning
     };
 
-    bool failed(const char* reason) {
-        m_log.LogError(reason);
-        return false;
-    }
+    bool failed(const char* reason) { return failWith(m_log, reason); }
 
     bool readDocument();
     bool readElement();

@@ -49,10 +49,7 @@ XmlCanonWriter::~XmlCanonWriter() {
     free(m_sorted);
 }
 
-bool XmlCanonWriter::failed(const char* reason) {
-    m_log.LogError(reason);
-    return false;
-}
+bool XmlCanonWriter::failed(const char* reason) { return failWith(m_log, reason); }
 
 // ---- Elements ----
 

@@ -9,10 +9,7 @@ bool XmlExpander::read(const char* p, const char* end, Result& result) {
 
     XmlSlice name{p + 1, p + 1};
     while (name.end != end && isXmlNameByte(*name.end)) ++name.end;
-    if (name.empty() || name.end == end || *name.end != ';') {
-        m_log.LogError("Non-terminated entity.");
-        return false;
-    }
+    if (name.empty() || name.end == end || *name.end != ';') return failWith(m_log, "Non-terminated entity.");
     _zvXmlDtd::Entity* entity = m_dtd.lookupEntity(name);
     const char* problem = nullptr;
     if (!entity) {
@@ -39,6 +36,5 @@ bool XmlExpander::count(size_t size) {
     m_size += size;
     if (m_size <= m_maxSize) return true;
     m_isTooMuch = true;
-    m_log.LogError("The DTD adds too much text.");
-    return false;
+    return failWith(m_log, "The DTD adds too much text.");
 }

@@ -6,7 +6,6 @@
 #include <new>
 
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "xml/text/_zvXmlDtd.h"

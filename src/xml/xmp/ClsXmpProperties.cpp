@@ -2,7 +2,6 @@
 #include <initializer_list>
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "core/platform/Portable.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/XString.h"

@@ -135,15 +135,11 @@ bool XmpContainer::write(DataBuffer& out, LogBase& log) const {
     const bool isFile = m_path.getSize() != 0;
     log.LogDataSb(isFile ? "xmpSourceFile" : "xmpFileType", isFile ? m_path : m_kind);
     Source source(*this);
-    if (!source.open(log)) {
-        log.LogError("Failed to open XMP source file.");
-        return false;
-    }
+    if (!source.open(log)) return failWith(log, "Failed to open XMP source file.");
     log.LogDataBool("isTiff", source.isTiff());
     if (source.isTiff()) return _zvTiff::writeTiff(source.stream(), source.size(), out, m_items, log);
     if (source.isJpeg()) return _zvJpeg::writeJpeg(source.stream(), out, m_items, log);
-    log.LogError("There is no image to write.");
-    return false;
+    return failWith(log, "There is no image to write.");
 }
 
 void XmpContainer::setSaved() {

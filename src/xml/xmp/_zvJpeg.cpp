@@ -6,7 +6,6 @@
 #include <new>
 
 #include "core/containers/ExtPtrArray.h"
-#include "core/log/FailWith.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/BufferedSource.h"
 #include "core/strings/chars/CStrings.h"
@@ -189,10 +188,7 @@ void App1::explain(LogBase& log) const {
 bool appendPacket(const XmlSlice& id, _zvXmpItem& item, DataBuffer& out, const char* messageIfTooLarge, LogBase& log) {
     if (!item.renderToXmpPacket(log)) return false;
     uint64_t size = 2 + id.size() + 1 + uint64_t{item.m_packet.getSize()};
-    if (size > 0xFFFF) {
-        log.LogError(messageIfTooLarge);
-        return false;
-    }
+    if (size > 0xFFFF) return failWith(log, messageIfTooLarge);
     return out.appendChar2(0xFF, kApp1) && out.appendUint16_be(static_cast<unsigned int>(size)) &&
            out.append(id.begin, static_cast<unsigned int>(id.size())) && out.appendChar(0) && out.append(item.m_packet);
 }
@@ -344,10 +340,7 @@ bool _zvJpeg::getJpegInfo(_zvDataSource& source, unsigned int& width, unsigned i
     SegmentReader reader(source, SegmentReader::kLook, log);
     while (reader.next()) {
         if (isFrameHeader(reader.marker())) {
-            if (reader.body().size() < kHeaderSize) {
-                log.LogError("Unable to get JPEG info");
-                return false;
-            }
+            if (reader.body().size() < kHeaderSize) return failWith(log, "Unable to get JPEG info");
             auto* header = reinterpret_cast<const unsigned char*>(reader.body().begin);
             bitsPerComponent = header[0];
             height = header[1] * 256u + header[2];

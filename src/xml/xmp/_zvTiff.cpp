@@ -241,10 +241,7 @@ class TiffWriter {
     void put32(unsigned int at, unsigned int value) {
         zvWriteLittleEndian32(m_reader.isLittleEndian(), value, m_out.getDataAt2(at));
     }
-    bool failed(const char* message) {
-        m_log.LogError(message);
-        return false;
-    }
+    bool failed(const char* message) { return failWith(m_log, message); }
 
     TiffReader& m_reader;
     DataBuffer& m_out;
@@ -444,10 +441,7 @@ bool _zvTiff::loadTiff(_zvDataSource& source, uint64_t size, ExtPtrArray& items,
             const Entry entry = reader.entryAt(entries, i);
             if (entry.tag == kIptc && log.m_verboseLogging) entryLog.next().LogInfo("The TIFF file has IPTC data.");
             if (entry.tag != kXmp) continue;
-            if (entry.count > kMaxPacket) {
-                log.LogError("Invalid XMP byte count");
-                return false;
-            }
+            if (entry.count > kMaxPacket) return failWith(log, "Invalid XMP byte count");
             auto* item = new (std::nothrow) _zvXmpItem;
             if (!item || !reader.read(entry.offset, entry.count, item->m_packet, kPacketFailures) ||
                 !items.appendObject(item)) {

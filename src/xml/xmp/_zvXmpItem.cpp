@@ -93,8 +93,7 @@ bool _zvXmpItem::render(StringBuffer& text, LogBase& log) const {
     StringBuffer tag;
     m_xml->get_Tag(tag);
     if (!tag.equals("x:xmpmeta") && !tag.equals("xmp:xmpmeta") && !tag.equals("rdf:RDF")) {
-        log.LogError("Cannot render XMP packet, XML is missing x:xmpmeta");
-        return false;
+        return failWith(log, "Cannot render XMP packet, XML is missing x:xmpmeta");
     }
     if (!m_xml->getXml(true, text)) return false;
     tag.prepend("<");

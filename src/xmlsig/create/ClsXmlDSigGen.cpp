@@ -1,7 +1,6 @@
 #include "xmlsig/create/ClsXmlDSigGen.h"
 
 #include "core/base/MethodCall.h"
-#include "core/log/FailWith.h"
 #include "json/ClsJsonObject.h"
 #include "json/JsonSettings.h"
 #include "objects/ClsBinData.h"

@@ -1,7 +1,6 @@
 #include "xmlsig/create/SignatureDraft.h"
 
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"

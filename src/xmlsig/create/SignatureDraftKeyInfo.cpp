@@ -1,4 +1,3 @@
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/cert/ClsCertChain.h"

@@ -1,5 +1,4 @@
 // Which transforms each reference gets, and its digest.
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/hash/_zvHash.h"
 #include "xmlsig/_clsXmlDSigBase.h"

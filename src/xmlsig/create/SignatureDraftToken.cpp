@@ -1,5 +1,4 @@
 // Signing with a key that isn't in memory.
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "pki/system/SystemKeys.h"
 #include "pki/token/CardKey.h"

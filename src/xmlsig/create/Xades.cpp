@@ -3,7 +3,6 @@
 #include <cstdio>
 
 #include "asn1/Asn1.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
@@ -134,8 +133,7 @@ bool Xades::hasCert(const char* what) {
     if (m_settings.cert) return true;
     StringBuffer warning;
     warning.append3("Warning: No certificate for signing has been set.  Cannot update ", what, "...");
-    m_log.LogError(warning.getString());
-    return false;
+    return failWith(m_log, warning.getString());
 }
 
 const std::vector<Certificate*>& Xades::chain() {

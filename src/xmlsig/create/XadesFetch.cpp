@@ -1,6 +1,5 @@
 // What XAdES properties need from the net.
 #include "asn1/Der.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "http/client/ClsHttp.h"
 #include "json/ClsJsonObject.h"

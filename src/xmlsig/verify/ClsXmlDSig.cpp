@@ -2,7 +2,6 @@
 
 #include "core/codings/ContentCoding.h"
 #include "core/containers/ExtPtrArrayRc.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/text/_zvUtf.h"

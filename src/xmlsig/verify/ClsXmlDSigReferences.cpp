@@ -1,6 +1,5 @@
 #include "core/codings/_zvUrlEncode.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"

@@ -1,7 +1,6 @@
 // XAdES signature time stamps: an RFC 3161 token over the canonical SignatureValue element.
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "objects/ClsStringBuilder.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/cms/timestamp/TstInfo.h"

@@ -5,7 +5,6 @@
 #include "asn1/BerSlice.h"
 #include "asn1/DistinguishedName.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"

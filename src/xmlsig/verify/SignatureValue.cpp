@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/_zvHash.h"

@@ -4,7 +4,7 @@
 #include <new>
 
 #include "core/base/Wipe.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/streams/ZipCRC.h"
 #include "crypto/cipher/_zvCryptAes2.h"
 #include "crypto/cipher/_zvCryptContext.h"

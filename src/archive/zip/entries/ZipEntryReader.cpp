@@ -10,7 +10,7 @@
 #include "codec/zip/Implode.h"
 #include "codec/zip/Lzma.h"
 #include "codec/zip/Unshrink.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/MemDataObjSource.h"
 #include "core/streams/OutputDataBuffer.h"

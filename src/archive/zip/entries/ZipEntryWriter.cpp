@@ -7,7 +7,7 @@
 #include "codec/ppmd/PpmdI1Platform.h"
 #include "codec/ZelvaneBzip2.h"
 #include "codec/zip/Lzma.h"
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/platform/Portable.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"

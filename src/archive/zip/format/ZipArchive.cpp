@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "codec/KnownFormat.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "core/streams/MemDataObjSource.h"
 

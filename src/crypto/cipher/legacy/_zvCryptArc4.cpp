@@ -32,10 +32,7 @@ static void applyKeyStream(_zvArc4Context& state, const unsigned char* in, unsig
 }
 
 bool _zvCryptArc4::_initCrypt(bool, _zvSymSettings& settings, _zvCryptContext* context, LogBase& log) {
-    if (!context) {
-        log.LogError("RC4 needs a context.");
-        return false;
-    }
+    if (!context) return failWith(log, "RC4 needs a context.");
     _zvArc4Context& state = context->m_arc4;
     state.resetArcModeContext();
     state.m_keyed = true;
@@ -54,10 +51,7 @@ bool _zvCryptArc4::_initCrypt(bool, _zvSymSettings& settings, _zvCryptContext* c
 bool _zvCryptArc4::streamEncrypt(_zvCryptContext* context, const unsigned char* data, unsigned int n, DataBuffer& out,
                                  LogBase& log) {
     if (!data || n == 0) return true;
-    if (!context || !context->m_arc4.m_keyed) {
-        log.LogError("RC4 has no key.");
-        return false;
-    }
+    if (!context || !context->m_arc4.m_keyed) return failWith(log, "RC4 has no key.");
     unsigned char* to = reserveOutput(n, out, log);
     if (!to) return false;
     applyKeyStream(context->m_arc4, data, to, n);

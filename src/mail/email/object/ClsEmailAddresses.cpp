@@ -1,5 +1,4 @@
 // Sender and recipients.
-#include "core/log/FailWith.h"
 #include "mail/email/object/ClsEmailCall.h"
 
 // ---- The sender ----

@@ -4,7 +4,6 @@
 
 #include "core/codings/Uu.h"
 #include "core/files/_zvFilePath.h"
-#include "core/log/FailWith.h"
 #include "core/strings/ConvertText.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "objects/ClsBinData.h"

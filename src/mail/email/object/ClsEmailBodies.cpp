@@ -1,6 +1,5 @@
 // The texts of the message.
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/strings/ConvertText.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "objects/ClsBinData.h"

@@ -7,7 +7,6 @@
 
 #include "core/containers/KeyedHash.h"
 #include "core/files/FileSys.h"
-#include "core/log/FailWith.h"
 #include "core/strings/parse/_zvExpression.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "mime/entity/MimeMessage2.h"

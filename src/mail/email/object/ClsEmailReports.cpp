@@ -1,6 +1,5 @@
 // Messages inside the message, and reports about delivery and reading.
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "mime/entity/MimeMessage2.h"
 #include "objects/ClsStringArray.h"

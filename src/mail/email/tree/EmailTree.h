@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "core/base/RefCountedObjectOwner.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "mail/email/tree/Email2.h"

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "core/base/RefCountedObjectOwner.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"

@@ -1,6 +1,5 @@
 // FETCH of one message: its summary, all of it, all but its attachments, or one part.
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "mail/imap/engine/_zvImap.h"
 #include "mail/imap/engine/ImapTexts.h"

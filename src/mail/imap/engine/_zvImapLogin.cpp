@@ -2,7 +2,6 @@
 
 #include "core/base/ClsRef.h"
 #include "core/codings/ContentCoding.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "http/ntlm/ClsNtlm.h"
 #include "mail/common/_zvCramMD5.h"

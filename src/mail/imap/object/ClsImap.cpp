@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <new>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "mail/common/MailProviders.h"
 #include "mail/common/SecretText.h"

@@ -7,7 +7,6 @@
 
 #include "core/base/ClsRef.h"
 #include "core/base/CritSecExitor.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/progress/SocketParams.h"

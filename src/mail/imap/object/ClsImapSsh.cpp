@@ -2,7 +2,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/base/RefCountedObjectOwner.h"
-#include "core/log/FailWith.h"
 #include "mail/imap/object/ClsImapCall.h"
 #include "net/connection/Socket2.h"
 #include "net/connection/TunnelTransport.h"

@@ -7,7 +7,6 @@
 
 #include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/strings/XString.h"
 #include "mail/imap/parse/ImapCursor.h"
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
 #include "core/strings/chars/AsciiText.h"
 #include "mail/email/object/ClsEmail.h"
 #include "mail/imap/engine/ImapTexts.h"

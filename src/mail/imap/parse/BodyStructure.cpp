@@ -4,7 +4,7 @@
 #include <deque>
 #include <utility>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 #include "mail/common/PartRoles.h"
 #include "mail/imap/parse/ImapMsgSummary.h"

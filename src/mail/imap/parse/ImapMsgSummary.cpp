@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "mail/imap/parse/ImapResultSet.h"
 

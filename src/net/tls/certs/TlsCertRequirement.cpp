@@ -1,7 +1,6 @@
 #include "net/tls/certs/TlsCertRequirement.h"
 
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"

@@ -1,6 +1,5 @@
 // Signing with a key that isn't in memory.
 #include "core/buffers/DataBuffer.h"
-#include "core/log/FailWith.h"
 #include "crypto/hash/_zvHash.h"
 #include "net/tls/certs/TlsCredentials.h"
 #include "pki/system/SystemKeys.h"

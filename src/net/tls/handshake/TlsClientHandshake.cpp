@@ -41,8 +41,7 @@ bool TlsClientHandshake::initClientHello() {
     policy.buildOffer(m_offer.version, m_offer.cipherSuites);
     m_offer.withEcExtensions = policy.offersEcdhe();
     if (m_offer.cipherSuites.empty()) {
-        m_log.LogError("SslAllowedCiphers allows no cipher suite for this TLS version.");
-        return false;
+        return failWith(m_log, "SslAllowedCiphers allows no cipher suite for this TLS version.");
     }
     m_credentials.getDigest(m_agreed.session.m_clientCertDigest);
     offerSession();

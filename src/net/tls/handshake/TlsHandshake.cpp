@@ -61,8 +61,7 @@ bool TlsHandshake::readRecord(Reason reason) {
             return true;
         case TlsRecordLayer::Arrival::kNoRenegotiation:
             if (!m_previous || m_hasTakenAny) return true;
-            m_log.LogError("The peer declined to renegotiate.");
-            return false;
+            return failWith(m_log, "The peer declined to renegotiate.");
         default:
             return true;
     }
@@ -126,8 +125,7 @@ bool TlsHandshake::createRandom(DataBuffer& out) {
         ZelvaneRand::randomBytes(kTlsRandomSize - 4, out)) {
         return true;
     }
-    m_log.LogError("Failed to generate random bytes.");
-    return false;
+    return failWith(m_log, "Failed to generate random bytes.");
 }
 
 // ---- TLS 1.2 and below ----

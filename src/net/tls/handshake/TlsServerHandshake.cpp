@@ -16,10 +16,7 @@ bool TlsServerHandshake::sendHelloRequest() {
 }
 
 bool TlsServerHandshake::run() {
-    if (!svrReadClientHello()) {
-        m_log.LogError("Failed to receive ClientHello.");
-        return false;
-    }
+    if (!svrReadClientHello()) return failWith(m_log, "Failed to receive ClientHello.");
     if (!svrChooseProtocolVersion()) {
         return fail(TlsAlert::kProtocolVersion, Reason::kNoCommonVersion, "Unable to agree on a TLS protocol version.");
     }
@@ -43,16 +40,12 @@ bool TlsServerHandshake::svrReadClientHello() {
 
 bool TlsServerHandshake::svrChooseProtocolVersion() {
     LogContextExitor context(m_log, "svrChooseProtocolVersion");
-    if (m_clientHello.version >> 8 != kSsl30 >> 8) {
-        m_log.LogError("Unexpected SSL/TLS major version number.");
-        return false;
-    }
+    if (m_clientHello.version >> 8 != kSsl30 >> 8) return failWith(m_log, "Unexpected SSL/TLS major version number.");
     const TlsVersionWindow& allowed = *m_settings.versions;
     const unsigned int version = std::min(m_clientHello.version, allowed.helloVersion());
     const unsigned int lowest = std::min<unsigned int>(allowed.lowest, kTls12);
     if (m_previous && version != m_previous->version) {
-        m_log.LogError("The client changed the TLS version in a renegotiation.");
-        return false;
+        return failWith(m_log, "The client changed the TLS version in a renegotiation.");
     }
     m_records.setVersion(version);
     if (version < lowest) {

@@ -306,8 +306,7 @@ bool TlsRecordLayer::write(const DataBuffer& records, const TlsCall& call, unsig
         call.log.LogDataUint32("numBytesSent", numSent);
         call.log.LogDataUint32("idleTimeoutMs", call.idleTimeoutMs);
     }
-    call.log.LogError(numSent ? "Failed to send entire TLS message." : "Failed to send TLS message.");
-    return false;
+    return failWith(call.log, numSent ? "Failed to send entire TLS message." : "Failed to send TLS message.");
 }
 
 bool TlsRecordLayer::flush(const TlsCall& call) {

@@ -4,7 +4,6 @@
 
 #include "asn1/Asn1.h"
 #include "asn1/Der.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogContextExitor.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HashState.h"

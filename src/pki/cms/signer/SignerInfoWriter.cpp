@@ -4,7 +4,6 @@
 #include "asn1/BerSlice.h"
 #include "asn1/Der.h"
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"

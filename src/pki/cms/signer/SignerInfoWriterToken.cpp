@@ -1,6 +1,5 @@
 // Signing with a key that isn't in memory.
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "pki/cms/signer/SignerInfoWriter.h"
 #include "pki/system/SystemKeys.h"
 #include "pki/token/CardKey.h"

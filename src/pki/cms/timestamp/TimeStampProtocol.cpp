@@ -4,7 +4,6 @@
 
 #include "asn1/Asn1Build.h"
 #include "core/base/ClsRef.h"
-#include "core/log/FailWith.h"
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/random/ZelvaneRand.h"

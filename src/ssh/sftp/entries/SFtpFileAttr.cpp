@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/time/ZelvaneSysTime.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/log/FailWith.h"
+#include "core/log/LogBase.h"
 #include "core/strings/XString.h"
 
 SFtpNameReader::SFtpNameReader(int version, const char* charset) : m_version(version), m_charset(charset) {
