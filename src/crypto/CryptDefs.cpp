@@ -6,7 +6,7 @@
 
 #include "core/log/LogBase.h"
 #include "core/strings/chars/CStrings.h"
-#include "core/strings/Spelling.h"
+#include "core/strings/names/Spelling.h"
 #include "crypto/cipher/_zvCrypt.h"
 #include "crypto/hash/_zvHash.h"
 

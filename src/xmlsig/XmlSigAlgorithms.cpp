@@ -6,7 +6,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogBase.h"
 #include "core/streams/_zvFileDataSource.h"
-#include "core/strings/Spelling.h"
+#include "core/strings/names/Spelling.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/HmacState.h"
 

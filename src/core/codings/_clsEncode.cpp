@@ -11,7 +11,7 @@
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/chars/HexDigit.h"
 #include "core/strings/FileText.h"
-#include "core/strings/Spelling.h"
+#include "core/strings/names/Spelling.h"
 
 _clsEncode::_clsEncode()
     : m_encodingMode(kEncodingBase64), m_uuMode("644"), m_uuFilename("file.dat"), m_qbCharset("utf-8") {}

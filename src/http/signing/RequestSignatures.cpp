@@ -1,6 +1,6 @@
 #include "core/base/_clsOwner.h"
 #include "core/streams/_zvIoParams.h"
-#include "core/strings/ZelvaneUuid.h"
+#include "core/strings/names/ZelvaneUuid.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "http/HttpControl.h"
 #include "http/HttpText.h"

@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "core/log/LogContextExitor.h"
-#include "core/strings/ZelvaneUuid.h"
+#include "core/strings/names/ZelvaneUuid.h"
 #include "html/_zvHtmlHelp.h"
 #include "mail/mht/MhtmlConversion.h"
 #include "mail/mht/MhtText.h"

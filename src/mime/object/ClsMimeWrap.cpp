@@ -2,7 +2,7 @@
 #include <memory>
 
 #include "core/streams/_zvMemoryDataSource.h"
-#include "core/strings/ZelvaneUuid.h"
+#include "core/strings/names/ZelvaneUuid.h"
 #include "mime/object/ClsMimeCall.h"
 #include "pki/cms/Pkcs7.h"
 #include "pki/x509/CertificateHolder.h"

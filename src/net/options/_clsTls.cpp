@@ -2,7 +2,7 @@
 
 #include "core/base/MethodCall.h"
 #include "core/containers/ExtPtrArraySb.h"
-#include "core/strings/TlsProtocolNames.h"
+#include "net/tls/TlsProtocolNames.h"
 #include "pki/cert/SharedCertChain.h"
 
 std::atomic<bool> _clsTls::m_noneVerifies{false};

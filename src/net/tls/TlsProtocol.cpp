@@ -5,11 +5,11 @@
 #include "core/base/CritSecExitor.h"
 #include "core/log/LogContextExitor.h"
 #include "core/progress/PercentPause.h"
-#include "core/strings/TlsProtocolNames.h"
 #include "net/options/_clsTls.h"
 #include "net/tcp/ZelvaneSocket.h"
 #include "net/tls/handshake/TlsClientHandshake.h"
 #include "net/tls/handshake/TlsServerHandshake.h"
+#include "net/tls/TlsProtocolNames.h"
 
 void TlsProtocol::tlsClearAll(const LogBase& log) {
     if (log.hasOption("EnableTls13")) {

@@ -1,8 +1,8 @@
 #include "pdf/signing/XmpRefresh.h"
 
 #include "core/log/LogContextExitor.h"
+#include "core/strings/names/ZelvaneUuid.h"
 #include "core/strings/StringBuffer.h"
-#include "core/strings/ZelvaneUuid.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "pdf/syntax/PdfSyntax.h"

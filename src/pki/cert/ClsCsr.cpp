@@ -10,7 +10,7 @@
 #include "asn1/OidText.h"
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
-#include "core/strings/Spelling.h"
+#include "core/strings/names/Spelling.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "objects/ClsBinData.h"

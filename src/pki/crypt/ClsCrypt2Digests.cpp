@@ -4,7 +4,7 @@
 #include "codec/FileToFile.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "core/streams/ZipCRC.h"
-#include "core/strings/Spelling.h"
+#include "core/strings/names/Spelling.h"
 #include "crypto/CryptDefs.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/Haval2.h"

@@ -1,7 +1,7 @@
 // Encodings, charsets, compression and small helps.
 #include "codec/ZelvaneBzip2.h"
 #include "core/codings/BinaryEncoding.h"
-#include "core/strings/ZelvaneUuid.h"
+#include "core/strings/names/ZelvaneUuid.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "pki/crypt/ClsCrypt2Ends.h"
 #include "pki/crypt/Itida.h"

@@ -6,7 +6,7 @@
 #include "core/base/MethodCall.h"
 #include "core/codings/ContentCoding.h"
 #include "core/strings/chars/AsciiText.h"
-#include "core/strings/Spelling.h"
+#include "core/strings/names/Spelling.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"
 #include "pki/x509/Certificate.h"

@@ -1,7 +1,7 @@
 #include "asn1/Asn1Build.h"
 #include "core/base/CritSecExitor.h"
 #include "core/log/LogContextExitor.h"
-#include "core/strings/Spelling.h"
+#include "core/strings/names/Spelling.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "pki/cms/CmsOid.h"
 #include "pki/cms/DerFrame.h"

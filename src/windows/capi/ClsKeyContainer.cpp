@@ -5,7 +5,7 @@
 
 #include "core/base/MethodCall.h"
 #include "core/log/LogNull.h"
-#include "core/strings/ZelvaneUuid.h"
+#include "core/strings/names/ZelvaneUuid.h"
 #include "json/ClsJsonObject.h"
 #include "pki/keys/ClsPrivateKey.h"
 #include "pki/keys/ClsPublicKey.h"

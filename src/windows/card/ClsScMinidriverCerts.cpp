@@ -1,7 +1,7 @@
 // The certificates on the card.
 #include "core/base/RefCountedObjectOwner.h"
 #include "core/log/LogNull.h"
-#include "core/strings/ZelvaneUuid.h"
+#include "core/strings/names/ZelvaneUuid.h"
 #include "json/ClsJsonObject.h"
 #include "objects/ClsStringTable.h"
 #include "pki/cert/ClsCert.h"

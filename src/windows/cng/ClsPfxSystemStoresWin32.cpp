@@ -5,7 +5,7 @@
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
 #include "core/log/LogNull.h"
-#include "core/strings/ZelvaneUuid.h"
+#include "core/strings/names/ZelvaneUuid.h"
 #include "pki/keystore/ClsPfx.h"
 #include "pki/pkcs/UnshroudedKey2.h"
 #include "pki/x509/Certificate.h"

@@ -4,7 +4,7 @@
 
 #include "core/strings/chars/zv64.h"
 #include "core/strings/StringBuffer.h"
-#include "core/strings/TlsProtocolNames.h"
+#include "net/tls/TlsProtocolNames.h"
 
 namespace {
 

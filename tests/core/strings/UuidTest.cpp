@@ -2,8 +2,8 @@
 
 #include <regex>
 
+#include "core/strings/names/ZelvaneUuid.h"
 #include "core/strings/StringBuffer.h"
-#include "core/strings/ZelvaneUuid.h"
 
 TEST(Uuid, IsOfVersionFour) {
     const std::regex form("x[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}");

@@ -1,7 +1,7 @@
 // Header fields, and what describes a node's content.
 #include "core/codings/ContentCoding.h"
 #include "core/platform/Psdk.h"
-#include "core/strings/ZelvaneUuid.h"
+#include "core/strings/names/ZelvaneUuid.h"
 #include "core/time/_zvDateParser.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "mail/common/PrivateFields.h"

@@ -1,4 +1,4 @@
-#include "core/strings/Spelling.h"
+#include "core/strings/names/Spelling.h"
 
 #include <cstring>
 

@@ -1,4 +1,4 @@
-#include "core/strings/ZelvaneUuid.h"
+#include "core/strings/names/ZelvaneUuid.h"
 
 #include <atomic>
 #include <cstdint>

@@ -1,6 +1,6 @@
-#include "core/strings/TlsProtocolNames.h"
+#include "net/tls/TlsProtocolNames.h"
 
-#include "core/strings/Spelling.h"
+#include "core/strings/names/Spelling.h"
 
 static constexpr struct {
     int code;
