@@ -25,3 +25,5 @@ void TlsSessionInfo::copySessionInfo(const TlsSessionInfo& other) {
     m_extendedMasterSecret = other.m_extendedMasterSecret;
     m_serverCerts = other.m_serverCerts;
 }
+
+void TlsSessionInfo::setServerCerts(TlsCertificates* certs) { m_serverCerts = ClsRef<TlsCertificates>::sharing(certs); }

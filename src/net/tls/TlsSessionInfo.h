@@ -16,6 +16,7 @@ class TlsSessionInfo : public ZelvaneObject {
     bool containsValidSessionInfo() const { return !m_sessionId.empty() && !m_masterSecret.empty(); }
     void clearSessionInfo();
     void copySessionInfo(const TlsSessionInfo& other);
+    void setServerCerts(TlsCertificates* certs);  // takes a reference of its own; null is fine
 
     DataBuffer m_sessionId;
     DataBuffer m_masterSecret;

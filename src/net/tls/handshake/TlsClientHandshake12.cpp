@@ -50,7 +50,7 @@ void TlsClientHandshake::saveSession() {
     session.m_version = m_agreed.version;
     session.m_cipherSuiteId = m_agreed.suite->id;
     session.m_extendedMasterSecret = m_serverHello.hasExtendedMasterSecret;
-    session.m_serverCerts = m_agreed.peerCerts;
+    session.setServerCerts(m_agreed.peerCerts.get());
 }
 
 bool TlsClientHandshake::finishClientHandshakeForReuse() {
