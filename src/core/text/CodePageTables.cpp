@@ -4,11 +4,11 @@
 #include <atomic>
 #include <new>
 
-#include "core/text/HashConvert.h"
+#include "core/text/CodePageTable.h"
 #include "core/text/tables/CodePages.h"
 
-static std::atomic<const HashConvert*> toUnicode[kMaxCodePageTexts];
-static std::atomic<const HashConvert*> fromUnicode[kMaxCodePageTexts];
+static std::atomic<const CodePageTable*> toUnicode[kMaxCodePageTexts];
+static std::atomic<const CodePageTable*> fromUnicode[kMaxCodePageTexts];
 
 static const CodePageText* find(int codePage) {
     const CodePageText* end = codePageTexts + numCodePageTexts;
@@ -18,7 +18,7 @@ static const CodePageText* find(int codePage) {
 }
 
 // Reads a list of runs and answers where the next one begins.
-static const char16_t* insertRuns(HashConvert& table, const char16_t* run, bool toUnicode) {
+static const char16_t* insertRuns(CodePageTable& table, const char16_t* run, bool toUnicode) {
     while (const unsigned int first = *run++) {
         const unsigned int n = *run++;
         for (unsigned int i = 0; i < n; ++i) {
@@ -26,16 +26,16 @@ static const char16_t* insertRuns(HashConvert& table, const char16_t* run, bool 
             if (code > 0xFF) code = __builtin_bswap16(static_cast<uint16_t>(code));
             const unsigned int unit = *run++;
             if (toUnicode) {
-                table.hcInsert(code, unit);
+                table.insert(code, unit);
             } else {
-                table.hcInsert(unit, code);
+                table.insert(unit, code);
             }
         }
     }
     return run;
 }
 
-static void fill(HashConvert& table, const CodePageText* text, bool toUnicode) {
+static void fill(CodePageTable& table, const CodePageText* text, bool toUnicode) {
     if (text->isLowerAscii) table.put_IsLowerAscii();
     for (; text; text = find(text->rest)) {
         const char16_t* written = insertRuns(table, text->runs, toUnicode);
@@ -45,15 +45,15 @@ static void fill(HashConvert& table, const CodePageText* text, bool toUnicode) {
 }
 
 // Threads that come first together each build a table; one is published, the others are dropped.
-static bool ensure(std::atomic<const HashConvert*>* slots, int codePage, const HashConvert*& table) {
+static bool ensure(std::atomic<const CodePageTable*>* slots, int codePage, const CodePageTable*& table) {
     table = nullptr;
     const CodePageText* const text = find(codePage);
     if (!text) return true;
-    std::atomic<const HashConvert*>& slot = slots[text - codePageTexts];
+    std::atomic<const CodePageTable*>& slot = slots[text - codePageTexts];
     table = slot.load(std::memory_order_acquire);
     if (table) return true;
 
-    HashConvert* fresh = new (std::nothrow) HashConvert;
+    CodePageTable* fresh = new (std::nothrow) CodePageTable;
     if (!fresh) return false;
     fill(*fresh, text, slots == toUnicode);
     if (slot.compare_exchange_strong(table, fresh, std::memory_order_acq_rel)) {
@@ -64,8 +64,8 @@ static bool ensure(std::atomic<const HashConvert*>* slots, int codePage, const H
     return true;
 }
 
-bool ensureHashToUnicode(int codePage, const HashConvert*& table) { return ensure(toUnicode, codePage, table); }
-bool ensureHashFromUnicode(int codePage, const HashConvert*& table) { return ensure(fromUnicode, codePage, table); }
+bool ensureTableToUnicode(int codePage, const CodePageTable*& table) { return ensure(toUnicode, codePage, table); }
+bool ensureTableFromUnicode(int codePage, const CodePageTable*& table) { return ensure(fromUnicode, codePage, table); }
 
 bool hasCodePageTable(int codePage) { return find(codePage) != nullptr; }
 

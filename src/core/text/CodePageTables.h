@@ -1,11 +1,11 @@
 #pragma once
 
-class HashConvert;
+class CodePageTable;
 
 // The mapping tables of the code pages, each direction built when it is first asked for and then shared by all threads.
 // False when memory is short; the table is null for a code page that has none.
-bool ensureHashToUnicode(int codePage, const HashConvert*& table);
-bool ensureHashFromUnicode(int codePage, const HashConvert*& table);
+bool ensureTableToUnicode(int codePage, const CodePageTable*& table);
+bool ensureTableFromUnicode(int codePage, const CodePageTable*& table);
 
 bool hasCodePageTable(int codePage);
 

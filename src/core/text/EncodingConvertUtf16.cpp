@@ -10,16 +10,16 @@
 #include "core/strings/chars/Windows1252.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/CodePages.h"
+#include "core/text/CodePageTable.h"
 #include "core/text/CodePageTables.h"
 #include "core/text/EncodingConvert.h"
-#include "core/text/HashConvert.h"
 #include "core/text/kernels/CodePageKernels.h"
 #include "core/text/kernels/UtfKernels.h"
 #include "core/text/LongCodes.h"
 
 struct EncodingConvert::Side {
     int codePage;
-    const HashConvert* table = nullptr;  // null for Unicode
+    const CodePageTable* table = nullptr;  // null for Unicode
 
     bool isUnicode() const { return codePage == kUtf8 || codePage == kUtf16 || codePage == kUtf16BigEndian; }
 };
@@ -35,11 +35,11 @@ static const char* describeWay(int from, int to) {
 bool EncodingConvert::convertByUtf16(int fromCodePage, int toCodePage, const unsigned char* data, unsigned int n,
                                      DataBuffer& out, LogBase& log) {
     Side from{fromCodePage}, to{toCodePage};
-    if (!from.isUnicode() && !ensureHashToUnicode(fromCodePage, from.table)) {
+    if (!from.isUnicode() && !ensureTableToUnicode(fromCodePage, from.table)) {
         if (log.m_verboseLogging) log.LogError("ensureHashToUnicode failed.");
         return out.fail();
     }
-    if (!to.isUnicode() && !ensureHashFromUnicode(toCodePage, to.table)) return out.fail();
+    if (!to.isUnicode() && !ensureTableFromUnicode(toCodePage, to.table)) return out.fail();
     if ((!from.isUnicode() && !from.table) || (!to.isUnicode() && !to.table)) return false;
     if (log.m_verboseLogging) log.LogInfo(describeWay(fromCodePage, toCodePage));
 
@@ -102,9 +102,9 @@ static const unsigned char* findHalfPairUtf8(const unsigned char* p, const unsig
 static bool isUndefinedControl(int codePage, char32_t c) {
     constexpr int kFirstOfSevenBits = 20105, kLastOfSevenBits = 20127;
     if (c < 0x80 || c >= 0xA0 || (codePage >= kFirstOfSevenBits && codePage <= kLastOfSevenBits)) return false;
-    const HashConvert *units = nullptr, *codes = nullptr;
-    return ensureHashToUnicode(codePage, units) && ensureHashFromUnicode(codePage, codes) && units && codes &&
-           !units->isDoubleByte() && !units->hcLookup(c) && !codes->hcLookup(c);
+    const CodePageTable *units = nullptr, *codes = nullptr;
+    return ensureTableToUnicode(codePage, units) && ensureTableFromUnicode(codePage, codes) && units && codes &&
+           !units->isDoubleByte() && !units->lookup(c) && !codes->lookup(c);
 }
 
 // What the quick loops stop at: a longer code, or bytes that are no character. Answers how many bytes that was.

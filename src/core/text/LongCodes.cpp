@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "core/text/CodePages.h"
+#include "core/text/CodePageTable.h"
 #include "core/text/CodePageTables.h"
-#include "core/text/HashConvert.h"
 #include "core/text/kernels/UtfKernels.h"
 
 static constexpr int kJisX0212 = 990212;            // the codes of three bytes, in a table of their own
@@ -60,9 +60,9 @@ static char32_t findPair(int codePage, const unsigned char* p) {
     for (const auto& pair : beyond) {
         if (pair.code == code) return pair.character;
     }
-    const HashConvert* table = nullptr;
-    if (codePage != kGbk || !ensureHashToUnicode(kGb18030, table) || !table) return 0;
-    const unsigned int unit = table->hcLookup(loadUnit(p));
+    const CodePageTable* table = nullptr;
+    if (codePage != kGbk || !ensureTableToUnicode(kGb18030, table) || !table) return 0;
+    const unsigned int unit = table->lookup(loadUnit(p));
     return isPrivate(unit) ? 0 : unit;
 }
 
@@ -90,19 +90,19 @@ static unsigned int writeGb18030(char32_t c, unsigned char* out) {
 
 char32_t readLongCode(int codePage, const unsigned char* p, const unsigned char* end, unsigned int& length) {
     if (codePage == kGbk || codePage == kGb18030) return readGb18030(codePage, p, end, length);
-    const HashConvert* table = nullptr;
-    if (codePage != kEucJp || end - p < 3 || p[0] != kThreeBytes || !ensureHashToUnicode(kJisX0212, table) || !table ||
+    const CodePageTable* table = nullptr;
+    if (codePage != kEucJp || end - p < 3 || p[0] != kThreeBytes || !ensureTableToUnicode(kJisX0212, table) || !table ||
         !table->isLeadByte(p[1]))
         return 0;
     length = 3;
-    return table->hcLookup(loadUnit(p + 1));
+    return table->lookup(loadUnit(p + 1));
 }
 
 unsigned int writeLongCode(int codePage, char32_t c, unsigned char* out) {
     if (codePage == kGb18030) return writeGb18030(c, out);
-    const HashConvert* table = nullptr;
-    if (codePage != kEucJp || c > 0xFFFF || !ensureHashFromUnicode(kJisX0212, table) || !table) return 0;
-    const unsigned int code = table->hcLookup(static_cast<unsigned int>(c));
+    const CodePageTable* table = nullptr;
+    if (codePage != kEucJp || c > 0xFFFF || !ensureTableFromUnicode(kJisX0212, table) || !table) return 0;
+    const unsigned int code = table->lookup(static_cast<unsigned int>(c));
     out[0] = kThreeBytes;
     storeUnit(out + 1, code);
     return code ? 3 : 0;

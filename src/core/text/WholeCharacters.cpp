@@ -4,8 +4,8 @@
 
 #include "core/text/_zvUtf.h"
 #include "core/text/CodePages.h"
+#include "core/text/CodePageTable.h"
 #include "core/text/CodePageTables.h"
-#include "core/text/HashConvert.h"
 #include "core/text/LongCodes.h"
 
 static unsigned int wholeUtf8(const unsigned char* text, unsigned int n) {
@@ -39,8 +39,8 @@ unsigned int wholeCharacters(const unsigned char* text, unsigned int n, int code
     if (codePage == kGbk || codePage == kGb18030 || codePage == kEucJp) return wholeLongCodes(codePage, text, n);
     if (isConvertedByLines(codePage)) return wholeLines(text, n);
 
-    const HashConvert* table = nullptr;
-    if (!ensureHashToUnicode(codePage, table) || !table || !table->isDoubleByte()) return n;
+    const CodePageTable* table = nullptr;
+    if (!ensureTableToUnicode(codePage, table) || !table || !table->isDoubleByte()) return n;
     // Behind a byte that can't begin a pair, a character begins. From there on the bytes go in twos.
     unsigned int start = n;
     while (start > 0 && table->isLeadByte(text[start - 1])) --start;

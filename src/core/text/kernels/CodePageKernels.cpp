@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 
-#include "core/text/HashConvert.h"
+#include "core/text/CodePageTable.h"
 #include "core/text/kernels/UtfKernels.h"
 
 #if defined(__SSE2__)
@@ -12,14 +12,14 @@
 
 static constexpr int kBlock = 32;
 
-static unsigned char* singleByteToUtf16(const HashConvert& table, const unsigned char*& in, const unsigned char* limit,
-                                        unsigned char* out) {
+static unsigned char* singleByteToUtf16(const CodePageTable& table, const unsigned char*& in,
+                                        const unsigned char* limit, unsigned char* out) {
     while (in < limit) {
         if (table.get_IsLowerAscii()) widenAscii(in, limit, out);
         const int n = static_cast<int>(std::min<ptrdiff_t>(limit - in, kBlock));
         int i = 0;
         for (; i < n; ++i) {
-            const unsigned int unit = table.hcLookup(in[i]);
+            const unsigned int unit = table.lookup(in[i]);
             if (!unit && in[i]) break;
             storeUnit(out + 2 * i, unit);
         }
@@ -56,9 +56,9 @@ static inline uint64_t trailBytes(uint64_t maybeLeads) {
 
 // Finds all the characters of 64 bytes first, so that their lengths, which no branch predictor can learn, cost no
 // branches. Stops at a code without a unit, and at the last blocks.
-static unsigned char* doubleByteBlocks(const HashConvert& table, const unsigned char*& inRef,
+static unsigned char* doubleByteBlocks(const CodePageTable& table, const unsigned char*& inRef,
                                        const unsigned char* limit, unsigned char* out) {
-    const HashConvert::Range first = table.leadBytes()[0], second = table.leadBytes()[1];
+    const CodePageTable::Range first = table.leadBytes()[0], second = table.leadBytes()[1];
     const unsigned char* in = inRef;
     while (limit - in > 64) {
         uint64_t leads = bytesWithin(in, first.low, first.high);
@@ -71,7 +71,7 @@ static unsigned char* doubleByteBlocks(const HashConvert& table, const unsigned 
         const uint64_t trails = trailBytes(leads);
         for (uint64_t starts = ~trails; starts; starts &= starts - 1) {
             const int i = __builtin_ctzll(starts);
-            const unsigned int unit = table.hcLookup(loadUnit(in + i));
+            const unsigned int unit = table.lookup(loadUnit(in + i));
             if (!unit) {
                 inRef = in + i;
                 return out;
@@ -87,14 +87,14 @@ static unsigned char* doubleByteBlocks(const HashConvert& table, const unsigned 
 
 #else
 
-static unsigned char* doubleByteBlocks(const HashConvert&, const unsigned char*&, const unsigned char*,
+static unsigned char* doubleByteBlocks(const CodePageTable&, const unsigned char*&, const unsigned char*,
                                        unsigned char* out) {
     return out;
 }
 
 #endif
 
-unsigned char* codePageToUtf16(const HashConvert& table, const unsigned char*& in, const unsigned char* limit,
+unsigned char* codePageToUtf16(const CodePageTable& table, const unsigned char*& in, const unsigned char* limit,
                                const unsigned char* end, unsigned char* out) {
     if (!table.isDoubleByte()) return singleByteToUtf16(table, in, limit, out);
     while (in < limit) {
@@ -104,9 +104,9 @@ unsigned char* codePageToUtf16(const HashConvert& table, const unsigned char*& i
         while (in < next) {
             unsigned int unit = 0;
             int length = 2;
-            if (end - in >= 2 && table.isLeadByte(*in)) unit = table.hcLookup(loadUnit(in));
+            if (end - in >= 2 && table.isLeadByte(*in)) unit = table.lookup(loadUnit(in));
             if (!unit) {
-                unit = table.hcLookup(*in);
+                unit = table.lookup(*in);
                 length = 1;
                 if (!unit && *in) return out;
             }
@@ -118,7 +118,7 @@ unsigned char* codePageToUtf16(const HashConvert& table, const unsigned char*& i
     return out;
 }
 
-unsigned char* utf16ToCodePage(const HashConvert& table, const unsigned char*& inRef, const unsigned char* limit,
+unsigned char* utf16ToCodePage(const CodePageTable& table, const unsigned char*& inRef, const unsigned char* limit,
                                unsigned char* out) {
     while (limit - inRef >= 2) {
         if (table.get_IsLowerAscii()) narrowAscii(inRef, limit, out);
@@ -126,7 +126,7 @@ unsigned char* utf16ToCodePage(const HashConvert& table, const unsigned char*& i
         unsigned char* end = out;  // a copy, which stays in a register
         for (ptrdiff_t n = std::min<ptrdiff_t>((limit - in) / 2, kBlock); n; --n) {
             const unsigned int unit = loadUnit(in);
-            const unsigned int code = table.hcLookup(unit);
+            const unsigned int code = table.lookup(unit);
             if (!code && unit) {
                 inRef = in;
                 return end;

@@ -1,11 +1,11 @@
-#include "core/text/HashConvert.h"
+#include "core/text/CodePageTable.h"
 
-void HashConvert::put_IsLowerAscii() {
+void CodePageTable::put_IsLowerAscii() {
     m_isLowerAscii = true;
-    for (unsigned int c = 1; c < 0x80; ++c) hcInsert(c, c);
+    for (unsigned int c = 1; c < 0x80; ++c) insert(c, c);
 }
 
-void HashConvert::finishToUnicode() {
+void CodePageTable::finishToUnicode() {
     bool isLead[256] = {};
     for (unsigned int code = 0x100; code < 0x10000; ++code) {
         if (m_values[code]) isLead[code & 0xFF] = true;

@@ -5,12 +5,12 @@
 // One direction of a code page's mapping: codes to UTF-16 units, or units to codes. Both are 16-bit numbers; a two-byte
 // code has its lead byte in the low half, as it stands in memory. 0 means that there is no mapping, so the pair of
 // U+0000 and the zero byte is left to the callers. The key is the index, which leaves nothing to search.
-class HashConvert {
+class CodePageTable {
   public:
-    unsigned int hcLookup(unsigned int key) const { return m_values[key]; }
+    unsigned int lookup(unsigned int key) const { return m_values[key]; }
 
     // A key that is there keeps its value.
-    void hcInsert(unsigned int key, unsigned int value) {
+    void insert(unsigned int key, unsigned int value) {
         if (!m_values[key]) m_values[key] = static_cast<uint16_t>(value);
     }
 
