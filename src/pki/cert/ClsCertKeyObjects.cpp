@@ -17,7 +17,8 @@ bool ClsCert::copyPrivateKey(_zvPublicKey& out, LogBase& log) const {
         return failWith(log, "Avoiding Windows private key access because the AvoidWindowPkAccess property is true.");
     log.LogError("There is no private key with the certificate that can be exported.");
     if (m_cert->hasPkcs11Session() || m_cert->hasKnownPrivateKey(log))
-        return failWith(log, "The private key is not exportable from the Windows protected store.");
+        log.LogError("The private key is not exportable from the Windows protected store.");
+    return false;
 }
 
 ClsPrivateKey* ClsCert::exportPrivateKey(LogBase& log) const {
