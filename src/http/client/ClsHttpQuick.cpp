@@ -12,7 +12,6 @@
 #include "http/client/ClsHttpResponse.h"
 #include "http/client/Temporarily.h"
 #include "http/connection/HttpConnectionRc.h"
-#include "http/rest/ResponseText.h"
 #include "json/ClsJsonObject.h"
 #include "net/url/ZelvaneUrl.h"
 #include "objects/ClsBinData.h"
@@ -50,18 +49,21 @@ bool ClsHttp::callEngine(ProgressEvent* progress, LogBase& log, const std::funct
 // The usual charset is for a text that is no UTF-8, and of which nobody says what it is in.
 bool ClsHttp::decodeBody(const DataBuffer& body, const HttpResult& result, const char* usualCharset, XString& out,
                          LogBase& log) {
-    StringBuffer charset;
-    result.responseHeader.getCharset(charset);
-    const bool isNamed = charset.getSize() > 0 && CharsetNaming::GetCodePage(charset) > 0;
-    const bool isUtf8 = _zvUtf::isWellFormedUtf8(body.getData2(), body.getSize()) ||
-                        CharsetNaming::GetCodePage_p(usualCharset) == kUtf8;
-    if (isNamed || isUtf8) {
-        DataBuffer copy(body);
-        return takeResponseText(copy, result, out, log);
-    }
     out.clear();
     if (!result.isUnpacked(log)) return false;
-    out.appendFromEncodingDb(body, usualCharset);
+    StringBuffer charset;
+    result.responseHeader.getCharset(charset);
+    const int named = charset.getSize() > 0 ? CharsetNaming::GetCodePage(charset) : 0;
+    const bool isUtf8 = _zvUtf::isWellFormedUtf8(body.getData2(), body.getSize());
+    if (isUtf8 && (named <= 0 || named == kUtf8)) {
+        out.appendFromEncodingDb(body, "utf-8");
+    } else if (named > 0 || CharsetNaming::GetCodePage_p(usualCharset) == kUtf8) {
+        DataBuffer copy(body);
+        LogNull quiet;
+        HttpConnectionRc::cvRespBodyToUf8_careful(copy, result, out, quiet);
+    } else {
+        out.appendFromEncodingDb(body, usualCharset);
+    }
     return true;
 }
 

@@ -149,6 +149,14 @@ TEST(HttpClient, OutcomeByStatusAndWholeness) {
     }
 }
 
+// Some servers name no charset and send no mark.
+TEST(HttpClient, PostReadsAnAnswerInUtf16) {
+    ScriptedServer server(ScriptedServer::httpResponses({response("200 OK", "", string("h\0i\0", 4))}));
+    X text;
+    EXPECT_TRUE(ClsHttp().PostBinary(X(server.url()), Bytes("b"), X(), false, false, text, nullptr));
+    EXPECT_EQ(text.str(), "hi");
+}
+
 TEST(HttpClient, AnotherCodingThanGzipIsNoText) {
     ScriptedServer server(serving([](const string& request) {
         return response("200 OK", "Content-Encoding: " + between(request, " /", " ") + "\r\n", request);
