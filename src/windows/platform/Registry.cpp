@@ -1,6 +1,7 @@
 #include <cstring>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/log/LogBase.h"
 #include "core/strings/StringBuffer.h"
 // The system's header comes last.
 #include "windows/platform/Registry.h"

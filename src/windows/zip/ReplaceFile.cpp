@@ -4,6 +4,7 @@
 
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
+#include "core/log/LogBase.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
 #include "core/streams/OutputFile.h"
