@@ -197,6 +197,7 @@ bool CryptDefs::isCipher(const char* name, int id, const _zvSymSettings& setting
     if (!strcmp(name, done)) return true;
     int mode = settings.m_cipherMode;
     const int named = cipherIn(name, mode), bits = named / kOneBit;
+    if (named < 0) return failWithName(log, name, "cipher");
     const bool isLength = bits == 0 || bits == settings.m_keyLength || id == _zvCrypt::kDes;
     if (named >= 0 && named % kOneBit == id && isLength && mode == settings.m_cipherMode) return true;
     StringBuffer sentence("The algorithm's name says something else than would be done: \"");

@@ -141,6 +141,10 @@ TEST(AlgorithmNamesPeer, CiphersAndModesAreEqualOrRefused) {
                 ? openssl(string("enc -") + c.peer + " -K " + key + (c.ivSize ? " -iv " + iv : "") + kProviders, "data")
                 : "failed");
     }
+    Crypt crypt;
+    crypt->put_CryptAlgorithm("camellia"_x);
+    EXPECT_EQ(crypt.encrypt("data"), "failed");
+    EXPECT_TRUE(crypt.logged("\"camellia\" names no cipher"));
 }
 
 TEST(AlgorithmNames, GcmNeedsAnIv) {
