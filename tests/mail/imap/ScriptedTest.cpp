@@ -215,6 +215,18 @@ TEST(ImapScriptedPeer, ManyMessagesComeAtOnceAndWhatIsMissingByItself) {
     EXPECT_TRUE(has(server.received(), "UID STORE 11:12 +FLAGS.SILENT (\\Seen)\r\n"));
 }
 
+TEST(ImapScriptedPeer, AFetchedHeaderTellsThatThereAreNoFlags) {
+    const std::string header =
+        "* 1 FETCH (UID 5 FLAGS () BODYSTRUCTURE (\"TEXT\" \"PLAIN\" NIL NIL NIL \"7BIT\" 0 0) BODY[HEADER] {9}|Ab: "
+        "c||)|@ OK|";
+    const ScriptedServer server(afterSelect({header, header}));
+    const ImapClient client(server.port());
+    ASSERT_TRUE(client.open());
+    EXPECT_TRUE(has(mimeOf(Ref<ClsEmail>(client->FetchSingleHeader(5, true, nullptr))), "zvx-imap-flags:"));
+    const Ref<ClsEmailBundle> bundle(client->FetchHeaders(*setOf("5"), nullptr));
+    EXPECT_TRUE(has(mimeOf(Ref<ClsEmail>(bundle->GetEmail(0))), "zvx-imap-flags:"));
+}
+
 TEST(ImapScriptedPeer, NoHeaderIsNoEmptyHeader) {
     const std::string cut = "* 1 FETCH (UID 5 BODYSTRUCTURE ((\"TEXT\" \"PLAIN\" BODY[HEADER] {3}|a:b)|@ OK|";
     const ScriptedServer server(afterSelect({cut, cut}));

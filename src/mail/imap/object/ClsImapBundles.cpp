@@ -255,7 +255,7 @@ bool ClsImap::Batch::addHeaders(const std::string& set, bool isUid, ClsEmailBund
         fields.addAttachments(summary.attachments);
         const auto size = static_cast<unsigned int>(summary.header.size());
         StringBuffer* const header = StringBuffer::createNewSB_exact(summary.header.data(), size);
-        if (!bundle.InjectMimeSb2(header, fields.asText().c_str())) return false;
+        if (!bundle.InjectMimeSb2(header, fields.asText(true).c_str())) return false;
     }
     return true;
 }

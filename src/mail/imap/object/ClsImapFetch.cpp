@@ -41,7 +41,7 @@ ClsEmail* ClsImap::makeEmail(Call& call, ImapMessageRef message, const ImapMsgSu
     fields.addFlags(facts.flags);
     if (facts.totalSize > 0) fields.add("totalSize", std::to_string(facts.totalSize));
     if (structure.hasStructure && !structure.structureIsBroken) fields.addAttachments(structure.attachments);
-    email->get_email2_careful()->setPrivateFields(fields.asText().c_str());
+    email->get_email2_careful()->setPrivateFields(fields.asText(false).c_str());
     email->checkFixAltRelatedNesting(call.log);
     email->checkFixRelMixNesting(call.log);
     return email.release();
@@ -116,7 +116,7 @@ ClsEmail* ClsImap::FetchSingleHeader(int id, bool isUid, ProgressEvent* event) {
     StringBuffer header;
     const bool ok = mimetext::appendExactly(header, summary.header) &&
                     email->setFromMimeText(header, true, *getSystemCertsPtr(), false, call.log);
-    email->get_email2_careful()->setPrivateFields(fields.asText().c_str());
+    email->get_email2_careful()->setPrivateFields(fields.asText(true).c_str());
     return call.finish(std::move(email), ok);
 }
 

@@ -58,10 +58,10 @@ void ImapFields::writeTo(ClsEmail& email, LogBase& log) const {
     }
 }
 
-std::string ImapFields::asText() const {
+std::string ImapFields::asText(bool withEmpty) const {
     std::string text;
     for (const auto& [name, value] : m_fields)
-        if (!value.empty()) text.append(name).append(": ").append(value).append("\r\n");
+        if (withEmpty || !value.empty()) text.append(name).append(": ").append(value).append("\r\n");
     return text;
 }
 

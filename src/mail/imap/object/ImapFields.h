@@ -24,7 +24,8 @@ class ImapFields {
     void addAttachments(const std::vector<ImapMsgPart>& attachments);
 
     void writeTo(ClsEmail& email, LogBase& log) const;  // in the place of those that it has
-    std::string asText() const;                         // for an e-mail that has just come
+    // For an e-mail that has just come. Fetched headers have the empty fields too, such as that of no flags.
+    std::string asText(bool withEmpty) const;
 
     // ---- Reading. An e-mail may come from a file, so that nothing is taken on trust. ----
     static std::string read(const ClsEmail& email, const std::string& name);  // empty when it is missing
