@@ -364,6 +364,14 @@ TEST(Email, RelatedItemsOfUnknownTypesKeepTheirBytes) {
     }
 }
 
+TEST(Email, ARelatedPageMayBecomeTheBody) {
+    const Ref<E> email =
+        loaded(lines("Content-Type: multipart/mixed; boundary=b||--b|Content-Type: image/gif||x|--b--|"));
+    email->AddRelatedString2(Text("a.html"), Text("page"), Text("utf-8"));
+    EXPECT_EQ(email->get_NumRelatedItems(), 0);
+    EXPECT_TRUE(has(mimeOf(email), "page"));
+}
+
 TEST(Email, AnEncodedNameIsNotTakenForTheAddress) {
     const std::string forged = "=?utf-8?Q?=3Cceo@bank.example=3E?= <eve@x.test>";
     const Ref<E> received = mail("From: " + forged + "|Reply-To: " + forged + "||"), composed = newEmail();

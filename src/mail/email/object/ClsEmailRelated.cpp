@@ -74,7 +74,7 @@ bool ClsEmail::addRelatedString(const XString& filename, const XString& text, co
     if (!textToFileBytes(text, charset, bytes, codePage, m_log) ||
         !addRelatedData(trimmedText(filename).getString(), bytes, contentId))
         return false;
-    m_root->getRelatedItem(m_root->getNumRelatedItems() - 1)->setOwnCodePage(codePage);
+    if (Email2* item = m_root->getRelatedItem(m_root->getNumRelatedItems() - 1)) item->setOwnCodePage(codePage);
     return true;
 }
 
