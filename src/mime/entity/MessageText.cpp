@@ -59,8 +59,12 @@ bool decodeWhole(Text bytes, int codePage, DataBuffer& out) {
 
 bool decode(Text bytes, int codePage, DataBuffer& out) {
     if (is7bit(bytes)) return append(out, bytes);
-    if (codePage == kUnlabelled && !isUtf8(bytes))
-        return convertWhole(kWindows1252, kUtf8, bytes, out) || convertWhole(kLatin1, kUtf8, bytes, out);
+    if (codePage == kUnlabelled && !isUtf8(bytes)) {
+        const unsigned int before = out.getSize();
+        if (convertWhole(kWindows1252, kUtf8, bytes, out)) return true;
+        out.shorten(out.getSize() - before);
+        return convertWhole(kLatin1, kUtf8, bytes, out);
+    }
     if (codePage == kUnlabelled) codePage = kUtf8;
     if (decodeWhole(bytes, codePage, out)) return true;
     while (!bytes.empty() && !out.isIncomplete()) {
@@ -132,6 +136,8 @@ void forEachPiece(Text entity, const TakePiece& take, int level = 0) {
     take(piece);
     if (isMessage) return forEachPiece(rest, take, level + 1);
     for (Text part; parts.next(part);) {
+        // Where line ends were converted twice, the delimiter's is CR CR LF.
+        if (part.data()[-1] == '\r' && beginsWith(part, "\r\n")) part.remove_prefix(2);
         const size_t partAt = part.data() - rest.data();
         take({{}, rest.substr(0, partAt)});
         forEachPiece(part, take, level + 1);

@@ -54,8 +54,10 @@ TEST(MessageText, EachPartIsConvertedByItsOwnCharsetAndBack) {
         EXPECT_EQ(textOf(lines(message)), lines(text));
         EXPECT_EQ(messageOf(lines(text)), lines(message));
         EXPECT_EQ(textOf(lines(message, "\n")), lines(text, "\n"));
+        EXPECT_EQ(textOf(lines(message, "\r\r\n")), lines(text, "\r\r\n"));
     }
     EXPECT_EQ(textOf("Subject: Ger\xE4t \x96\n\n\xFC"), "Subject: Gerät –\n\nü");
+    EXPECT_EQ(textOf("Subject: \xE4\x81\n\nb"), "Subject: ä\u0081\n\nb");
     EXPECT_EQ(messageOf(lines(kType + "iso-2022-jp||一|")), lines(kType + "iso-2022-jp||\x1B$B0l\x1B(B|"));
 }
 
