@@ -1,5 +1,7 @@
 #include "pki/x509/PathRules.h"
 
+#include <string>
+
 #include "core/strings/StringBuffer.h"
 #include "pki/x509/CertNames.h"
 
@@ -58,16 +60,14 @@ Fit fitUri(Name uri, Name base) {
     return isAddress || host.front() == '[' ? Fit::kUnknown : fitIf(isHostOrBelow(host, withoutLastDot(base)));
 }
 
-// As texts, in which case and the number of blanks don't count.
-bool isSameValue(const BerSlice& a, const BerSlice& b) {
-    StringBuffer left, right;
-    if (!a.getText(left) || !b.getText(right)) return a.equals(b);
-    for (StringBuffer* text : {&left, &right}) {
-        text->trim2();
-        text->trimInsideSpaces();
-        text->toLowerCase();
-    }
-    return left.equals(right);
+// Case and the number of blanks don't count.
+std::string plainText(const BerSlice& value) {
+    StringBuffer text;
+    if (!value.getText(text)) return std::string(contentOf(value));
+    text.trim2();
+    text.trimInsideSpaces();
+    text.toLowerCase();
+    return text.getString();
 }
 
 bool isSamePart(const BerSlice& a, const BerSlice& b) {
@@ -75,7 +75,7 @@ bool isSamePart(const BerSlice& a, const BerSlice& b) {
     for (const BerSlice& attribute : a) {
         bool isThere = false;
         for (const BerSlice& other : b) {
-            if (attribute.first().equals(other.first()) && isSameValue(attribute.part(1), other.part(1)))
+            if (attribute.first().equals(other.first()) && plainText(attribute.part(1)) == plainText(other.part(1)))
                 isThere = true;
         }
         if (!isThere) return false;
