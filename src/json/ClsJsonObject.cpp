@@ -293,7 +293,11 @@ bool ClsJsonObject::cloneJsonTo(ClsJsonObject& target) {
     DataBuffer bytes;
     bytes.m_secure = text.getSecureBuf();
     bytes.takeString(text);
-    return target.loadJson(bytes, m_log);
+    const bool isIncomplete = hasLosses();
+    if (!target.loadJson(bytes, m_log)) return false;
+    const _zvJsonLock json(target);
+    if (json.m_doc && isIncomplete) json.m_doc->noteLosses();
+    return true;
 }
 
 ClsJsonObject* ClsJsonObject::GetDocRoot() {

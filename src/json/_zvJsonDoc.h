@@ -59,6 +59,7 @@ class _zvJsonDoc : public RefCountedObject {
     static void logProblems(ParseResult result, const TextFault& fault, const DataBuffer& text, LogBase& log);
     // Whether the parser has passed over anything since the root was empty, such as a name without quotes.
     bool hasLosses() const { return m_hasLosses; }
+    void noteLosses() { m_hasLosses = true; }
     // Appends. False also when an output of 4 GiB doesn't do; `out` is as it was then.
     bool emit(const _zvJsonNode* node, const _zvJsonEmitParams& params, StringBuffer& out) const;
 

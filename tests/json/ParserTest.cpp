@@ -100,6 +100,7 @@ TEST(JsonParser, TellsOfFaults) {
             EXPECT_NE(end.find(c.place + std::string(" on. ") + (c.isLoss ? "Some" : "Nothing")), std::string::npos)
                 << c.text << log;
             EXPECT_EQ(json->hasLosses(), c.isLoss) << c.text;
+            EXPECT_EQ(JsonObject(json->Clone())->hasLosses(), c.isLoss) << c.text;
             EXPECT_EQ(emitted(json), c.emitted ? c.emitted : c.text);
         }
     }
