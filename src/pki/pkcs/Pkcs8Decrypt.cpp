@@ -107,11 +107,12 @@ bool Decryption::readContent(const Asn1* content) {
 
 bool Decryption::run(const Asn1& top) {
     const int first = top.getAsnPart(0)->isOid() ? 1 : 0;  // behind the content type, which CMS has
-    const Asn1* algorithm = part(top, first, Asn1::kSequence);
+    const Asn1& algorithm = *top.getAsnPart(first);
+    const Asn1* id = algorithm.getAsnPart(0);
     StringBuffer oid;
-    if (!algorithm || !readOid(*algorithm, oid)) return false;
+    if (!id || !id->GetOid(oid)) return false;  // nothing encrypted, but a certificate or the like: callers say so
     const Asn1* content = top.getAsnPart(first + 1);
-    return oid.equals(kPbes2Oid) ? runPbes2(*algorithm, content) : runOther(oid, *algorithm, content);
+    return oid.equals(kPbes2Oid) ? runPbes2(algorithm, content) : runOther(oid, algorithm, content);
 }
 
 // ---- PBES2 ----

@@ -47,9 +47,15 @@ TEST(SlowPrivateKey, LoadsEveryFormOfPeer) {
             EXPECT_EQ(loadAny(key, file, "ключ"), !has(file, "ENCRYPTED"));
             EXPECT_EQ(key.get_IsLoaded(), !has(file, "ENCRYPTED"));
         }
-        ClsPrivateKey key;
-        EXPECT_FALSE(loadAny(key, shop.run("openssl pkcs8 -topk8 -scrypt -passout pass:x -in key.pem"), "x"));
-        EXPECT_TRUE(has(lastErrorText(key), "cause: The password's key is made with scrypt."));
+        const std::pair<const char*, const char*> refused[] = {
+            {"openssl pkcs8 -topk8 -scrypt -passout pass:x -in key.pem",
+             "cause: The password's key is made with scrypt."},
+            {"openssl req -x509 -subj /CN=x -outform DER -key key.pem", "cause: The data have no private key"}};
+        for (const auto& [command, cause] : refused) {
+            ClsPrivateKey key;
+            EXPECT_FALSE(loadAny(key, shop.run(command), "x"));
+            EXPECT_TRUE(has(lastErrorText(key), cause)) << lastErrorText(key);
+        }
     }
 }
 
