@@ -288,14 +288,15 @@ static bool giveCurrentTime(ZelvaneSysTime& t, LogBase& log) {
 }
 
 bool _zvDateParser::parseRFC822Date(const char* text, ZelvaneSysTime& t, LogBase& log) {
-    constexpr size_t kLookedAt = 200;
+    constexpr size_t kLookedAt = 199;
     if (!text) {
         log.LogError("parseRfc822Date: empty string");
         return giveCurrentTime(t, log);
     }
     if (log.m_verboseLogging) log.LogData("parseRfc822Date", text);
-    std::string date(text, strnlen(text, kLookedAt));
+    std::string date(text);
     if (date[0] == '"') date.erase(std::remove(date.begin(), date.end(), '"'), date.end());
+    if (date.size() > kLookedAt) date.resize(kLookedAt);
 
     const bool isIso = date.size() > 10 && date[4] == '-' && date[7] == '-';
     if (isIso && date[10] == 'T') return AtomDateToSysTime(StringBuffer(date.c_str()), t, nullptr);
