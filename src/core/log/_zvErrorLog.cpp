@@ -127,7 +127,7 @@ _zvErrorLog::Reason _zvErrorLog::reason() const {
     const Entry* last = at(m_current);
     for (size_t i = m_current; i < m_size; i += at(i)->size) last = at(i);
     if (last->isSuccess()) return warning();
-    const Reason found = cause();
+    const Reason found = cause(last);
     const bool standsLast = found.text == last->value() && last->parent == m_current;
     return standsLast ? Reason() : found;
 }
@@ -152,9 +152,9 @@ const _zvErrorLog::Entry* _zvErrorLog::causeFrom(size_t offset) const {
     return error;
 }
 
-_zvErrorLog::Reason _zvErrorLog::cause() const {
+_zvErrorLog::Reason _zvErrorLog::cause(const Entry* last) const {
     const Entry* cause = causeFrom(std::max(m_wentOnAt, m_current));
-    if (!cause) cause = causeFrom(m_current);
+    if (!cause || cause == last) cause = causeFrom(m_current);
     if (!cause) return {};
     Reason reason{"cause", cause->value()};
     for (size_t i = reinterpret_cast<const char*>(cause) - m_block; i < m_size && !reason.path; i += at(i)->size)

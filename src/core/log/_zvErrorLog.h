@@ -67,7 +67,7 @@ class _zvErrorLog : public ZelvaneObject {
     Entry* addEntry(Kind kind, const char* name, const char* value);
     bool reserve(size_t size);
     const Entry* causeFrom(size_t offset) const;
-    Reason cause() const;
+    Reason cause(const Entry* last) const;
     Reason warning() const;
     void render(Renderer& renderer) const;
 

@@ -132,6 +132,7 @@ TEST(Logger, EndsAFailureWithItsCause) {
         {"(a)b!", "a"},      //
         {"(a)-(b)c!", "b"},  // tried in another way
         {"(a)-!", "a"},      // nothing else tells
+        {"(a)-b", "a"},      // nor does what stands last anyway
         {"aB!", "B"},        //
         {"(A)B!", "A"},      //
         {"A-b!", "b"},       //
