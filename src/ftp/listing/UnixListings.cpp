@@ -107,14 +107,20 @@ class UnixLine {
     // The first one behind a number, which is the size: the name may have another. False when there is none.
     bool findDate(const Parse& parse) {
         for (const size_t first : {3, 2})  // a column may be missing
-            for (m_date = first; m_date < m_fields.size(); ++m_date)
-                if (isDigit(m_fields[m_date - 1][0]) && (readNumbers(parse) || readWords(parse))) return true;
+            for (const bool anyYearLeads : {false, true})
+                for (m_date = first; m_date < m_fields.size(); ++m_date)
+                    if (isDigit(m_fields[m_date - 1][0]) && (readNumbers(parse) || readWords(parse, anyYearLeads)))
+                        return true;
         return false;
     }
 
     Text name() const {
         const Text last = m_fields[m_behind - 1];
         return from(m_line, positionOf(last) + last.size() + 1);
+    }
+    bool isYearFilledUpInFront() const {  // "Mar 20  2019"
+        const Text last = m_fields[m_behind - 1];
+        return isTimeOrYear(last) && ends(m_line.substr(0, positionOf(last)), "  ");
     }
     int64_t size() const { return numberIn(m_fields[m_date - 1]); }
     void readOwners(Text& owner, Text& group) const {
@@ -169,11 +175,18 @@ class UnixLine {
         if (has(next, ".") && zone.size() == 5 && (zone[0] == '+' || zone[0] == '-') && isDigit(zone[1])) ++m_behind;
         return true;
     }
+    // Whether month and day stand behind the year or time. Without a mark, "2019년", it may be a group or the size:
+    // then it takes a month that we know, or a line that has no other date.
+    bool isLeadingYear(bool anyYearLeads) const {
+        const Text year = field(m_date);
+        if (!isTimeOrYear(year)) return false;
+        if (isMarkedNumber(year, 4)) return true;
+        return !isTimeOrYear(field(m_date + 3)) && (anyYearLeads || isTimeOfDay(year) || monthOf(field(m_date + 1)));
+    }
     // "Mar 20 14:05", "20. Mar 2019", "3月 20日 2019年", "2019 mar 20"
-    bool readWords(const Parse& parse) {
+    bool readWords(const Parse& parse, bool anyYearLeads) {
         m_behind = m_date + 3;
-        // With another time or year behind the day, a leading one is the size.
-        const bool yearFirst = isTimeOrYear(field(m_date)) && !isTimeOrYear(field(m_date + 3));
+        const bool yearFirst = isLeadingYear(anyYearLeads);
         const size_t words = yearFirst ? m_date + 1 : m_date;
         const Text first = field(words), second = field(words + 1);
         std::string timeOrYear(field(yearFirst ? m_date : m_date + 2));
@@ -182,7 +195,8 @@ class UnixLine {
         const bool dayFirst = isDay(first) && (!isDay(second) || ends(first, "."));
         const Text month = dayFirst ? second : first, day = dayFirst ? first : second;
         const int known = monthOf(month);
-        if (!isDay(day) || (known == 0 && isDigit(month[0]))) return false;  // it may be in another language
+        // A word may be a month of another language, but where the year has a mark, the month has one, too.
+        if (!isDay(day) || (isDigit(month[0]) ? known == 0 : !isAscii(timeOrYear.back()))) return false;
         time = parse.unixTime(known ? known : monthStrToNum(month), static_cast<int>(numberIn(day)), timeOrYear);
         return true;
     }
@@ -196,6 +210,7 @@ struct UnixEntry {
     FtpEntry entry;
     FtpListing::Texts texts;
     Time time;
+    bool mayHavePadding = false;
 };
 
 bool readEntry(Text text, const Parse& parse, UnixEntry& out) {
@@ -203,7 +218,7 @@ bool readEntry(Text text, const Parse& parse, UnixEntry& out) {
     text.remove_prefix(text.find_first_not_of(" \t\r"));
     UnixLine line(text);
     if (!line.findDate(parse)) return false;
-    auto& [entry, texts, time] = out;
+    auto& [entry, texts, time, mayHavePadding] = out;
     entry.isDirectory = text[0] == 'd';
     entry.isSymlink = text[0] == 'l';
     if (text[0] != 'c' && text[0] != 'b') entry.size = line.size();
@@ -213,6 +228,7 @@ bool readEntry(Text text, const Parse& parse, UnixEntry& out) {
     texts.permType = "unix";
     if (text[0] == '-' || text[0] == 'd') texts.permissions = text.substr(0, 10);
     time = line.time;
+    mayHavePadding = begins(texts.name, " ") && !line.isYearFilledUpInFront();
     return !texts.name.empty();
 }
 
@@ -226,10 +242,9 @@ void populateFromUnix(Parse& parse) {
         if (UnixEntry entry; readEntry(text, parse, entry)) found.push_back(entry);
     }
     // Many fill up a date that has no time. A blank that each name behind one has isn't part of the names.
-    const bool isFilledUp = std::all_of(found.begin(), found.end(), [](const UnixEntry& e) {
-        return e.time.timeOfDayKnown || begins(e.texts.name, " ");
-    });
-    for (auto& [entry, texts, time] : found) {
+    const bool isFilledUp = std::all_of(found.begin(), found.end(),
+                                        [](const UnixEntry& e) { return e.time.timeOfDayKnown || e.mayHavePadding; });
+    for (auto& [entry, texts, time, mayHavePadding] : found) {
         if (isFilledUp && !time.timeOfDayKnown) texts.name.remove_prefix(1);
         if (!texts.name.empty() && !parse.isLeftOut(texts.name)) parse.add(entry, texts, time);
     }
