@@ -1,6 +1,7 @@
 #include "json/ClsJsonArray.h"
 
 #include <new>
+#include <utility>
 
 #include "core/base/_clsPairLock.h"
 #include "core/base/MethodCall.h"
@@ -29,6 +30,13 @@ bool ClsJsonArray::needDoc() const {
 
 // ---- Loading ----
 
+// Whether others can see the array: in a document, or through a handle of their own.
+static bool isShared(const _zvJsonLock& json) {
+    const _zvJsonNode* const root = json.m_doc->root();
+    return root->anchor()->handles > 0 || root->m_count != 1 || root->valueAt(0).node() != json.m_node ||
+           json.m_node->anchor()->handles > 1;
+}
+
 bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
     static constexpr unsigned int kMaxPath = 199;
     CritSecExitor lock(this);
@@ -39,15 +47,34 @@ bool ClsJsonArray::loadJsonArray(const DataBuffer& json, LogBase& log) {
     if (text.getSize() <= kMaxPath && !text.containsChar('['))
         log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
 
+    const auto parse = [&](_zvJsonDoc& doc, _zvJsonNode* object) {
+        _zvJsonDoc::ParseOptions options;
+        options.isArray = true;
+        TextFault fault;
+        const _zvJsonDoc::ParseResult result = doc.parse(text, false, object, options, &fault);
+        _zvJsonDoc::logProblems(result, fault, text, log);
+        return result == _zvJsonDoc::kParsed;
+    };
+    {
+        const _zvJsonLock shared(*this);
+        if (shared.m_node && isShared(shared)) {
+            _zvJsonValue parsed = _zvJsonDoc::makeEmpty(true);
+            _zvJsonNode* const object = shared.m_doc->nodeOf(parsed);
+            bool loaded = object && parse(*shared.m_doc, object);
+            if (loaded) {
+                shared.m_doc->removeAll(shared.m_node);
+                loaded = shared.m_doc->appendEntries(shared.m_node,
+                                                     std::exchange(object->valueAt(0), {_zvJsonValue::kNone}));
+            }
+            shared.m_doc->release(parsed);
+            return loaded;
+        }
+    }
+
     _zvJsonDoc* doc = _zvJsonDoc::createNewObject();
     if (!doc) return false;
-    _zvJsonDoc::ParseOptions options;
-    options.isArray = true;
-    TextFault fault;
-    const _zvJsonDoc::ParseResult result = doc->parse(text, false, doc->root(), options, &fault);
-    _zvJsonDoc::logProblems(result, fault, text, log);
-    bool loaded = false;
-    if (result == _zvJsonDoc::kParsed) {
+    bool loaded = parse(*doc, doc->root());
+    if (loaded) {
         clearJson();
         loaded = attach(doc, doc->nodeOf(doc->root()->valueAt(0)));
     }

@@ -29,6 +29,22 @@ TEST(JsonArray, LoadsArraysOnly) {
     }
 }
 
+TEST(JsonArray, LoadReplacesTheElementsInItsDocument) {
+    JsonObject document = jsonObject(R"({"a":[1,[2]],"b":3})");
+    JsonArray outer(document->ArrayOf(x("a"))), inner(outer->ArrayAt(1));
+    EXPECT_TRUE(inner->Load(x(R"([{"x":"\/"}])")) && inner->AddIntAt(-1, 5));
+    EXPECT_FALSE(inner->Load(x("{}")));
+    EXPECT_EQ(emitted(document), R"({"a":[1,[{"x":"\/"},5]],"b":3})");
+    EXPECT_TRUE(outer->Load(x("[]")) && outer->AddIntAt(-1, 6));
+    EXPECT_EQ(emitted(document), R"({"a":[6],"b":3})");
+
+    // One that stands alone leaves its former elements to those who hold them.
+    JsonArray alone = jsonArray(R"([{"x":1}])");
+    const JsonObject former(alone->ObjectAt(0));
+    EXPECT_TRUE(alone->Load(x("[2]")));
+    EXPECT_EQ(emitted(former), R"({"x":1})");
+}
+
 TEST(JsonArray, TellsOfFaults) {
     const struct {
         const char* text;
