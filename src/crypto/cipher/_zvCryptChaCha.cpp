@@ -43,9 +43,9 @@ bool _zvCryptChaCha::_initCrypt(bool encrypt, _zvSymSettings& settings, _zvCrypt
         return false;
     }
     _zvCrypt::_initCrypt(encrypt, settings, context, log);
-    if (settings.m_cipherMode == _zvSymSettings::kAead) settings.m_initialCounter = 1;
     m_cipher.setKey(settings.m_secretKey.getData2(), keySize);
-    return startContext(settings, static_cast<uint32_t>(settings.m_initialCounter), context->m_ctr, log);
+    const int counter = settings.m_cipherMode == _zvSymSettings::kAead ? 1 : settings.m_initialCounter;
+    return startContext(settings, static_cast<uint32_t>(counter), context->m_ctr, log);
 }
 
 void _zvCryptChaCha::crypt(CtrModeContext& state, const unsigned char* in, unsigned char* out, unsigned int n) {
@@ -120,7 +120,6 @@ bool _zvCryptChaCha::aead_encrypt_setup(_zvCryptContext& context, _zvSymSettings
 // Every message has its own nonce in the settings. Block 0 of its key stream is the MAC's key; the text begins with
 // block 1.
 bool _zvCryptChaCha::aead_decrypt_setup(_zvCryptContext& context, _zvSymSettings& settings, LogBase& log) {
-    settings.m_initialCounter = 1;
     if (!startContext(settings, 1, context.m_ctr, log)) return false;
     unsigned char block[kBlock] = {};
     m_cipher.start(0, context.m_ctr.m_counter + 4);

@@ -362,7 +362,7 @@ class ClsCrypt2 : public ClsBase,
     void rememberDerivedKey(const DataBuffer& key, DataBuffer& former);
     bool replaceByFormer(DataBuffer& part) const;
     bool generateSecretKey(const XString& password, DataBuffer& out);
-    bool checkOpenSslEnc(DataBuffer& borrowed);
+    bool checkOpenSslEnc(DataBuffer& borrowed, DataBuffer& ownKey, DataBuffer& ownIv);
     bool decryptOpenSslEnd(Piece piece, const DataBuffer& in, DataBuffer& out);
     bool checkPbesToEncrypt(int cipher, const _zvSymSettings& settings);
     _zvCrypt* newPbesCipher(const DataBuffer* ending, _zvSymSettings& settings);

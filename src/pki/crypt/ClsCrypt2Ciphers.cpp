@@ -107,7 +107,9 @@ bool ClsCrypt2::cryptSymmetric(bool encrypt, Piece piece, const DataBuffer& in, 
 
     // Of no input comes a block of padding, what was held back, or a tag; otherwise nothing.
     const bool hasEnding = piece.last && (encrypt || (!piece.first && !m_chunkCtx.m_carry.empty()));
-    if (in.empty() && !hasEnding && !m_symSettings.isAeadMode()) return true;
+    // The key of `openssl enc` is there only for the first piece, which may be no more than its header.
+    const bool mustBegin = !encrypt && piece.first && m_isOpenSslEnc;
+    if (in.empty() && !hasEnding && !mustBegin && !m_symSettings.isAeadMode()) return true;
     if (m_cryptAlgorithm == _zvCrypt::kNone) return out.append(in);
     if (!checkSecretKey()) return false;
 
@@ -133,13 +135,21 @@ bool ClsCrypt2::crypt(bool encrypt, Piece piece, const DataBuffer& in, DataBuffe
 
     DataBuffer cipherText;
     cipherText.borrowData(in.getData2(), in.getSize());
+    SecretBytes ownKey, ownIv;
+    const unsigned int ownIvLength = m_symSettings.m_ivLength;
     if (piece.first) {
-        if (m_keyIsFromPassword && !checkOpenSslEnc(cipherText))
+        if (m_keyIsFromPassword && !checkOpenSslEnc(cipherText, ownKey, ownIv))
             return failWith(m_log, "Unable to decrypt OpenSSL enc encrypted data.");
         m_isOpenSslEnc = cipherText.getSize() < in.getSize();
     }
-    return m_isOpenSslEnc && piece.last ? decryptOpenSslEnd(piece, cipherText, out)
-                                        : cryptSymmetric(false, piece, cipherText, out);
+    const bool ok = m_isOpenSslEnc && piece.last ? decryptOpenSslEnd(piece, cipherText, out)
+                                                 : cryptSymmetric(false, piece, cipherText, out);
+    if (cipherText.getSize() < in.getSize()) {
+        m_symSettings.m_secretKey.copy(ownKey);
+        m_symSettings.m_iv.copy(ownIv);
+        m_symSettings.m_ivLength = ownIvLength;
+    }
+    return ok;
 }
 
 // `openssl enc` always pads. Of other data a missing padding tells nothing: earlier versions wrote some without.

@@ -232,8 +232,9 @@ static bool zvevp_bytesToKey(int hashId, const DataBuffer& passwordAndSalt, unsi
     return true;
 }
 
-// Behind a header of `openssl enc`, sets key and IV from its salt and leaves the rest in `borrowed`.
-bool ClsCrypt2::checkOpenSslEnc(DataBuffer& borrowed) {
+// Behind a header of `openssl enc`, sets key and IV from its salt, gives the own ones, which count again behind that
+// message, and leaves the rest in `borrowed`.
+bool ClsCrypt2::checkOpenSslEnc(DataBuffer& borrowed, DataBuffer& ownKey, DataBuffer& ownIv) {
     constexpr unsigned int kMagicSize = 8, kSaltSize = 8, kHeaderSize = kMagicSize + kSaltSize;
     if (!borrowed.beginsWith("Salted__", kMagicSize)) return true;
     LogContextExitor context(m_log, "checkOpenSslEnc");
@@ -248,6 +249,8 @@ bool ClsCrypt2::checkOpenSslEnc(DataBuffer& borrowed) {
         !zvevp_bytesToKey(hashId, seed, keySize + blockSize, derived))
         return false;
     if (m_log.m_verboseLogging) m_log.LogInfo("Generated openssl key/iv from password and salt.");
+    ownKey.copy(m_symSettings.m_secretKey);
+    ownIv.copy(m_symSettings.m_iv);
     m_symSettings.m_secretKey.copyData(derived.getData2(), keySize);
     m_symSettings.setIV2(derived.getData2() + keySize, blockSize);
     borrowed.borrowData(data + kHeaderSize, borrowed.getSize() - kHeaderSize);

@@ -136,6 +136,7 @@ TEST(CryptCiphers, ForgedDataLeavesNothing) {
             EXPECT_EQ(asFile(crypt, false, sealed), "failed");
             EXPECT_EQ(asStream(crypt, false, sealed, 4000), "failed");
             EXPECT_EQ(crypt.decrypt(sealed), "failed");
+            EXPECT_EQ(crypt->get_InitialCount(), 0);
         }
     }
 }
@@ -225,8 +226,13 @@ TEST(CryptPasswords, SaltedDataOfThePeerNeedsAPassword) {
     Crypt crypt;
     crypt->put_HashAlgorithm("sha256"_x);
     crypt->SetSecretKeyViaPassword("secret"_x);
+    crypt->SetEncodedIV(Text(kIv), "hex"_x);
+    const string own = crypt.encrypt(plain);
     EXPECT_EQ(crypt.decrypt(salted), plain);
     EXPECT_EQ(asStream(crypt, false, salted, 5), plain);
+    EXPECT_EQ(inPieces(crypt, false, salted, 16), plain);  // the first is no more than the header
+    EXPECT_EQ(crypt.decrypt(own), plain);
+    EXPECT_EQ(crypt.encrypt(plain), own);
     EXPECT_EQ(crypt.decrypt(salted.substr(0, 12)), "failed");
     for (const size_t size : {16, 48}) {  // the padding is missing
         EXPECT_EQ(crypt.decrypt(salted.substr(0, size)), "failed");
