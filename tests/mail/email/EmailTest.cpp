@@ -55,6 +55,8 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"Pah", "mixed[alternative[plain,html],pdf]"},
         {"PaH", "mixed[alternative[plain,html],pdf]"},
         {"Hap", "mixed[alternative[plain,html],pdf]"},
+        {"aHPHP", "mixed[alternative[plain,html],pdf]"},
+        {"rPHP", "alternative[plain,related[html,gif]]"},
         {"rH", "related[html,gif]"},
         {"Hra", "mixed[related[html,gif],pdf]"},
         {"Har", "mixed[related[html,gif],pdf]"},

@@ -396,6 +396,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     void replaceEmailBody(DataBuffer& body, bool isText, const char* type);
     Email2* replaceOrAddNonMultipart(bool htmlFirst, DataBuffer& body, bool isText, const char* type);
     Email2* ensureAlternativeEnclosure();
+    Email2* findRelatedForHtml();
     int chooseFirstCharset(const DataBuffer& utf8, LogBase& log) const;
     void prepHtmlBody(DataBuffer& body, LogBase& log);
     void safeguardBody();

@@ -257,9 +257,21 @@ Email2* Email2::ensureAlternativeEnclosure() {
     if (!insertSubPartAtIndex(enclosure, 0)) return nullptr;
     // The body that is there already is one of the forms; behind the enclosure it would count as an attachment.
     const Email2* former = getPart(1);
-    if (former && !former->isEmailAttachment(true) && (former->typeBeginsWith("text/") || former->isMultipartRelated()))
+    const bool isFile = former && former->m_isFile && former->isEmailAttachment(true);
+    if (former && !isFile && (former->typeBeginsWith("text/") || former->isMultipartRelated()))
         enclosure->appendSubPart(extractSubpartByIndex(1));
     return enclosure;
+}
+
+// A plain text that it begins with becomes the other form; a text with a name is one of its items.
+Email2* Email2::findRelatedForHtml() {
+    Email2* const related = findMultipartEnclosure(kRelated);
+    const Email2* const first = related ? related->getPart(0) : nullptr;
+    if (!first || !first->hasType("text/plain") || *first->getName() || findMultipartEnclosure(kAlternative))
+        return related;
+    OwnedEmail text(related->extractSubpartByIndex(0));
+    Email2* const enclosure = ensureAlternativeEnclosure();
+    return enclosure && enclosure->insertSubPartAtIndex(text.release(), 0) ? findMultipartEnclosure(kRelated) : nullptr;
 }
 
 // As mail has them: quoted-printable and base64 would keep others, and readers then show one line.
@@ -287,8 +299,7 @@ Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* ty
     }
     if (isText && equalsNoCase(type, "text/html")) {
         prepHtmlBody(body, log);
-        if (Email2* related = findMultipartEnclosure(kRelated))
-            return related->replaceOrAddNonMultipart(true, body, true, type);
+        if (Email2* related = findRelatedForHtml()) return related->replaceOrAddNonMultipart(true, body, true, type);
     }
     Email2* enclosure = ensureAlternativeEnclosure();
     if (!enclosure) log.LogError("Failed to find alternative enclosure after just adding it.");
@@ -308,17 +319,19 @@ Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase
         chooseCharsetIfNecessary(body, log);
     }
     const bool isHtml = isText && equalsNoCase(type, "text/html");
+    const bool isPlain = isText && equalsNoCase(type, "text/plain");
+    const char* const otherType = isHtml ? "text/plain" : isPlain ? "text/html" : type;
     // Mailing lists put a footer behind a letter with its signature.
-    if (isMultipartMixed() && isText && findFirstBody(type)) getPart(0)->dropSignatures();
+    if (isMultipartMixed() && isText && (findFirstBody(type) || findFirstBody(otherType))) getPart(0)->dropSignatures();
     Email2* leaf = isText ? findFirstBody(type) : nullptr;
     if (!leaf) {
-        if (findMultipartEnclosure(kAlternative) || (isHtml && findMultipartEnclosure(kRelated)))
+        Email2* const other = isMultipart() && isText ? findFirstBody(otherType) : nullptr;
+        if (findMultipartEnclosure(kAlternative) || (isHtml && findMultipartEnclosure(kRelated)) ||
+            (other && !other->m_body.empty()))
             return addAlternativeBody(body, isText, type, log);
-        const bool followsText = isHtml && isMultipartMixed() && findPlainTextPart() && !getPart(0)->isMultipart();
-        if (followsText && !getPart(0)->m_body.empty()) return addAlternativeBody(body, isText, type, log);
         if (isHtml) prepHtmlBody(body, log);
-        if (isMultipart() && !followsText) return replaceOrAddNonMultipart(true, body, isText, type);
-        leaf = followsText ? getPart(0) : this;
+        if (isMultipart() && !other) return replaceOrAddNonMultipart(true, body, isText, type);
+        leaf = other ? other : this;
     }
     leaf->replaceEmailBody(body, isText, type);
     return leaf;
