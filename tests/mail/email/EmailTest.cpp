@@ -124,6 +124,31 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
     EXPECT_EQ(got(fromAList, &E::GetPlainTextBody), "letter, new\r\nfooter");
 }
 
+TEST(Email, ANewTextLeavesFilesAlone) {
+    const std::string inlineFile = "Content-Disposition: inline; filename=f|";
+    const std::pair<std::string, std::string> cases[] = {
+        {kHtml, inlineFile + part("text/plain", "file")},         {kHtml, part("text/plain; name=f", "file")},
+        {kPlain, inlineFile + part("text/html", "file")},         {kPlain, part("text/html; name=f", "file")},
+        {attached("a"), inlineFile + part("text/plain", "file")},
+    };
+    const std::function<void(E&)> ways[] = {
+        [](E& email) { email.put_Body(Text("new")); },
+        [](E& email) { email.SetHtmlBody(Text("new")); },
+        [](E& email) { email.AppendToBody(Text("new")); },
+    };
+    for (const auto& [letter, file] : cases) {
+        for (const auto& change : ways) {
+            const Ref<E> email = mail(multi("mixed", {letter, file}));
+            change(*email);
+            EXPECT_TRUE(has(mimeOf(email), "\r\n\r\nfile\r\n--")) << mimeOf(email);
+            EXPECT_TRUE(has(got(email, &E::get_Body) + got(email, &E::GetPlainTextBody), "new")) << mimeOf(email);
+        }
+    }
+    const Ref<E> letterWithName = mail(multi("mixed", {inlineFile + part("text/plain", "letter"), attached("a")}));
+    letterWithName->put_Body(Text("new"));
+    EXPECT_EQ(shapeOf(letterWithName), "mixed[plain,pdf]");
+}
+
 TEST(Email, TextIsNeverWrittenUnderALabelThatIsWrong) {
     const struct {
         const char* charset;
@@ -652,6 +677,9 @@ TEST(Email, AnswersQuoteTheLetterAndLeaveFilesAlone) {
     const std::pair<std::string, const char*> cases[] = {
         {multi("mixed", {file, multi("alternative", {kPlain, kHtml})}), "plain"},
         {multi("mixed", {part("message/rfc822", "|file"), kPlain}), "plain"},
+        {multi("mixed", {kPlain, part("text/html; name=r.html", "file")}), "plain"},
+        {multi("mixed", {kPlain, "Content-Disposition: inline; filename=r.html|" + part("text/html", "file")}),
+         "plain"},
         {multi("mixed", {multi("alternative", {part("text/calendar", "file"), kHtml}), attached("a")}), "html</b>"},
         {"Content-Type: multipart/report||--b||file|--b--", "file\r\n--b--"},
     };

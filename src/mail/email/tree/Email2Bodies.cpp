@@ -107,8 +107,8 @@ Email2* Email2::getHtmlOfLetter() {
     for (int i = 0; isMultipartMixed() && i < getNumParts(); i++) {
         Email2 &part = *getPart(i), *next = getPart(i + 1);
         if (part.getNumAlternatives() == 0) continue;
-        const bool isBeside =
-            part.hasType("text/plain") && next && next->hasType("text/html") && !next->isNotAlternativeBody();
+        const bool isBeside = part.hasType("text/plain") && next && next->hasType("text/html") &&
+                              !next->isNotAlternativeBody() && !next->m_isFile;
         return isBeside ? next : part.getHtmlOfLetter();
     }
     return isMultipartMixed() ? nullptr : getHtmlAlternative();
@@ -235,9 +235,12 @@ void Email2::replaceEmailBody(DataBuffer& body, bool isText, const char* type) {
 
 Email2* Email2::replaceOrAddNonMultipart(bool htmlFirst, DataBuffer& body, bool isText, const char* type) {
     Email2* leaf = nullptr;
+    bool followsAttachment = false;  // then a text with a file name is one, too
     for (int i = 0; i < getNumParts() && !leaf; i++) {
         const bool isUntypedBody = i == 0 && !*getPart(i)->getContentType() && equalsNoCase(type, "text/plain");
-        if ((isUntypedBody || getPart(i)->equalsContentType(type)) && !getPart(i)->isStrictAttachment())
+        if (getPart(i)->isStrictAttachment())
+            followsAttachment = true;
+        else if ((isUntypedBody || getPart(i)->equalsContentType(type)) && !(followsAttachment && getPart(i)->m_isFile))
             leaf = getPart(i);
     }
     if (!leaf) {

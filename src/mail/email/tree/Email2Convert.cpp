@@ -48,6 +48,7 @@ void Email2::quoteHeaderInBodies(const StringBuffer& subject, LogBase& log) {
     if (plain && !plain->hasType("text/plain") && !plain->hasType("text/html")) plain = nullptr;
     Email2* const enclosure = findMultipartEnclosure(kAlternative);
     Email2* html = (enclosure ? enclosure : this)->getHtmlAlternative();
+    if (html && html != plain && html->m_isFile && !enclosure) html = nullptr;
     if (plain && looksLikeHtml(plain->m_body)) {
         if (!html) html = plain;
         plain = nullptr;

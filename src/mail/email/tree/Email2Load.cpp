@@ -41,7 +41,10 @@ bool wrapBareAttachment(MimeMessage2& root, LogBase& log) {
 }
 
 bool isBody(const MimeMessage2* part, const char* type) {
-    return part && part->hasType(type) && !part->isAttachment() && !*part->getMimeFilename();
+    if (!part || !part->hasType(type) || part->isAttachment() || *part->getMimeFilename()) return false;
+    // HTML with a name counts as an attachment, and so does what has one in base64.
+    const bool isNamed = part->m_contentType.m_name.getSize();
+    return !isNamed || (part->hasType("text/plain") && !equalsNoCase(part->getContentEncoding(), "base64"));
 }
 
 // A plain text with an HTML text right behind it are two forms of one. In any other order they are two texts.
