@@ -110,7 +110,7 @@ void ClsRest::dropUnreadResponse(SocketParams& params, LogBase& log) {
     constexpr int64_t kMostDropped = 1 << 20;
     const HttpResponseHeader& header = m_result.responseHeader;
     const int status = header.getStatusCode();
-    if (m_stage == Stage::kIdle && status != 101) return;
+    if (m_stage == Stage::kIdle) return;
     const bool isSmall =
         m_isHead || status == 204 || status == 304 ||
         (!header.isChunked() && header.hasContentLength() && header.getContentLength() <= kMostDropped);
@@ -118,7 +118,7 @@ void ClsRest::dropUnreadResponse(SocketParams& params, LogBase& log) {
     const bool isDropped =
         m_stage == Stage::kAwaitsBody && isSmall &&
         (m_isHead || m_connection->readResponseBody(m_control, m_result, nowhere, true, params, log));
-    if (!isDropped && m_stage != Stage::kIdle)
+    if (!isDropped && m_stage != Stage::kUpgraded)
         log.LogInfo("Nobody read the last response, so its connection is closed.");
     m_connection->checkCloseConnection(!isDropped, m_result, params.m_progressMonitor, log);
     m_stage = Stage::kIdle;

@@ -176,7 +176,7 @@ class ClsRest : public _clsTls {
 
   private:
     struct Outgoing;
-    enum class Stage { kIdle, kAwaitsHeader, kAwaitsBody };
+    enum class Stage { kIdle, kAwaitsHeader, kAwaitsBody, kUpgraded };  // the last: to another protocol
 
     ClsRest();
     void setField(const char* name, const XString& value);

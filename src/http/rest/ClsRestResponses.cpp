@@ -105,8 +105,9 @@ bool ClsRest::reachBody(SocketParams& params, LogBase& log) {
 
 bool ClsRest::readBody(_zvOutput& sink, SocketParams& params, LogBase& log) {
     if (!reachBody(params, log)) return false;
-    m_stage = Stage::kIdle;
-    if (m_result.getStatusCode() == 101) return true;  // what follows is another protocol's
+    const bool isUpgraded = m_result.getStatusCode() == 101;
+    m_stage = isUpgraded ? Stage::kUpgraded : Stage::kIdle;
+    if (isUpgraded) return true;
     const int numCodings = m_result.responseHeader.numGzipCodings();
     const bool isPacked = numCodings > 0;
     GunzipOutput gunzip(sink, 0, numCodings);

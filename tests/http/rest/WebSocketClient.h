@@ -5,14 +5,14 @@
 
 // Offers the protocols "a" and "b".
 struct WebSocketClient : Own<ClsWebSocket> {
-    explicit WebSocketClient(int port, bool tls = false) {
-        const Own<ClsRest> rest;
-        rest->Connect(x("127.0.0.1"), port, tls, false, nullptr);
-        rest->addHeader("Sec-WebSocket-Protocol", "a, b");
+    explicit WebSocketClient(int port, bool tls = false) : WebSocketClient(*Own<ClsRest>(), port, tls) {}
+    WebSocketClient(ClsRest& rest, int port, bool tls = false) {
+        rest.Connect(x("127.0.0.1"), port, tls, false, nullptr);
+        rest.addHeader("Sec-WebSocket-Protocol", "a, b");
         XString body;
-        EXPECT_TRUE((*this)->UseConnection(*rest));
+        EXPECT_TRUE((*this)->UseConnection(rest));
         EXPECT_TRUE((*this)->AddClientHeaders());
-        EXPECT_TRUE(rest->FullRequestNoBody(x("GET"), x("/"), body, nullptr));
+        EXPECT_TRUE(rest.FullRequestNoBody(x("GET"), x("/"), body, nullptr));
         (*this)->ValidateServerHandshake();
     }
 

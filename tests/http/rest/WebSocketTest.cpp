@@ -53,6 +53,15 @@ TEST(WebSocketPeer, RefusesAHandshakeThatIsNotItsOwn) {
     }
 }
 
+TEST(WebSocketPeer, OneRestObjectServesManyConnections) {
+    ScriptedServer server([](Conversation& c) { accept(c, ""), c.readToEnd(); });
+    const Own<ClsRest> rest;
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(WebSocketClient(*rest, server.port())->get_IsConnected());
+        EXPECT_EQ(rest->get_ResponseStatusCode(), 101);
+    }
+}
+
 TEST(WebSocketPeer, HostileFramesEndTheConnection) {
     const struct {
         string frames;
