@@ -116,6 +116,20 @@ TEST(HttpLoginPeer, ProxiesGetTheMethodThatIsSetOrTheStrongest) {
     EXPECT_EQ(proxy.connectionCount(), 1);
 }
 
+TEST(HttpLoginPeer, AProxyMayCloseBeforeItHasSaidAll) {
+    ScriptedServer proxy({ScriptedServer::httpResponses({"HTTP/1.0 407 No\r\nProxy-Authenticate: Basic realm=\"r\"\r\n"
+                                                         "Content-Length: 9\r\nConnection: close\r\n\r\npage"}),
+                          ScriptedServer::httpResponses({response("200 OK", "", "in")})});
+    TestClient client;
+    client.setProxyHostnameAndPort(proxy.address().c_str());
+    client.put_ProxyLogin(XString("joe"));
+    client.put_ProxyPassword(XString("sesame"));
+    client.request.setAltBody("order");
+    EXPECT_TRUE(client.send("POST", "http://far.test/")) << client.logText();
+    EXPECT_EQ(client.body, "in");
+    EXPECT_TRUE(has(proxy.received(1), "\nProxy-Authorization: Basic ")) << proxy.received(1);
+}
+
 TEST(HttpRequestPeer, ARefusedExpectationSparesTheBody) {
     ScriptedServer server([](Conversation& c) {
         c.readUntil("\r\n\r\n");

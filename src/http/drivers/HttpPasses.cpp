@@ -71,7 +71,9 @@ HttpPasses::Next HttpPasses::judge(bool exchanged) {
     const HttpResponseHeader& header = m_call.result.responseHeader;
     const int status = header.getStatusCode();
     const bool refusedTunnel = !exchanged && m_call.params.m_connectFailReason == kConnectProxyLoginFailed;
-    if (status == 407 && (exchanged || refusedTunnel) && answerProxy(exchanged)) return kAgain;
+    // Some proxies close without reading the body of the request, and the end of their page is lost with that.
+    const bool isHeard = exchanged || (m_connection->route == HttpRoute::kForwarded && !m_call.params.m_aborted);
+    if (status == 407 && (isHeard || refusedTunnel) && answerProxy(isHeard)) return kAgain;
     if (exchanged) m_answeredProxy = false;
     LoginChallenges offered;
     if (status == 407 && exchanged) {
