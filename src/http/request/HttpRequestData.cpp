@@ -20,6 +20,7 @@ void HttpRequestData::copyFrom(const HttpRequestData& other) {
     altBody.copy(other.altBody);
     altBodyCharset = other.altBodyCharset;
     bodyFile.filename = other.bodyFile.filename;
+    hasNewerItems = other.hasNewerItems;
     encodedBody = other.encodedBody;
     multipartSize = other.multipartSize;
     fileOffset = other.fileOffset;
@@ -252,12 +253,14 @@ bool HttpRequestData::writeBodyFile(_zvOutput& output, _zvIoParams& params, LogB
 void HttpRequestData::takeBody(DataBuffer& bytes, const char* textCharset) {
     altBody.takeData(bytes);
     altBodyCharset.setString(textCharset);
+    hasNewerItems = false;
     bodyFile.forgetFile();
     bodyFile.filename.clear();
 }
 
 void HttpRequestData::setBodyFile(const char* path, int64_t offset, int64_t size) {
     altBody.clear();
+    hasNewerItems = false;
     bodyFile.forgetFile();
     bodyFile.filename.setString(path);
     fileOffset = offset;

@@ -81,6 +81,7 @@ class HttpRequestData {
     DataBuffer altBody;
     StringBuffer altBodyCharset;  // empty unless it was made from a text
     HttpRequestItem bodyFile;     // without a file name: none
+    bool hasNewerItems = false;   // than the body: a multipart request is made from them
     int64_t fileOffset = 0;
     int64_t fileChunkSize = 0;       // 0, with offset 0: the whole file
     BodyWatcher* watcher = nullptr;  // not owned

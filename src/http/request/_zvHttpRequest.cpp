@@ -136,6 +136,7 @@ static StringBuffer withoutLineEnds(const char* name) {
 
 void _zvHttpRequest::addRequestDataUtf8(const char* name, const char* value) {
     reqData.addRequestParamUtf8(withoutLineEnds(name).getString(), value);
+    reqData.hasNewerItems = true;
 }
 void _zvHttpRequest::removeRequestDataUtf8(const char* name) {
     reqData.removeRequestParamUtf8(withoutLineEnds(name).getString());
@@ -163,6 +164,7 @@ static HttpRequestItem* newPart(const char* name, const char* filename, const ch
 
 bool _zvHttpRequest::addUploadBytes(const char* name, const char* filename, const DataBuffer& bytes, const char* type) {
     HttpRequestItem* const item = newPart(name, filename, type);
+    reqData.hasNewerItems = true;
     if (item && item->data.append(bytes)) return reqData.addRequestItem(item);
     delete item;
     return false;
@@ -174,6 +176,7 @@ bool _zvHttpRequest::addUploadFile(const char* name, const char* localPath, cons
     if (!localPath || !*localPath) return failWith(log, "The path of a file to upload is empty.");
     HttpRequestItem* const item = newPart(name, localPath, type);
     if (item) item->stream = true;
+    reqData.hasNewerItems = true;
     return reqData.addRequestItem(item);
 }
 
@@ -238,6 +241,12 @@ bool _zvHttpRequest::loadBodyFromString(const XString& text, const char* charset
 const char* _zvHttpRequest::typeToSend() const {
     const bool isForm = contentType.getSize() == 0 || contentType.containsSubstringNoCase("urlencoded");
     return isForm && reqData.hasUploads() ? "multipart/form-data" : contentType.getString();
+}
+
+bool _zvHttpRequest::hasOwnBody() const {
+    const bool isForm = contentType.beginsWithIgnoreCase("multipart/") && !isGetOrHead();
+    return !(isForm && reqData.hasNewerItems && get_NumParams() > 0) &&
+           (!reqData.altBody.empty() || reqData.bodyFile.filename.getSize() > 0);
 }
 
 int _zvHttpRequest::getRqdType(bool authOnly) const {

@@ -126,7 +126,7 @@ class _zvHttpRequest : public ZelvaneObject {
   private:
     bool isMultipart() const { return isMultipartFormData() || contentType.beginsWithIgnoreCase("multipart/"); }
     const char* typeToSend() const;
-    bool hasOwnBody() const { return !reqData.altBody.empty() || reqData.bodyFile.filename.getSize() > 0; }
+    bool hasOwnBody() const;
     bool checkItems(LogBase& log) const;  // that none would be lost
     bool applyBodyOptions(BodyOptions options, LogBase& log);
     void setPathFromUrl(const UrlObject& url);

@@ -33,7 +33,7 @@ void _zvHttpRequest::genContentTypeHdrLine(bool authOnly, StringBuffer& line, St
         boundaryOut.appendN(value, static_cast<unsigned int>(strcspn(value, isQuoted ? "\"" : "; \t")));
     } else if (isMultipart()) {
         boundaryOut = boundary;
-        if (boundaryOut.getSize() == 0) takeBoundary(reqData.altBody, boundaryOut);
+        if (boundaryOut.getSize() == 0 && hasOwnBody()) takeBoundary(reqData.altBody, boundaryOut);
         if (boundaryOut.getSize() == 0) BoundaryGen::generateBoundary(boundaryOut);
         const char* const quote = log.hasOption("BoundaryQuotes") ? "\"" : "";
         line.append2("; boundary=", quote);

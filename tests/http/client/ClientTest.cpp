@@ -572,6 +572,10 @@ TEST(HttpRequestObject, SendsAllOrFails) {
         {[&](Request& r) { r.AddFileForUpload(X("f"), file); }, "refused"},
         {[&](Request& r) { r.UseUpload(), r.AddFileForUpload(X("f"), file), r.LoadBodyFromBytes(Bytes("b")); },
          "refused"},
+        {[&](Request& r) { r.LoadBodyFromBytes(Bytes("b")), r.UseUpload(), r.AddFileForUpload(X("f"), file); },
+         "POST / ", form, filePart},
+        {[&](Request& r) { r.StreamBodyFromFile(file), r.UsePostMultipartForm(), r.AddParam(X("f"), X("1")); },
+         "POST / ", form, part(name, "", "1")},
         {[&](Request& r) { r.UsePost(), r.put_ContentType(X("a/b")), r.AddFileForUpload(X("f"), file); }, "refused"},
         {[&](Request& r) { r.UsePost(), r.put_ContentType(X("a/b")), r.AddParam(X(), X("{}")); }, "refused"},
         {[&](Request& r) {
