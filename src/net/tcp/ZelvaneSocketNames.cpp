@@ -37,6 +37,8 @@ bool ZelvaneSocket::lookUpTolerantly(const StringBuffer& host, NetAddress::Famil
                                                 params, log);
     };
     if (found(host)) return true;
+    NetAddress literal;
+    if (literal.parse(host.getString())) return false;  // an IPv6 address has no IPv4 one
 
     StringBuffer cleaned(host);
     for (const char* unwanted = " \t\r\n'\"<>:/@?"; *unwanted; ++unwanted) cleaned.removeCharOccurances(*unwanted);

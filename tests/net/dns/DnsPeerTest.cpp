@@ -60,6 +60,8 @@ struct DnsPeer : NetTest {
         XString ip;
         EXPECT_TRUE(ZelvaneSocket::dnsLookup("<B.test>", 0, params, log, ip));
         EXPECT_EQ(text(ip), "10.1.2.3");
+        EXPECT_FALSE(ZelvaneSocket::dnsLookup("::1", 0, params, log, ip));
+        EXPECT_EQ(text(ip), "");
     }
 };
 
