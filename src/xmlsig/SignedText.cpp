@@ -16,10 +16,52 @@ namespace {
 
 constexpr int kNone = XmlSigMap::kNone;
 
-// XML signatures, and the XAdES properties in them, consist of its elements.
+std::string_view viewOf(const XmlSlice& name) { return {name.begin, name.size()}; }
+
+// Whether XML signatures, or the XAdES properties in them, have elements of that name.
+bool isNameInSignatures(const XmlSlice& localName) {
+    static const std::set<std::string_view> names{
+        "Signature", "SignedInfo", "CanonicalizationMethod", "InclusiveNamespaces", "SignatureMethod",
+        "HMACOutputLength", "RSAPSSParams", "MaskGenerationFunction", "SaltLength", "TrailerField", "Reference",
+        "Transforms", "Transform", "XPath", "DigestMethod", "DigestValue", "SignatureValue", "KeyInfo", "KeyName",
+        "KeyValue", "RSAKeyValue", "Modulus", "Exponent", "DSAKeyValue", "P", "Q", "G", "Y", "J", "Seed", "PgenCounter",
+        "ECKeyValue", "NamedCurve", "PublicKey", "ECDSAKeyValue", "DomainParameters", "X", "DEREncodedKeyValue",
+        "RetrievalMethod", "KeyInfoReference", "X509Data", "X509IssuerSerial", "X509IssuerName", "X509SerialNumber",
+        "X509SKI", "X509SubjectName", "X509Certificate", "X509CRL", "X509Digest", "OCSPResponse", "PGPData", "PGPKeyID",
+        "PGPKeyPacket", "SPKIData", "SPKISexp", "MgmtData", "Object", "Manifest", "SignatureProperties",
+        "SignatureProperty",
+        // XAdES
+        "QualifyingProperties", "QualifyingPropertiesReference", "SignedProperties", "SignedSignatureProperties",
+        "SigningTime", "SigningCertificate", "SigningCertificateV2", "Cert", "CertDigest", "IssuerSerial",
+        "IssuerSerialV2", "SignaturePolicyIdentifier", "SignaturePolicyId", "SignaturePolicyImplied", "SigPolicyId",
+        "SigPolicyHash", "SigPolicyQualifiers", "SigPolicyQualifier", "SPURI", "SPUserNotice", "NoticeRef",
+        "Organization", "NoticeNumbers", "int", "ExplicitText", "Identifier", "Description", "DocumentationReferences",
+        "DocumentationReference", "SignatureProductionPlace", "SignatureProductionPlaceV2", "City", "StreetAddress",
+        "StateOrProvince", "PostalCode", "CountryName", "SignerRole", "SignerRoleV2", "ClaimedRoles", "ClaimedRole",
+        "CertifiedRoles", "CertifiedRolesV2", "CertifiedRole", "X509AttributeCertificate", "OtherAttributeCertificate",
+        "SignedAssertions", "SignedAssertion", "SignedDataObjectProperties", "DataObjectFormat", "ObjectIdentifier",
+        "MimeType", "Encoding", "CommitmentTypeIndication", "CommitmentTypeId", "ObjectReference",
+        "AllSignedDataObjects", "CommitmentTypeQualifiers", "CommitmentTypeQualifier", "AllDataObjectsTimeStamp",
+        "IndividualDataObjectsTimeStamp", "Include", "HashDataInfo", "ReferenceInfo", "UnsignedProperties",
+        "UnsignedSignatureProperties", "UnsignedDataObjectProperties", "UnsignedDataObjectProperty", "CounterSignature",
+        "SignatureTimeStamp", "EncapsulatedTimeStamp", "XMLTimeStamp", "CompleteCertificateRefs",
+        "CompleteCertificateRefsV2", "CertRefs", "CompleteRevocationRefs", "CRLRefs", "CRLRef", "DigestAlgAndValue",
+        "CRLIdentifier", "Issuer", "IssueTime", "Number", "OCSPRefs", "OCSPRef", "OCSPIdentifier", "ResponderID",
+        "ByName", "ByKey", "ProducedAt", "OtherRefs", "OtherRef", "AttributeCertificateRefs",
+        "AttributeCertificateRefsV2", "AttributeRevocationRefs", "SigAndRefsTimeStamp", "SigAndRefsTimeStampV2",
+        "RefsOnlyTimeStamp", "RefsOnlyTimeStampV2", "CertificateValues", "EncapsulatedX509Certificate",
+        "OtherCertificate", "RevocationValues", "CRLValues", "EncapsulatedCRLValue", "OCSPValues",
+        "EncapsulatedOCSPValue", "OtherValues", "OtherValue", "AttrAuthoritiesCertValues", "AttributeRevocationValues",
+        "ArchiveTimeStamp", "TimeStampValidationData", "RenewedDigests", "RenewedDigestsV2", "RecomputedDigestValue",
+        "SignaturePolicyStore", "SPDocSpecification", "SignaturePolicyDocument", "SigPolDocLocalURI"};
+    return names.count(viewOf(localName)) > 0;
+}
+
+// The namespaces of those.
 bool isOfSignatures(const StringBuffer& uri) {
     for (const char* known :
          {"http://www.w3.org/2000/09/xmldsig#", "http://www.w3.org/2009/xmldsig11#",
+          "http://www.w3.org/2001/04/xmldsig-more#", "http://www.w3.org/2007/05/xmldsig-more#",
           "http://www.w3.org/2002/06/xmldsig-filter2", xmlsig::kExclusive, "http://uri.etsi.org/01903/"}) {
         if (uri.beginsWith(known)) return true;
     }
@@ -80,6 +122,7 @@ bool SignedText::load(const StringBuffer& text, LogBase& log) {
     m_cutsByXPath.clear();
     m_digests.clear();
     m_following.clear();
+    m_ownNames.reset();
     const bool ok = m_map.scan(text, log);
     m_doda = m_quirks.m_dodaFragment ? findSingle("doda", '>') : Single();
     m_cmaDocument = m_quirks.m_cmaStpDocument ? findSingle("Document", ' ') : Single();
@@ -165,23 +208,41 @@ SignedText::Reason SignedText::findTargets(const StringBuffer& fragment, const S
 
 // ---- What its transforms leave out ----
 
-// Whether nothing hides in it that a reader could take for the signed content: elements without a namespace, or in one
-// of those that the content declares. Text may stand beside elements only in an Object.
-bool SignedText::isOnlySignature(const XmlSigMap& map, int signature, const std::set<std::string>& ofContent) const {
-    constexpr int kMaxDepth = 64;
-    StringBuffer text;
-    int behindObject = kNone;
-    for (int element = signature; map.contains(signature, element); ++element) {
-        int depth = 0;
-        for (int around = element; around != kNone; around = map.parent(around)) {
-            if (++depth > kMaxDepth) return false;
-            m_work += map[around].contentBegin - map[around].begin;
+// False also when it takes too much work to tell.
+bool SignedText::isInNamespaceOfSignatures(const XmlSigMap& map, int element) const {
+    constexpr unsigned int kWorkOfTag = 64;
+    for (int around = element; around != kNone; around = map.parent(around))
+        m_work += kWorkOfTag + (map[around].contentBegin - map[around].begin);
+    StringBuffer uri;
+    return m_work < m_workLimit && map.namespaceOf(element, map.name(element).prefix(), uri) && isOfSignatures(uri);
+}
+
+// Those of the signatures' names, as written, under which the document has elements of its own, too.
+const std::set<std::string_view>& SignedText::ownNames() {
+    if (m_ownNames) return *m_ownNames;
+    m_ownNames.emplace();
+    LogNull quiet;
+    const XmlSigMap* const readings[] = {&m_map, &m_map.withDtd(quiet)};
+    for (const XmlSigMap* map : readings) {
+        m_work += map->text().getSize();
+        for (int element = 0; element < map->size(); ++element) {
+            const XmlSlice name = map->name(element);
+            if (isNameInSignatures(name.localName()) && !m_ownNames->count(viewOf(name)) &&
+                !isInNamespaceOfSignatures(*map, element))
+                m_ownNames->insert(viewOf(name));
         }
-        const XmlSlice name = map.name(element);
-        if (name.isNamed("Object")) behindObject = std::max(behindObject, map[element].behind);
-        const bool mayHaveText = element < behindObject || map.firstChild(element) == kNone;
-        if (m_work >= m_workLimit || !map.namespaceOf(element, name.prefix(), text) || !text.getSize() ||
-            (!isOfSignatures(text) && ofContent.count(text.getString())) ||
+    }
+    return *m_ownNames;
+}
+
+// Whether nothing hides in it that a reader could take for the signed content, also one who knows no namespaces.
+bool SignedText::isOnlySignature(const XmlSigMap& map, int signature) {
+    StringBuffer text;
+    for (int element = signature; map.contains(signature, element); ++element) {
+        const XmlSlice name = map.name(element), local = name.localName();
+        const bool mayHaveText = map.firstChild(element) == kNone || local.equals("Object") ||
+                                 local.equals("SignatureProperties") || local.equals("SignatureProperty");
+        if (!isNameInSignatures(local) || ownNames().count(viewOf(name)) || !isInNamespaceOfSignatures(map, element) ||
             (!mayHaveText && map.content(element, text)))
             return false;
     }
@@ -198,8 +259,7 @@ const std::vector<int>& SignedText::signatureAndFollowing(int signature) {
     const std::vector<int>& all = m_map.signatures();
     const auto isNext = [&](int one, int other) { return m_map[one].end == m_map[other].begin; };
     const size_t own = std::find(all.begin(), all.end(), signature) - all.begin();
-    size_t first = own, last = own;
-    while (first > 0 && isNext(all[first - 1], all[first])) --first;
+    size_t last = own;
     while (last + 1 < all.size() && isNext(all[last], all[last + 1])) ++last;
     if (last == own || last - own > kMaxFollowing) return cuts;
 
@@ -207,15 +267,9 @@ const std::vector<int>& SignedText::signatureAndFollowing(int signature) {
     LogNull quiet;
     const XmlSigMap* const readings[] = {&m_map, &m_map.withDtd(quiet)};
     if (!readings[1]->isReadable() || readings[1]->signatures().size() != all.size()) return cuts;
-    std::set<std::string> ofContent;
-    for (const XmlSigMap* map : readings) {
-        map->addNamespaces(0, map->signatures()[first], ofContent);
-        map->addNamespaces((*map)[map->signatures()[last]].behind, map->size(), ofContent);
-        m_work += map->text().getSize();
-    }
     for (const XmlSigMap* map : readings) {
         for (size_t i = own + 1; i <= last; ++i) {
-            if (!isOnlySignature(*map, map->signatures()[i], ofContent)) return cuts;
+            if (!isOnlySignature(*map, map->signatures()[i])) return cuts;
         }
     }
     cuts.assign(all.begin() + own, all.begin() + last + 1);

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 
 #include "xmlsig/DSigReference.h"
 #include "xmlsig/XmlSigAlgorithms.h"
@@ -81,7 +83,9 @@ class SignedText {
     bool plan(const DSigReference& reference, const StringBuffer& fragment, const Owner& owner, Plan& plan,
               LogBase& log);
     const std::vector<int>* cutsOfXPath(const DSigReference::Transform& transform, const Owner& owner, LogBase& log);
-    bool isOnlySignature(const XmlSigMap& map, int signature, const std::set<std::string>& ofContent) const;
+    bool isInNamespaceOfSignatures(const XmlSigMap& map, int element) const;
+    const std::set<std::string_view>& ownNames();
+    bool isOnlySignature(const XmlSigMap& map, int signature);
     const std::vector<int>& signatureAndFollowing(int signature);
     bool cutsInside(int element, const Plan& plan, std::vector<int>& cuts) const;
     Reason digestTargets(const std::vector<Target>& targets, const Plan& plan, const Owner& owner, int hashId,
@@ -99,8 +103,9 @@ class SignedText {
     Single m_doda, m_cmaDocument;
     int m_lastDte = XmlSigMap::kNone;
     std::map<std::string, std::vector<int>> m_cutsByXPath;
-    std::map<int, std::vector<int>> m_following;   // by signature, which comes first
-    std::map<std::string, std::string> m_digests;  // of equal references
-    mutable uint64_t m_work = 0;                   // bytes read and written
+    std::map<int, std::vector<int>> m_following;           // by signature, which comes first
+    std::map<std::string, std::string> m_digests;          // of equal references
+    std::optional<std::set<std::string_view>> m_ownNames;  // once they are needed
+    mutable uint64_t m_work = 0;                           // bytes read and written
     uint64_t m_workLimit = UINT64_MAX;
 };

@@ -406,19 +406,6 @@ bool XmlSigMap::namespaceOf(int element, const XmlSlice& prefix, StringBuffer& u
     return element != kNone;
 }
 
-void XmlSigMap::addNamespaces(int first, int behind, std::set<std::string>& uris) const {
-    StringBuffer uri;
-    for (int element = first; element < behind; ++element) {
-        if (!slice(m_elements[element].begin, m_elements[element].contentBegin).contains("xmlns")) continue;
-        const StartTag tag(*this, element);
-        for (const _zvXmlTag::Attribute& declaration : tag.m_declarations) {
-            uri.clear();
-            xmlAppendDecoded(declaration.value, uri);
-            uris.insert(uri.getString());
-        }
-    }
-}
-
 // ---- Ids and contexts ----
 
 std::vector<int> XmlSigMap::withId(const char* id) const {

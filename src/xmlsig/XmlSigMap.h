@@ -2,7 +2,6 @@
 
 #include <deque>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -72,8 +71,6 @@ class XmlSigMap {
     bool content(int element, StringBuffer& out) const;  // its own text, trimmed; false when there is none
     bool declares(int element, const XmlSlice& prefix, StringBuffer& uri) const;
     bool namespaceOf(int element, const XmlSlice& prefix, StringBuffer& uri) const;  // in scope there
-    // Those that the elements from `first` up to `behind` declare.
-    void addNamespaces(int first, int behind, std::set<std::string>& uris) const;
 
     // ---- What signatures need ----
     const std::vector<int>& signatures() const { return m_signatures; }  // level by level

@@ -162,9 +162,13 @@ TEST(XmlSigning, SignaturesSideBySideAreVerifiedEachForItself) {
     EXPECT_TRUE(Ref<ClsXml>(verifier.GetKeyInfo()));
 
     const std::string properties =
-        "<ds:SignatureProperties><ds:SignatureProperty>by <b xmlns='urn:b'>Ana</b>"
-        "</ds:SignatureProperty></ds:SignatureProperties>";
-    for (const std::string& object : {kXadesTemplate, std::string("by Ana"), properties}) {
+        "<ds:SignatureProperties>by <ds:SignatureProperty>Ana</ds:SignatureProperty></ds:SignatureProperties>";
+    const std::string counterSigned =
+        "<QualifyingProperties xmlns='http://uri.etsi.org/01903/v1.3.2#'><UnsignedProperties>"
+        "<UnsignedSignatureProperties><CounterSignature><ds:Signature/></CounterSignature><CompleteRevocationRefs>"
+        "<OtherRefs/></CompleteRevocationRefs><x:SignaturePolicyStore xmlns:x='http://uri.etsi.org/01903/v1.4.1#'/>"
+        "</UnsignedSignatureProperties></UnsignedProperties></QualifyingProperties>";
+    for (const std::string& object : {kXadesTemplate, std::string("by Ana"), properties, counterSigned}) {
         std::string manyTimes = "<!DOCTYPE r [<!ATTLIST r b CDATA 'c'>]>" + kDoc;
         for (int i = 0; i < 3; ++i) {
             Signer signer;
@@ -262,6 +266,13 @@ TEST(XmlVerifying, RefusesForgeries) {
         {"SignatureX", replaced(whole, endTag, endTag + "<SignatureX/>evil<Signature></Signature>")},
         {"a document in a second signature",
          replaced(whole, endTag, endTag + forgedBehind("<ds:Object><a>evil</a></ds:Object>"))},
+        {"an element of a new namespace in a second signature",
+         replaced(whole, endTag, endTag + forgedBehind("<s:a xmlns:s='urn:x'>evil</s:a>"))},
+        {"an element that only seems to be of XAdES",
+         replaced(whole, endTag, endTag + forgedBehind("<s:a xmlns:s='http://uri.etsi.org/01903/v1.3.2#'>evil</s:a>"))},
+        {"a property whose name the document has, too",
+         replaced(Signer().cover("").sign(replaced(kDoc, "good", "<Number>17</Number>")), endTag,
+                  endTag + forgedBehind("<Number xmlns='http://uri.etsi.org/01903/v1.3.2#'>18</Number>"))},
         {"by the name of a property",
          replaced(whole, endTag, endTag + forgedBehind("<ds:Object><City xmlns=''>evil</City></ds:Object>"))},
         {"text beside the elements of a second signature", replaced(whole, endTag, endTag + forgedBehind("evil"))},
