@@ -35,17 +35,21 @@ void ClsStream::noteChange(bool isInUse) {
     if (m_running && isInUse) m_obstacle = "The stream was given another source or sink meanwhile.";
 }
 
-// Another file is another source.
+// Another file is another source, and the same one begins anew, unless a pump has it.
 void ClsStream::put_SourceFile(const XString& path) {
     CritSecExitor run(&m_runLock);
     CritSecExitor lock(this);
     m_isFileOfBefore = false;
-    if (path.equalsX(m_sourceFile)) return;
+    if (path.equalsX(m_sourceFile)) {
+        if (path.isEmpty() || m_running) return;
+        if (m_isCopied) reopenEnds();  // it may be copied to the same place again
+    }
     m_sourceFile.copyFromX(path);
     m_hasSourceFile = !path.isEmpty();
     noteChange(m_openSource.isOpen() && !m_sourceEnded);
     m_openSource.close();
     m_returned.clear();
+    if (m_plainReader) m_leftover.clear();
     m_sourceEnded = false;
     m_plainReader = nullptr;
 }
@@ -65,7 +69,7 @@ void ClsStream::put_SinkFile(const XString& path) {
     m_openSink.close(log);
     m_sinkFile.copyFromX(path);
     m_hasSinkFile = !path.isEmpty();
-    m_continuesSink = false;
+    m_continuesSink = m_isCopied = false;
     m_plainWriter = nullptr;
     if (m_hasSinkFile) m_sinkClosed = false;
 }
@@ -235,6 +239,7 @@ void ClsStream::dropSink() {
     m_sinkIo = nullptr;
     m_openSink.close(log);
     m_plainWriter = nullptr;
+    m_isCopied = false;
 }
 
 void ClsStream::Reset() {

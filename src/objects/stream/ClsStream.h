@@ -286,6 +286,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     // The two ends.
     std::atomic<bool> m_sourceEnded{false};
     std::atomic<bool> m_isFileOfBefore{false};  // SourceFile was there before Reset
+    std::atomic<bool> m_isCopied{false};        // RunStream has brought all of the source to this sink
     std::atomic<bool> m_sinkClosed{false};
     std::atomic<bool> m_continuesSink{false};  // an engine has ended the sink file; the next one may go on behind it
     std::atomic<bool> m_isWriteClosed{false};  // the application has nothing more to write

@@ -7,6 +7,7 @@
 #include "core/threads/_clsTaskBase.h"
 #include "objects/stream/StreamCall.h"
 
+static constexpr char kUsedUp[] = "The stream has been read to its end already.";
 static constexpr char kBeingRead[] = "Another thread reads the stream's source.";
 
 bool ClsStream::beginPump(LogBase& log) { return takeReservation() || begin(false, log); }
@@ -66,6 +67,7 @@ bool ClsStream::writesPlainly(unsigned int n) {
 // that starts the pump can't know what the pump gets.
 const char* ClsStream::findObstacle(bool isFed, bool isRead, bool byTask) const {
     if (m_plainReads > 0) return kBeingRead;
+    if (m_sourceEnded && m_numReceived > 0 && !m_plainReader && !m_isCopied) return kUsedUp;
     const bool isInOrder = byTask && !m_isWriteClosed && m_plainWriter == thisThread();
     if (isFed && m_plainWriter && !isInOrder)
         return "Bytes were written to the stream before this call had begun. They are in its sink as they were.";
@@ -88,7 +90,7 @@ bool ClsStream::endPump(bool succeeded, LogBase& log) {
     if (succeeded && meetsObstacle(log)) succeeded = false;
     if (succeeded && m_hasSinkFile && !m_sinkClosed) succeeded = openSinkFile(log);
     if (LockedStreamBuf queue(m_sink); queue && !succeeded) queue->markBroken();
-    if (LockedStreamBuf queue(m_source); queue && !succeeded) queue->refuseMore(log);
+    if (LockedStreamBuf queue(m_source); queue && !succeeded && !m_sourceEnded) queue->refuseMore(log);
     return cls_closeSink(log) && succeeded;
 }
 
@@ -166,10 +168,9 @@ bool ClsStream::moveChunk(DataBuffer& chunk, unsigned int& moved, SocketParams& 
 }
 
 bool ClsStream::pump(SocketParams& params, LogBase& log) {
-    if (m_obstacle != kBeingRead) m_obstacle = nullptr;  // what goes past a mere copy is the same
+    if (m_obstacle != kUsedUp && m_obstacle != kBeingRead)
+        m_obstacle = nullptr;  // what goes past a mere copy is the same
     if (meetsObstacle(log)) return false;
-    // An earlier run has copied all: what this one finds in the sink's file isn't replaced by nothing.
-    if (m_sourceEnded && m_numReceived > 0 && !m_plainReader) m_sinkClosed = true;
     DataBuffer chunk;
     while (!m_sourceEnded) {
         if (isAborted(params, log)) {
@@ -196,6 +197,7 @@ bool ClsStream::RunStream(ProgressEvent* progress) {
         if (monitor.getPm()) monitor.getPm()->progressInfo("stream", "starting");
         ok = endPump(pump(params, m_runLog), m_runLog);
         m_plainReader = nullptr;
+        m_isCopied = ok;
         m_running = false;
         if (!ok && m_readFailReason == kAborted) failRead(m_runLog);
         if (monitor.getPm()) {

@@ -258,9 +258,17 @@ TEST(Stream, RunsFromAndToFiles) {
     EXPECT_FALSE(s.write("lost"));
     EXPECT_TRUE(s->RunStream(nullptr));
     EXPECT_EQ(TempDir::read(dir.path("out")), "rest");
+    // What it has used up isn't there for another sink, unless the file is set anew.
     s->put_SinkFile(X(dir.write("second", "old")));
-    EXPECT_TRUE(s->RunStream(nullptr));
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(s->RunStream(nullptr));
     EXPECT_EQ(TempDir::read(dir.path("second")), "old");
+    for (const char* sink : {"third", "third", "fourth"}) {
+        s->put_SourceFile(X(dir.write("in", std::string("for ") + sink)));
+        s->put_SinkFile(X(dir.path(sink)));
+        EXPECT_TRUE(s->RunStream(nullptr));
+        EXPECT_EQ(TempDir::read(dir.path(sink)), std::string("for ") + sink);
+    }
+    s->put_SinkFile(X(dir.path("second")));
     s->Reset();
     EXPECT_TRUE(s->ReadNBytes(10, head, nullptr));
     EXPECT_TRUE(s->RunStream(nullptr));
