@@ -36,7 +36,7 @@ class EnclosedDir {
     bool isReadOnly(const char* name, LogBase& log) const;
     // Gives a file a second name; the name gets a copy where the file system allows only one.
     bool createLink(const char* name, const char* file, LogBase& log);
-    // Of a file; nobody but its owner gets to write it. Windows has nothing like either.
+    // Of a file, as far as the umask allows; nobody but its owner gets to write it. Windows has nothing like either.
     void setRights(const char* name, unsigned int mode, LogBase& log);
     // Of a directory, if this object made it: others keep theirs. As files may still come into it, its owner loses the
     // right to write only when this object ends.
@@ -102,10 +102,12 @@ class EnclosedDir {
     void noteMade(int dir) const;
     void finishDirs();
     bool rename(const char* from, const char* to) const;  // within m_dir
+    unsigned int rightsOfNew();
 
     StringBuffer m_path;
     Descriptor m_top;
     mutable std::map<std::pair<uint64_t, uint64_t>, Made> m_made;  // by device and number
+    unsigned int m_rightsOfNew = 0;                                // not known yet
     Placing nameUnnamed(const char* name, bool replaces, LogBase& log);
 
     StringBuffer m_nameOfDir;

@@ -120,6 +120,23 @@ bool EnclosedDir::createDir(const char* name, LogBase& log) {
     return createDirOf(dir.getString(), log);
 }
 
+// What the umask, or the directory itself, leaves to new files. To ask with umask() would change it for all threads.
+unsigned int EnclosedDir::rightsOfNew() {
+    constexpr mode_t kAll = 0777, kOwner = 0700;
+    if (m_rightsOfNew) return m_rightsOfNew;
+    Descriptor probe;
+    probe.take(openat(m_dir.fd, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, kAll));
+    if (probe.fd < 0) {  // not every file system has files without a name
+        StringBuffer name;
+        drawDraftName("", name);
+        probe.take(openat(m_dir.fd, name.getString(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, kAll));
+        if (probe.fd >= 0) unlinkat(m_dir.fd, name.getString(), 0);
+    }
+    struct stat st;
+    m_rightsOfNew = probe.fd >= 0 && fstat(probe.fd, &st) == 0 ? st.st_mode & kAll : kOwner;
+    return m_rightsOfNew;
+}
+
 // ---- Rights of directories ----
 
 void EnclosedDir::noteMade(int dir) const {
@@ -133,7 +150,7 @@ void EnclosedDir::setDirRights(const char* name, unsigned int mode, LogBase& log
     if (!createDir(name, log) || fstat(m_dir.fd, &st) != 0) return;
     const auto made = m_made.find({st.st_dev, st.st_ino});
     if (made == m_made.end()) return;
-    mode = (mode & kMost) | kOwnerEnters | (st.st_mode & 07777 & ~kAll);
+    mode = (mode & kMost & rightsOfNew()) | kOwnerEnters | (st.st_mode & 07777 & ~kAll);
     setMode(m_dir.fd, ".", mode | kOwner, log);
     made->second = {(mode & kOwner) == kOwner ? "" : m_nameOfDir.getString(), mode};
 }
@@ -197,7 +214,7 @@ bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
 
 void EnclosedDir::setRights(const char* name, unsigned int mode, LogBase& log) {
     constexpr unsigned int kMost = 0755;
-    if (createDirOf(name, log)) setMode(m_dir.fd, _zvFilePath::finalPart(name), mode & kMost, log);
+    if (createDirOf(name, log)) setMode(m_dir.fd, _zvFilePath::finalPart(name), mode & kMost & rightsOfNew(), log);
 }
 
 bool EnclosedDir::setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log) {

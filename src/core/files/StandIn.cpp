@@ -207,12 +207,14 @@ bool StandIn::finish(LogBase* log) {
 }
 
 bool StandIn::putInPlace(const XString& beside, const XString& target, Kind kind, LogBase* log) {
-    constexpr unsigned int kRights = 0777;
+    constexpr unsigned int kRights = 0777, kGroup = 070, kEverybody = 07;
     const char *const from = beside.getUtf8(), *const to = target.getUtf8();
     FileStatus old;
     bool isAlike = Psdk::zv_stat(to, &old) != 0 || SystemFiles::imitate(to, from);
     if (!isAlike && (kind == kNewFile || kind == kSuccessor)) {
-        FileSys::setPerm(from, old.mode & kRights, nullptr);
+        unsigned int rights = old.mode & kRights;
+        if (!SystemFiles::takeGroup(to, from)) rights &= ~kGroup | (rights & kEverybody) << 3;
+        FileSys::setPerm(from, rights, nullptr);
         isAlike = true;  // but for what is left out
     }
     if (isAlike && SystemFiles::rename(from, to)) return true;

@@ -15,7 +15,8 @@ struct FileStatus;
 class StandIn {
   public:
     enum Kind {
-        // For its owner alone; takes the place of a link, too. It gets an old one's rights, and its owner where it can.
+        // For its owner alone; takes the place of a link, too. It gets an old one's rights, and its owner and group
+        // where it can. Another group gets no more than everybody.
         kNewFile,
         // With the old one's owner and rights, behind a link. What a new file can't imitate, such as one that has other
         // names, gets the content once that is complete.

@@ -26,9 +26,11 @@ bool remove(const char* path);  // an empty directory, too
 // Also to another file system. An existing target is replaced at once or not at all.
 bool rename(const char* from, const char* to);
 // Gives a new file the owner and rights of an old one. False when it still couldn't take that one's place unnoticed:
-// the old one is a link, has other names or attributes, or may not be written. One that somebody else has replaced since
-// it was opened is no hindrance.
+// the old one is a link, has other names or attributes, or may not be written. One that somebody else has replaced
+// since it was opened is no hindrance.
 bool imitate(const char* old, const char* successor);
+// Gives a file the group of an old one; false where the system forbids it.
+bool takeGroup(const char* old, const char* successor);
 // Of the attributes of Windows: read-only, hidden, system and archive. Linux has none.
 bool setAttributes(const char* path, unsigned int attributes);
 bool makeDirectory(const char* path);

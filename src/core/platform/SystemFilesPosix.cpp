@@ -104,6 +104,11 @@ bool SystemFiles::imitate(const char* old, const char* successor) {
     return ok;
 }
 
+bool SystemFiles::takeGroup(const char* old, const char* successor) {
+    struct stat st;
+    return stat(old, &st) == 0 && chown(successor, static_cast<uid_t>(-1), st.st_gid) == 0;
+}
+
 bool SystemFiles::setAttributes(const char*, unsigned int) { return true; }
 
 bool SystemFiles::makeDirectory(const char* path) { return mkdir(path, 0777) == 0; }

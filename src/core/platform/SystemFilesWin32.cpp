@@ -61,6 +61,8 @@ bool SystemFiles::imitate(const char* old, const char* successor) {
            SetFileSecurityW(systemPath(successor).c_str(), kRights, rights.data());
 }
 
+bool SystemFiles::takeGroup(const char*, const char*) { return true; }  // rights name their owners there
+
 bool SystemFiles::setAttributes(const char* path, unsigned int attributes) {
     attributes &= FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_ARCHIVE;
     return check(SetFileAttributesW(systemPath(path).c_str(), attributes ? attributes : FILE_ATTRIBUTE_NORMAL));

@@ -57,8 +57,8 @@ TEST_F(TarReading, ArchivesOfOtherPrograms) {
 }
 
 #ifndef _WIN32
-// Those of the archive, but nobody else may write; what was there before keeps its own.
-TEST_F(TarReading, RightsOfDirectories) {
+// Those of the archive, as far as the umask allows, but nobody else may write; what was there before keeps its own.
+TEST_F(TarReading, Rights) {
     const Umask groupWrites(002);
     shell(
         "mkdir -p in/private in/common in/fixed/deep in/old out/old && echo 1 > in/fixed/deep/f && "
@@ -71,6 +71,10 @@ TEST_F(TarReading, RightsOfDirectories) {
                   "common 755\nfixed 555\nfixed/deep 555\nold 750\nprivate 700\n");
         shell("cat out/fixed/deep/f && chmod -R u+w out && rm -r out/[cfp]*");
     }
+    const Umask onlyGroupReads(027);
+    EXPECT_GT(tar->Untar(x(temp.path("a.tar")), nullptr), 0) << lastError();
+    EXPECT_EQ(shell("cd out && stat -c '%n %a' common fixed fixed/deep/f && chmod -R u+w ."),
+              "common 750\nfixed 550\nfixed/deep/f 640\n");
     shell("chmod -R u+w in");
 }
 #endif

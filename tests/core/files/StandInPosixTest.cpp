@@ -45,6 +45,28 @@ TEST_F(StandIns, KeepWhatAFileWas) {
     }
 }
 
+TEST_F(StandIns, GiveAnotherGroupNoMoreThanEverybody) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+    constexpr gid_t kOwn = 0, kOfDir = 4001, kForeign = 4002;
+    ASSERT_EQ(chown(temp.dir().c_str(), 0, kOfDir), 0);
+    ASSERT_EQ(chmod(temp.dir().c_str(), 02777), 0);
+    const struct {
+        gid_t group;
+        mode_t before, after;
+    } cases[] = {{kOwn, 0660, 0660}, {kForeign, 0660, 0600}, {kForeign, 0664, 0644}, {kForeign, 0646, 0646}};
+    for (const auto& c : cases) {
+        const std::string path = temp.write("f", "old");
+        ASSERT_EQ(chown(path.c_str(), 1, c.group), 0);
+        ASSERT_EQ(chmod(path.c_str(), c.before), 0);
+        setfsuid(65534);  // for this thread's files only
+        EXPECT_TRUE(write(path, StandIn::kNewFile, "new"));
+        setfsuid(0);
+        EXPECT_EQ(status(path).st_mode & 07777, c.after) << c.group;
+        EXPECT_EQ(status(path).st_gid, c.group == kOwn ? kOwn : kOfDir);
+        unlink(path.c_str());
+    }
+}
+
 TEST_F(StandIns, WriteIntoWhatCannotBeReplaced) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
     for (const mode_t rights : {0755, 01777}) {  // no new files, and those of others stay
