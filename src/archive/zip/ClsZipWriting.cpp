@@ -7,6 +7,7 @@
 #include "archive/zip/ZipEvents.h"
 #include "core/files/FileSys.h"
 #include "core/files/StandIn.h"
+#include "core/platform/SystemFiles.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/OutputDataBuffer.h"
@@ -266,9 +267,12 @@ bool ClsZip::Writing::toFile(const XString& path) {
     ending.isReplacing = FileSys::filePathType(path, false, m_log) == FileSys::kRegularFile;
     XString temp;
     const DraftRemover remover(temp);
-    ReplacingOutput file(StandIn::kSecret);
-    const bool isCreated =
-        ending.isReplacing ? createSuccessor(path, !opened.empty(), file, temp) : file.create(path.getUtf8(), m_log);
+    // What only somebody else may write can still be replaced.
+    const bool isOthers = ending.isReplacing && SystemFiles::belongsToOther(path.getUtf8()) &&
+                          !StandIn::mayReplace(path, StandIn::kSecret, nullptr);
+    ReplacingOutput file(isOthers ? StandIn::kNewFile : StandIn::kSecret);
+    const bool isCreated = ending.isReplacing && !isOthers ? createSuccessor(path, !opened.empty(), file, temp)
+                                                           : file.create(path.getUtf8(), m_log);
     if (!isCreated) return failWith(m_log, "Failed to create output file.");
     m_growingFile = (temp.isEmpty() ? file.pathMeanwhile() : temp).getUtf8();
     if (!opened.empty() && !opened[0]->copyStub(file, m_params, m_log)) return false;

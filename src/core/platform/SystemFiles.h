@@ -29,6 +29,8 @@ bool rename(const char* from, const char* to);
 // the old one is a link, has other names or attributes, or may not be written. One that somebody else has replaced
 // since it was opened is no hindrance.
 bool imitate(const char* old, const char* successor);
+// Never on Windows, where rights don't hang on the owner.
+bool belongsToOther(const char* path);
 // Gives a file the group of an old one; false where the system forbids it.
 bool takeGroup(const char* old, const char* successor);
 // Of the attributes of Windows: read-only, hidden, system and archive. Linux has none.

@@ -104,6 +104,11 @@ bool SystemFiles::imitate(const char* old, const char* successor) {
     return ok;
 }
 
+bool SystemFiles::belongsToOther(const char* path) {
+    struct stat st;
+    return stat(path, &st) == 0 && st.st_uid != geteuid();
+}
+
 bool SystemFiles::takeGroup(const char* old, const char* successor) {
     struct stat st;
     return stat(old, &st) == 0 && chown(successor, static_cast<uid_t>(-1), st.st_gid) == 0;

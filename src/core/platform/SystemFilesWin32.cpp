@@ -61,6 +61,7 @@ bool SystemFiles::imitate(const char* old, const char* successor) {
            SetFileSecurityW(systemPath(successor).c_str(), kRights, rights.data());
 }
 
+bool SystemFiles::belongsToOther(const char*) { return false; }
 bool SystemFiles::takeGroup(const char*, const char*) { return true; }  // rights name their owners there
 
 bool SystemFiles::setAttributes(const char* path, unsigned int attributes) {

@@ -632,6 +632,17 @@ TEST_F(Zips, AnArchiveIsReplacedAsOtherFilesAre) {
                           std::to_string(geteuid()) + "\na.zip\nlink\nother\n");
         }
     }
+    if (geteuid() != 0) return;
+    // Where only somebody else may write the archive, another one takes its place, if there may be one.
+    for (const char* rights : {"644 a.zip", "444 a.zip"}) {
+        shell(std::string("chown 1 a.zip && chmod 777 . && chmod ") + rights);
+        EXPECT_TRUE(zip->OpenZip(x(path), nullptr));
+        add(rights, "");
+        setfsuid(65534);
+        EXPECT_EQ(zip->WriteZip(nullptr), *rights == '6') << log();
+        setfsuid(0);
+        EXPECT_EQ(shell("stat -c '%a %u' a.zip"), *rights == '6' ? "644 65534\n" : "444 1\n");
+    }
 }
 #endif
 
