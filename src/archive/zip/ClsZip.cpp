@@ -125,8 +125,15 @@ bool ClsZip::IsNoCompressExtension(const XString& extension) {
 
 // ---- Opening ----
 
+// The comment of one archive is none of the next.
+void ClsZip::forgetReadComment() {
+    if (!m_isCommentSet) m_comment.clear();
+}
+
 bool ClsZip::newZip(const XString& path, LogBase& log) {
-    return m_system->clearZipSystem(log) && m_fileName.copyFromX(path);
+    if (!m_system->clearZipSystem(log)) return false;
+    forgetReadComment();
+    return m_fileName.copyFromX(path);
 }
 
 bool ClsZip::NewZip(const XString& path) {
@@ -144,11 +151,16 @@ bool ClsZip::openFromMemData(std::unique_ptr<ZipArchive> archive, LogBase& log) 
     LogContextExitor context(log, "openFromMemData");
     const bool ok = archive->readDirectory(log);
     m_sawZip64 = archive->end().isZip64;
-    if (!archive->comment().empty()) {
+    if (archive->comment().empty()) {
+        forgetReadComment();
+    } else {
         m_storedComment = archive->comment();
         DataBuffer bytes;
         bytes.borrowData(m_storedComment.data(), static_cast<unsigned int>(m_storedComment.size()));
-        setUnnamed(bytes, m_comment);
+        XString comment;
+        setUnnamed(bytes, comment);
+        m_isCommentSet = m_isCommentSet && comment.equalsX(m_comment);
+        m_comment.copyFromX(comment);
     }
     m_system->addArchive(std::move(archive));
     if (!ok) return false;

@@ -51,7 +51,10 @@ class ClsZip : public ClsBase, private LockedSettings {
     void get_FileName(XString& out) const { read(m_fileName, out); }
     void put_FileName(const XString& text) { write(m_fileName, text); }
     void get_Comment(XString& out) const { read(m_comment, out); }
-    void put_Comment(const XString& text) { write(m_comment, text); }
+    void put_Comment(const XString& text) {
+        write(m_comment, text);
+        write(m_isCommentSet, true);
+    }
     void get_DecryptPassword(XString& out) const { read(m_system->decryptPassword, out); }
     void put_DecryptPassword(const XString& text) { write(m_system->decryptPassword, text); }
     void get_EncryptPassword(XString& out) const { read(m_system->encryptPassword, out); }
@@ -230,6 +233,7 @@ class ClsZip : public ClsBase, private LockedSettings {
 
     bool openBytes(const char* method, const DataBuffer& data);
     bool openFromMemData(std::unique_ptr<ZipArchive> archive, LogBase& log);
+    void forgetReadComment();
     bool takeData(const XString& name, DataBuffer& data, LogBase& log);
     bool appendText(const XString& name, const XString& text, const char* charset);
     bool appendCompressed(const XString& name, const DataBuffer& deflated);
@@ -259,6 +263,7 @@ class ClsZip : public ClsBase, private LockedSettings {
     ZipSystem* const m_system;  // one counted reference; its lock guards what follows, too
     XString m_fileName{"unnamed.zip"}, m_appendFromDir{"."}, m_comment;
     std::string m_storedComment;  // as it was read
+    bool m_isCommentSet = false;  // by the application
     bool m_sawZip64 = false;
     std::vector<std::string> m_exclusions;
     ExtPtrArrayXs m_excludedDirs;

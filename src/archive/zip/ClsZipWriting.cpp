@@ -25,6 +25,11 @@ class ClsZip::Writing {
           m_event(event),
           m_monitor(event, zip.m_heartbeatMs, zip.m_percentDoneScale, 0),
           m_params(&m_monitor) {}
+    ~Writing() {
+        if (m_tookDecryptPassword) m_system.encryptPassword.clear();
+    }
+    Writing(const Writing&) = delete;
+    Writing& operator=(const Writing&) = delete;
 
     bool toFile(const XString& path);
     bool toMemory(DataBuffer& out);
@@ -60,6 +65,7 @@ class ClsZip::Writing {
     ProgressMonitor m_monitor;
     _zvIoParams m_params;
     bool m_allIncluded = true;
+    bool m_tookDecryptPassword = false;
     const char* m_growingFile = nullptr;  // the archive, while it is written under its own name
 };
 
@@ -98,6 +104,7 @@ bool ClsZip::Writing::checkEncryption() {
 bool ClsZip::Writing::takeDecryptPassword() {
     if (m_system.decryptPassword.isEmpty()) return failWith(m_log, "Cannot create encrypted zip without a password.");
     m_log.LogInfo("No encrypt password, using decrypt password for encryption.");
+    m_tookDecryptPassword = true;  // for this write: the next archive may have another one
     return m_system.encryptPassword.copyFromX(m_system.decryptPassword);
 }
 

@@ -646,6 +646,29 @@ TEST_F(Zips, AnArchiveIsReplacedAsOtherFilesAre) {
 }
 #endif
 
+// But a comment that the application has set is there for all.
+TEST_F(Zips, TheNextArchiveGetsNoPasswordOrCommentOfTheLast) {
+    const struct {
+        const char *password, *theirs, *set, *after;
+    } cases[] = {
+        {"1st", "theirs", "", "theirs\n"}, {"2nd", "", "", ""}, {"3rd", "", "own", "own\n"}, {"4th", "", "", "own\n"}};
+    for (const auto& c : cases) {
+        const std::string password = std::string(" -P ") + c.password;
+        shell("rm -f a.zip; echo old >old; zip -q" + password + " a.zip old");
+        if (*c.theirs) shell(std::string("echo ") + c.theirs + " | zip -qz a.zip");
+        if (*c.set) zip->put_Comment(x(c.set));
+        zip->put_DecryptPassword(x(c.password));
+        ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+        add("new", "data");
+        EXPECT_TRUE(zip->WriteZip(nullptr)) << log();
+        EXPECT_EQ(shell("unzip -qt" + password + " a.zip >/dev/null && unzip -qz a.zip"), c.after);
+    }
+    XString comment;
+    ASSERT_TRUE(zip->NewZip(x(path)));
+    zip->get_Comment(comment);
+    EXPECT_STREQ(comment.getUtf8(), "own");
+}
+
 TEST_F(Zips, WhatAnotherProgramAddsMeanwhileStays) {
     add("old", "1");
     temp.write("a.zip", image());
