@@ -97,6 +97,19 @@ static bool isField(Text line) {
     return end != npos && end > 0 && line[end] == ':';
 }
 
+static bool hasTimeAndYear(Text line) {
+    constexpr char kDigits[] = "0123456789";
+    bool hasTime = false, hasYear = false;
+    for (size_t at = 0; (at = line.find_first_of(kDigits, at)) != npos;) {
+        const size_t end = std::min(line.find_first_not_of(kDigits, at), line.size());
+        const Text number = line.substr(at, end - at), rest = line.substr(end);
+        if (number.size() <= 2 && rest.size() > 1 && rest[0] == ':' && isDigit(rest[1])) hasTime = true;
+        if (number.size() == 4 && (beginsWith(number, "19") || beginsWith(number, "20"))) hasYear = true;
+        at = end;
+    }
+    return hasTime && hasYear;
+}
+
 // The one that stands before the next message.
 static void dropLastEmptyLine(StringBuffer& message) {
     constexpr Text kEmptyLine = "\r\n\r\n";
@@ -106,8 +119,8 @@ static void dropLastEmptyLine(StringBuffer& message) {
 
 namespace {
 
-// Cuts the lines of a mailbox file into messages. "From " behind an empty line begins one where a field follows:
-// sentences begin so, too.
+// Cuts the lines of a mailbox file into messages. "From " begins one where a field follows, and either an empty line
+// stands before it or a date behind it: sentences begin so, too.
 class MailboxSplitter {
   public:
     using Take = std::function<bool(StringBuffer& message)>;  // leaves it empty; false stops
@@ -143,7 +156,8 @@ bool MailboxSplitter::endLine() {
     if (m_divider != kNone && isField(line)) {
         if (!beginMessage(stringOf(line))) return false;
     } else {
-        m_divider = m_afterEmptyLine && beginsWith(line, "From ") ? m_lineStart : kNone;
+        const bool isDivider = beginsWith(line, "From ") && (m_afterEmptyLine || hasTimeAndYear(line));
+        m_divider = isDivider ? m_lineStart : kNone;
     }
     m_afterEmptyLine = isEmpty;
     m_message.append("\r\n");

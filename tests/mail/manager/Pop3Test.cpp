@@ -171,10 +171,12 @@ TEST(MailManager, SentencesEndNoMessageOfAnMbox) {
     const TempDir dir;
     const Ref<Manager> manager = managerFor(1);
     for (const std::string divider :
-         {"From |", "From - Mon Dec 28 04:00:00 2026|", "From a@b.c Mon Dec 28 04:00:00 2026|"}) {
+         {"|From |", "|From - Mon Dec 28 04:00:00 2026|", "From - Mon Dec 28 04:00:00 2026|",
+          "From a@b.c Mon Dec  7 04:00 CET 2026|", "From a@b.c Mon, 7 Dec 2026 04:00:00 +0100|"}) {
         for (const std::string sentence :
-             {"a||From here on|it is quiet.|", "a|From: b|", "a|From us|Note: b|", "From now on:||b|"}) {
-            const std::string message = divider + "X: y||" + sentence + "|";
+             {"a||From here on|it is quiet.|", "a|From: b|", "a|From us|Note: b|", "From now on:||b|",
+              "a|From 2026 on|Note: b|", "a|From 10:30 +0100 on|Note: b|"}) {
+            const std::string message = divider + "X: y||" + sentence;
             const Ref<ClsEmailBundle> bundle(manager->LoadMbx(Text(dir.write("box", lines(message + message, "\n")))));
             ASSERT_EQ(bundle->get_MessageCount(), 2) << message;
             for (int i = 0; i < 2; i++)
