@@ -182,6 +182,8 @@ TEST(SlowImapPeer, AMessageIsOnlyAMessageHoweverItIsFetched) {
     const ImapClient client(server.imapPort());
     ASSERT_TRUE(client.open());
     EXPECT_EQ(exactly(client, 2), kHostile);
+    ASSERT_TRUE(client->CreateMailbox(Text("Other"), nullptr));
+    for (int i : {1, 2}) ASSERT_TRUE(client->AppendMime(Text("Other"), Text(mail(std::to_string(i))), nullptr));
     const auto second = [](ClsEmailBundle* bundle) {
         return bundle ? Ref<ClsEmailBundle>(bundle)->GetEmail(1) : nullptr;
     };
@@ -202,6 +204,17 @@ TEST(SlowImapPeer, AMessageIsOnlyAMessageHoweverItIsFetched) {
         ASSERT_TRUE(client->FetchAttachment(*email, 0, Text(dir.path("")), nullptr));
         EXPECT_EQ(TempDir::read(dir.path("a X.pdf")), "\0\1\2\xFF"s);
         EXPECT_FALSE(client->FetchAttachment(*email, 2, Text(dir.path("none")), nullptr));
+
+        // There, another one has its id.
+        ASSERT_TRUE(client.select("Other"));
+        const Ref<ClsEmail> stored = loaded(mimeOf(email));
+        for (ClsEmail* held : {email.get(), stored.get()}) {
+            EXPECT_FALSE(client->SetMailFlag(*held, Text("Deleted"), 1, nullptr));
+            EXPECT_FALSE(client->RefetchMailFlags(*held, nullptr));
+            EXPECT_EQ(client.ask(&ClsImap::FetchAttachmentString, *held, 1, Text("iso-8859-1")),
+                      way == "whole" ? "grün" : "(false)");
+        }
+        ASSERT_TRUE(client.select("inbox"));
 
         ASSERT_TRUE(client->SetMailFlag(*email, Text("Deleted"), 1, nullptr));
         EXPECT_EQ(client->GetMailFlag(*email, Text("deleted")), 1);

@@ -203,6 +203,7 @@ static bool checkPort(int port, LogBase& log) {
 void ClsImap::forgetMailbox() {
     m_mailboxSelected = false;
     m_selectedMailbox.clear();
+    m_mailboxId.clear();
     m_highestModSeq.clear();
     m_permanentFlags.clear();
     m_uidNext = m_uidValidity = 0;

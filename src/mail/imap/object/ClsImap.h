@@ -264,6 +264,8 @@ class ClsImap : public _clsTls {
     bool fetchAttachmentToDb(Call& call, ClsEmail& email, int index, DataBuffer& out);
     bool fetchAttachmentToXs(Call& call, ClsEmail& email, int index, const XString& charset, XString& out);
 
+    // Elsewhere its id is that of another message. True for an e-mail that names no mailbox.
+    bool isOfSelectedMailbox(const ClsEmail& email, LogBase& log) const;
     bool fetchFlags_u(Call& call, ImapMessageRef message, ImapFlags& flags);
     bool store(Call& call, const std::string& set, bool isUid, bool add, std::string_view flags);
     bool changeFlags(Call& call, const std::string& set, bool isUid, bool add, std::string_view flags);
@@ -293,6 +295,7 @@ class ClsImap : public _clsTls {
     StringBuffer m_searchCharset{"UTF-8"};
     bool m_mailboxSelected = false;
     StringBuffer m_selectedMailbox;
+    StringBuffer m_mailboxId;  // its path, and the UIDVALIDITY that SELECT told: APPEND changes the property
     StringBuffer m_highestModSeq;
     StringBuffer m_permanentFlags;  // "(\Seen \*)": those that the server promises to keep; empty when it hasn't said
     std::atomic<uint32_t> m_uidNext{0};

@@ -124,6 +124,7 @@ bool ClsImap::downloadAttachment(Call& call, ClsEmail& email, int index, DataBuf
         return failWith(call.log,
                         "Header field not found. The message has no attachment with this index, or was fetched "
                         "without a list of them.");
+    if (!isOfSelectedMailbox(email, call.log)) return false;
     call.log.LogDataUint32("uid", message.id);
     call.log.LogData("attachmentMsgPart", part.c_str());
     call.expect(numberOf(ImapFields::readOfAttachment(email, "sz", index)));

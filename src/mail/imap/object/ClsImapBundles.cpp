@@ -249,7 +249,7 @@ bool ClsImap::Batch::addHeaders(const std::string& set, bool isUid, ClsEmailBund
         return failWith(m_call.log, "Failed to fetch multiple summaries");
     for (const ImapMsgSummary& summary : m_summaries) {
         ImapFields fields;
-        fields.addId({summary.hasUid ? summary.uid : summary.seqNum, summary.hasUid});
+        fields.addId({summary.hasUid ? summary.uid : summary.seqNum, summary.hasUid}, m_imap.m_mailboxId);
         fields.addFlags(summary.flags);
         if (summary.totalSize > 0) fields.add("totalSize", std::to_string(summary.totalSize));
         fields.addAttachments(summary.attachments);

@@ -37,7 +37,7 @@ ClsEmail* ClsImap::makeEmail(Call& call, ImapMessageRef message, const ImapMsgSu
     }
     ImapFields fields;
     fields.add("internaldate", facts.internalDate);
-    fields.addId(message);
+    fields.addId(message, m_mailboxId);
     fields.addFlags(facts.flags);
     if (facts.totalSize > 0) fields.add("totalSize", std::to_string(facts.totalSize));
     if (structure.hasStructure && !structure.structureIsBroken) fields.addAttachments(structure.attachments);
@@ -109,7 +109,7 @@ ClsEmail* ClsImap::FetchSingleHeader(int id, bool isUid, ProgressEvent* event) {
         return call.finish(std::move(email), false);
 
     ImapFields fields;
-    fields.addId(summary.hasUid ? ImapMessageRef{summary.uid, true} : message);
+    fields.addId(summary.hasUid ? ImapMessageRef{summary.uid, true} : message, m_mailboxId);
     fields.addFlags(summary.flags);
     fields.add("totalSize", std::to_string(summary.totalSize));
     fields.addAttachments(summary.attachments);

@@ -94,6 +94,12 @@ bool ClsImap::StoreFlags(int id, bool isUid, const XString& flags, int value, Pr
 
 // ---- Of e-mails ----
 
+bool ClsImap::isOfSelectedMailbox(const ClsEmail& email, LogBase& log) const {
+    const std::string mailbox = ImapFields::read(email, "mailbox");
+    return mailbox.empty() || m_mailboxId.getSize() == 0 || m_mailboxId.equals(mailbox.c_str()) ||
+           failWith(log, "The e-mail is from another mailbox than the selected one.");
+}
+
 bool ClsImap::SetMailFlag(ClsEmail& email, const XString& flag, int value, ProgressEvent* event) {
     Call call(*this, "SetMailFlag", event);
     CritSecExitor lock(&email);
@@ -101,7 +107,7 @@ bool ClsImap::SetMailFlag(ClsEmail& email, const XString& flag, int value, Progr
     if (!ImapFields::readId(email, message, call.log))
         return call.finish(failWith(call.log, "Failed to get UID for email"));
     const std::string name = withBackslash(prepFlagName(flag));
-    if (!call.isValid(message) || !call.ensureSelectedState() ||
+    if (!call.isValid(message) || !call.ensureSelectedState() || !isOfSelectedMailbox(email, call.log) ||
         !changeFlags(call, std::to_string(message.id), message.isUid, value != 0, name))
         return call.finish(false);
 
@@ -138,7 +144,9 @@ bool ClsImap::RefetchMailFlags(ClsEmail& email, ProgressEvent* event) {
     CritSecExitor lock(&email);
     ImapMessageRef message{};
     ImapFlags flags;
-    if (!ImapFields::readId(email, message, call.log) || !fetchFlags_u(call, message, flags)) return call.finish(false);
+    if (!ImapFields::readId(email, message, call.log) || !isOfSelectedMailbox(email, call.log) ||
+        !fetchFlags_u(call, message, flags))
+        return call.finish(false);
     ImapFields fields;
     fields.addFlags(flags);
     fields.writeTo(email, call.log);

@@ -70,10 +70,20 @@ void ClsImap::put_SeparatorChar(const XString& text) {
 
 // ---- Selecting ----
 
+// For a header field, which would decode "=?utf-8?Q?...". Servers take INBOX in any case, also before a separator.
+static std::string mailboxId(uint32_t uidValidity, std::string path) {
+    constexpr std::string_view kInbox = "\"INBOX";
+    if (sameWord(std::string_view(path).substr(0, kInbox.size()), kInbox)) path.replace(0, kInbox.size(), kInbox);
+    std::replace(path.begin(), path.end(), '?', ' ');
+    return std::to_string(uidValidity) + " " + path;
+}
+
 bool ClsImap::selectOrExamineMailbox(Call& call, const XString& mailbox, bool examine) {
     constexpr size_t kMostOfModSeq = 32;
     bool deselected = false;
+    std::string lastPath;
     const bool ok = withSeparatorRetries(call, {mailbox}, [&](const std::string& path) {
+        lastPath = path;
         const bool selected = call.run((examine ? "EXAMINE " : "SELECT ") + path, "imapSelectResponse");
         deselected = deselected || !call.response.hasStatus("BAD");
         return selected;
@@ -92,6 +102,7 @@ bool ClsImap::selectOrExamineMailbox(Call& call, const XString& mailbox, bool ex
     };
     m_uidNext = number("UidNext");
     m_uidValidity = number("UidValidity");
+    m_mailboxId.setString(mailboxId(m_uidValidity, lastPath).c_str());
     if (const std::string_view modSeq = findResponseCode(call.response, "HIGHESTMODSEQ");
         modSeq.size() <= kMostOfModSeq)
         m_highestModSeq.setString(std::string(modSeq).c_str());

@@ -14,9 +14,10 @@ void ImapFields::add(const std::string& name, std::string value) {
     m_fields.emplace_back(kPrefix + name, std::move(value));
 }
 
-void ImapFields::addId(ImapMessageRef message) {
+void ImapFields::addId(ImapMessageRef message, const StringBuffer& mailbox) {
     add("uid", std::to_string(message.id));
     add("isUid", message.isUid ? "YES" : "NO");
+    if (mailbox.getSize()) add("mailbox", mailbox.getString());
 }
 
 void ImapFields::addFlags(const ImapFlags& flags) {

@@ -12,6 +12,7 @@ class ClsEmail;
 // with "zvx-imap-". Names here are without that beginning.
 //
 //     uid, isUid                   the id, and "YES" when it is no sequence number
+//     mailbox                      the one that it counts for, as ClsImap knows it
 //     internaldate, totalSize
 //     seen, answered, deleted, flagged, draft       "YES" or "NO"
 //     flags                        all of them
@@ -19,7 +20,7 @@ class ClsEmail;
 class ImapFields {
   public:
     void add(const std::string& name, std::string value);  // without its control characters
-    void addId(ImapMessageRef message);
+    void addId(ImapMessageRef message, const StringBuffer& mailbox);
     void addFlags(const ImapFlags& flags);
     void addAttachments(const std::vector<ImapMsgPart>& attachments);
 
