@@ -173,6 +173,38 @@ TEST(SlowFtpPeer, CommandsTextsAndTimes) {
     EXPECT_EQ(client.get("lines"), "1\r2\r");
 }
 
+TEST(FtpPeer, FilesMoveAwayWhileTheListingIsGoneThrough) {
+    FtpServer server;
+    fs::create_directories(server.served("done"));
+    ASSERT_TRUE(server.startVsftpd());
+    for (const bool hasSize : {true, false}) {
+        for (const std::string name : {"a", "b", "c", "d"}) server.serve(name, name);
+        FtpClient client(server.port());
+        client->put_AutoFeat(hasSize);
+        ASSERT_TRUE(client->Connect(nullptr));
+        const auto size = [&](const XString& name) { return client->GetSizeByName(name, nullptr); };
+        for (int i = 0; i < client->GetDirCount(nullptr); ++i) {
+            XString name;
+            ASSERT_TRUE(client->GetFilename(i, name, nullptr));
+            if (name.equalsUtf8("done")) continue;
+            EXPECT_EQ(size(name), 1);
+            EXPECT_TRUE(client->RenameRemoteFile(name, x(std::string("done/") + name.getUtf8()), nullptr));
+        }
+        EXPECT_EQ(readTree(server.served()),
+                  (Tree{{"done/", ""}, {"done/a", "a"}, {"done/b", "b"}, {"done/c", "c"}, {"done/d", "d"}}));
+
+        ASSERT_TRUE(client.put("a", "1"));
+        client->ClearDirCache();
+        EXPECT_EQ(client->GetDirCount(nullptr), 2);
+        ASSERT_TRUE(client.put("a", "22"));
+        EXPECT_EQ(size(x("a")), 2);
+        ASSERT_TRUE(client->RenameRemoteFile(x("a"), x("b"), nullptr));
+        EXPECT_EQ(size(x("a")), -1);
+        EXPECT_EQ(size(x("b")), 2);
+        ASSERT_TRUE(client->DeleteRemoteFile(x("b"), nullptr));
+    }
+}
+
 const Tree kTree = {{"a,b.txt", "1"},  {"empty/", ""},    {"sub/", ""},
                     {"sub/é x", "22"}, {"sub/deep/", ""}, {"sub/deep/zero", ""}};
 

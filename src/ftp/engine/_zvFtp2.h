@@ -155,8 +155,11 @@ class _zvFtp2 : public FtpSettings {
     void testParse(const char* text, LogBase& log);
 
     FtpListing m_listing;
-    // Deletions and uploads leave it so: applications delete files while they go through the entries by index.
+    // Our own changes leave it so: applications delete and move files while they go through the entries by index.
     std::atomic<bool> m_dirCacheFresh{false};
+    // Whether it may no longer tell of this name, by an upload or a rename since.
+    bool hasChanged(const char* path) const;
+    bool m_hasRenamed = false;
 
     // ---- What the application sets and reads ----
 
@@ -262,6 +265,7 @@ class _zvFtp2 : public FtpSettings {
 
     // Names, whose charsets may differ between commands and listings
     void rememberNames();
+    void noteChange(const char* path);
     bool looksLikeHome(const StringBuffer& path) const;
     bool appendPathForServer(const StringBuffer& path, StringBuffer& bytes) const;
     bool appendPathFromServer(const StringBuffer& bytes, StringBuffer& path) const;
@@ -314,5 +318,6 @@ class _zvFtp2 : public FtpSettings {
     FtpListing::Format m_listingFormat = FtpListing::kUnix;  // of the last answer to LIST
     _zvHashMap m_listedNames;                                // to their bytes, where commands would have others
     _zvHashMap m_listedTildes;                               // listed names that servers take for a home directory
+    _zvHashMap m_changedNames;                               // since the listing, without their directories
     StringBuffer m_listingDir;                               // as PWD has said for the first probe; else empty
 };

@@ -130,8 +130,9 @@ bool _zvFtp2::renameFileUtf8(const char* from, const char* to, const FtpIo& io) 
     FtpReply reply;
     if (!exchange("RNFR", path.getString(), reply, io) || !reply.wantsMore() || !simplePathCommandUtf8("RNTO", to, io))
         return false;
-    m_dirCacheFresh = false;
-    return true;
+    noteChange(from);
+    noteChange(to);
+    return m_hasRenamed = true;
 }
 
 // ---- Sizes, checksums and times ----

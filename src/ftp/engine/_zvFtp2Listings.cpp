@@ -121,8 +121,9 @@ bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const 
                                FtpReply& reply, const FtpIo& io) {
     LogContextExitor context(io.log, "fetchDirListing2", io.showsSteps());
     const UncountedTraffic uncounted(io.monitor());
-    m_dirCacheFresh = false;
+    m_dirCacheFresh = m_hasRenamed = false;
     m_listing.clear();
+    m_changedNames.hashClear();
     m_listingDir.clear();
     StringBuffer text;
     if (!receiveListing(command, argument, text, reply, io)) return false;

@@ -1,5 +1,6 @@
 // The names of files, in commands, replies and listings.
 
+#include "core/files/_zvFilePath.h"
 #include "core/text/NameBytes.h"
 #include "ftp/engine/_zvFtp2.h"
 
@@ -24,6 +25,12 @@ void _zvFtp2::rememberNames() {
         });
     }
 }
+
+void _zvFtp2::noteChange(const char* path) {
+    if (m_dirCacheFresh) m_changedNames.hashAddKey(_zvFilePath::finalPart(path));
+}
+
+bool _zvFtp2::hasChanged(const char* path) const { return m_changedNames.hashContains(_zvFilePath::finalPart(path)); }
 
 // Servers enter somebody's home for "~" and "~name", also where a directory has that name.
 bool _zvFtp2::looksLikeHome(const StringBuffer& path) const {

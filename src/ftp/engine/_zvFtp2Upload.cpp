@@ -119,6 +119,7 @@ bool _zvFtp2::beginUpload(const char* command, FtpUpload& upload, FtpDataConnect
         if (!simpleCommandUtf8("ALLO", digits.getString(), io)) return failWith(io.log, "ALLO command failed");
     }
     if (!checkSendPbszProtp(data.isProtected, io)) return false;
+    noteChange(upload.remotePath);
     for (bool mayRetry = io.quiet;; mayRetry = false) {
         data.firstReply = data.finalReply = FtpReply();
         if (!setupDataConnection(data, "Failed to setup data connection for upload.", io)) return false;

@@ -134,7 +134,8 @@ bool ClsFtp2::GetSizeStr(int index, XString& out, ProgressEvent* event) {
 int64_t ClsFtp2::getSize64ByName(const char* name, const FtpIo& io) {
     LogContextExitor context(io.log, "getSize64ByName");
     FtpListing& listing = m_ftp.m_listing;
-    const int index = m_ftp.m_dirCacheFresh ? listing.dirHashLookup(name) : -1;
+    const bool hasChanged = m_ftp.hasChanged(name) || (m_ftp.m_hasRenamed && m_ftp.m_supportsSize);
+    const int index = m_ftp.m_dirCacheFresh && !hasChanged ? listing.dirHashLookup(name) : -1;
     const FtpEntry* entry = listing.entry(index);
     // A list of names has no sizes, and one that is written a little otherwise may be that of another file.
     const bool isSure = entry && listing.m_format != FtpListing::kNlst && strcmp(listing.name(index), name) == 0;
@@ -195,6 +196,7 @@ bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneFileTime& out) {
         utc.toFileTime_gmt(out);
         return call.finish(true);
     }
+    if (query.name && !m_asyncInProgress && m_ftp.hasChanged(query.name->getUtf8())) m_ftp.m_dirCacheFresh = false;
     if (!checkDirCache(call)) return call.finish(false);
     FtpListing& listing = m_ftp.m_listing;
     const int index = query.name ? listing.dirHashLookup(query.name->getUtf8()) : query.index;
