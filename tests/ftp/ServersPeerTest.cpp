@@ -1,6 +1,7 @@
 // Against vsftpd and ProFTPD.
 
 #include <algorithm>
+#include <functional>
 #include <random>
 #include <set>
 #include <thread>
@@ -33,6 +34,10 @@ struct Listener : ProgressEvent {
     int abortAt = 101;
     std::string spared;
 };
+
+bool asyncSucceeds(const FtpClient& client) {
+    return waitUntil([&] { return client->get_AsyncFinished(); }) && client->get_AsyncSuccess();
+}
 
 TEST(SlowFtpPeer, FilesGoBothWaysInEveryMode) {
     const ActiveRoot trusted;
@@ -90,6 +95,21 @@ TEST(SlowFtpPeer, ResumesCompressesAndChecks) {
         client->put_RestartNext(true);
         EXPECT_TRUE(client.put("new", "abc"));
         EXPECT_TRUE(client.sent("STOR new"));
+        const XString missing = x(client.local.path("missing/f"));
+        const std::function<bool()> failures[] = {
+            [&] { return client->PutFile(missing, x("new"), nullptr); },
+            [&] { return client->GetFile(x("new"), missing, nullptr); },
+            [&] { return client->PutTree(missing, nullptr); },
+            [&] { return client->AsyncPutFileStart(missing, x("new")) && asyncSucceeds(client); },
+        };
+        for (const auto& fails : failures) {
+            client->put_RestartNext(true);
+            EXPECT_FALSE(fails());
+            EXPECT_TRUE(client.put("new", "abcd"));
+            EXPECT_EQ(client.get("new"), "abcd");
+            ASSERT_TRUE(client.put("new", "xyz"));
+        }
+        ASSERT_TRUE(client.put("new", "abc"));
 
         Listener listener;
         const std::string path = client.local.write("part", whole.substr(0, 350000));
@@ -599,9 +619,7 @@ TEST(FtpPeer, OneFileInTheBackground) {
     client->put_AuthTls(true);
     ASSERT_TRUE(client->Connect(nullptr));
     ASSERT_EQ(client->GetDirCount(nullptr), 1);
-    const auto finishes = [&] {
-        return waitUntil([&] { return client->get_AsyncFinished(); }) && client->get_AsyncSuccess();
-    };
+    const auto finishes = [&] { return asyncSucceeds(client); };
     const std::string path = client.local.path("f");
     ASSERT_TRUE(client->AsyncGetFileStart(x("large"), x(path)));
     ASSERT_TRUE(finishes());

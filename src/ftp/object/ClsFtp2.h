@@ -290,6 +290,7 @@ class ClsFtp2 : public _clsTls {
 
   private:
     class Call;
+    class TransferCall;
     class Walk;
     struct Background;
     struct Trial;

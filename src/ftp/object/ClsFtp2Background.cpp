@@ -64,6 +64,7 @@ void ClsFtp2::runInBackground(Background& transfer) {
         FtpUpload job{remotePath, transfer.kind == Background::kAppend};
         ok = m_ftp.uploadFromLocalFile(job, transfer.localPath.getUtf8(), io);
     }
+    m_ftp.m_restartNext = false;
     logSuccessFailure2(ok, m_asyncLog);
     m_asyncLog.LeaveContext();
     m_asyncSuccess = ok;
@@ -72,7 +73,7 @@ void ClsFtp2::runInBackground(Background& transfer) {
 // Takes the transfer over; it may be null.
 bool ClsFtp2::startInBackground(const char* method, Background* given) {
     std::unique_ptr<Background> transfer(given);
-    Call call(*this, method);
+    TransferCall call(*this, method);
     if (!call.mayRun() || !transfer || !transfer->copyOptions()) return false;
     call.log.LogDataX("remoteFilepath", transfer->remotePath);
     call.log.LogDataX("localFilepath", transfer->localPath);

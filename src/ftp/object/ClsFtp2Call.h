@@ -10,7 +10,10 @@
 
 // The frame of a public method: the object's lock, the log's context, and what the engine is handed.
 class ClsFtp2::Call {
+  protected:
     ClsFtp2& m_object;
+
+  private:
     CritSecExitor m_lock;
     LogContextExitor m_context;
     ProgressMonitorPtr m_monitor;
@@ -50,6 +53,15 @@ class ClsFtp2::Call {
     ProgressEvent* const event;
     LogBase& log;
     const FtpIo io;
+};
+
+// One that transfers files. RestartNext counts for it alone, however early it fails, and for the thread that it starts.
+class ClsFtp2::TransferCall : public Call {
+  public:
+    using Call::Call;
+    ~TransferCall() {
+        if (!m_object.m_asyncInProgress) m_object.m_ftp.m_restartNext = false;
+    }
 };
 
 inline StringBuffer trimmedUtf8(const XString& text) {

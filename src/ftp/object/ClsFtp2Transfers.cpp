@@ -60,7 +60,7 @@ int64_t ClsFtp2::autoGetSizeForProgress(const char* remotePath, const FtpIo& io)
 }
 
 bool ClsFtp2::GetFile(const XString& remotePath, const XString& localPath, ProgressEvent* event) {
-    Call call(*this, "GetFile", event);
+    TransferCall call(*this, "GetFile", event);
     if (!call.mayRun()) return false;
     call.log.LogDataX("remotePath", remotePath);
     if (askToSkip(event, &ProgressEvent::pevFtpBeginDownload, localPath.getUtf8())) return call.finish(false);
@@ -94,19 +94,19 @@ bool ClsFtp2::download(Call& call, const XString& remotePath, DataBuffer& out) {
 }
 
 bool ClsFtp2::GetRemoteFileBinaryData(const XString& remotePath, DataBuffer& out, ProgressEvent* event) {
-    Call call(*this, "GetRemoteFileBinaryData", event);
+    TransferCall call(*this, "GetRemoteFileBinaryData", event);
     out.clear();
     return call.finish(download(call, remotePath, out));
 }
 
 bool ClsFtp2::GetFileBd(const XString& remotePath, ClsBinData& out, ProgressEvent* event) {
-    Call call(*this, "GetFileBd", event);
+    TransferCall call(*this, "GetFileBd", event);
     return call.finish(download(call, remotePath, out.m_data));
 }
 
 bool ClsFtp2::GetFileSb(const XString& remotePath, const XString& charset, ClsStringBuilder& out,
                         ProgressEvent* event) {
-    Call call(*this, "GetFileSb", event);
+    TransferCall call(*this, "GetFileSb", event);
     DataBuffer bytes;
     if (!download(call, remotePath, bytes)) return call.finish(false);
     if (out.m_str.appendFromEncodingDb(bytes, charset.getUtf8(), &call.log)) return call.finish(true);
@@ -117,7 +117,7 @@ bool ClsFtp2::GetFileSb(const XString& remotePath, const XString& charset, ClsSt
 }
 
 bool ClsFtp2::GetRemoteFileTextData(const XString& remotePath, XString& out, ProgressEvent* event) {
-    Call call(*this, "GetRemoteFileTextData", event);
+    TransferCall call(*this, "GetRemoteFileTextData", event);
     out.clear();
     DataBuffer bytes;
     return call.finish(download(call, remotePath, bytes) &&
@@ -127,7 +127,7 @@ bool ClsFtp2::GetRemoteFileTextData(const XString& remotePath, XString& out, Pro
 bool ClsFtp2::GetRemoteFileTextC(const XString& remotePath, const XString& charset, XString& out,
                                  ProgressEvent* event) {
     constexpr unsigned int kLongestMark = 3;
-    Call call(*this, "GetRemoteFileTextC", event);
+    TransferCall call(*this, "GetRemoteFileTextC", event);
     out.clear();
     call.log.LogDataX("charset", charset);
     DataBuffer bytes;
@@ -142,7 +142,7 @@ bool ClsFtp2::GetRemoteFileTextC(const XString& remotePath, const XString& chars
 }
 
 bool ClsFtp2::GetFileToStream(const XString& remotePath, ClsStream& stream, ProgressEvent* event) {
-    Call call(*this, "GetFileToStream", event);
+    TransferCall call(*this, "GetFileToStream", event);
     if (!stream.setupForOutputDriven(true, call.log)) return call.finish(false);
     OutputStream output(&stream);
     return call.finish(stream.finalizeOutputDriven(download(call, remotePath, output), call.log));
@@ -151,7 +151,7 @@ bool ClsFtp2::GetFileToStream(const XString& remotePath, ClsStream& stream, Prog
 // ---- Uploads from files ----
 
 bool ClsFtp2::PutFile(const XString& localPath, const XString& remotePath, ProgressEvent* event) {
-    Call call(*this, "PutFile", event);
+    TransferCall call(*this, "PutFile", event);
     if (!call.mayRun()) return false;
     if (localPath.isEmpty()) return failWith(call.log, "Local filename argument is an empty string!");
     call.log.LogDataX("remoteFilename", remotePath);
@@ -167,7 +167,7 @@ bool ClsFtp2::PutFile(const XString& localPath, const XString& remotePath, Progr
 }
 
 bool ClsFtp2::AppendFile(const XString& localPath, const XString& remotePath, ProgressEvent* event) {
-    Call call(*this, "AppendFile", event);
+    TransferCall call(*this, "AppendFile", event);
     if (!call.mayRun()) return false;
     const StringBuffer local = trimmedUtf8(localPath);
     call.expect(sizeForProgress(local.getString(), call.log));
@@ -206,7 +206,7 @@ bool ClsFtp2::uploadChunks(Call& call, const XString& localPath, const XString& 
 
 bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePath, int chunkSize,
                               ProgressEvent* event) {
-    Call call(*this, "LargeFileUpload", event);
+    TransferCall call(*this, "LargeFileUpload", event);
     if (!call.mayRun()) return false;
     if (localPath.isEmpty()) return failWith(call.log, "Local path argument is an empty string!");
     if (remotePath.isEmpty()) return failWith(call.log, "Remote path argument is an empty string!");
@@ -241,18 +241,18 @@ bool ClsFtp2::upload(Call& call, const XString& remotePath, const DataBuffer& da
 }
 
 bool ClsFtp2::PutFileFromBinaryData(const XString& remotePath, const DataBuffer& data, ProgressEvent* event) {
-    Call call(*this, "PutFileFromBinaryData", event);
+    TransferCall call(*this, "PutFileFromBinaryData", event);
     return upload(call, remotePath, data, false);
 }
 
 bool ClsFtp2::PutFileBd(ClsBinData& data, const XString& remotePath, ProgressEvent* event) {
-    Call call(*this, "PutFileBd", event);
+    TransferCall call(*this, "PutFileBd", event);
     return upload(call, remotePath, data.m_data, false);
 }
 
 bool ClsFtp2::PutFileSb(ClsStringBuilder& text, const XString& charset, bool includeBom, const XString& remotePath,
                         ProgressEvent* event) {
-    Call call(*this, "PutFileSb", event);
+    TransferCall call(*this, "PutFileSb", event);
     if (codePageOf(charset) == 0) {
         call.log.LogDataX("invalidCharset", charset);
         return false;
@@ -264,19 +264,19 @@ bool ClsFtp2::PutFileSb(ClsStringBuilder& text, const XString& charset, bool inc
 
 bool ClsFtp2::PutFileFromTextData(const XString& remotePath, const XString& text, const XString& charset,
                                   ProgressEvent* event) {
-    Call call(*this, "PutFileFromTextData", event);
+    TransferCall call(*this, "PutFileFromTextData", event);
     DataBuffer bytes;
     return toBytes(text, charset, bytes, call.log) && upload(call, remotePath, bytes, false);
 }
 
 bool ClsFtp2::AppendFileFromBinaryData(const XString& remotePath, const DataBuffer& data, ProgressEvent* event) {
-    Call call(*this, "AppendFileFromBinaryData", event);
+    TransferCall call(*this, "AppendFileFromBinaryData", event);
     return upload(call, remotePath, data, true);
 }
 
 bool ClsFtp2::AppendFileFromTextData(const XString& remotePath, const XString& text, const XString& charset,
                                      ProgressEvent* event) {
-    Call call(*this, "AppendFileFromTextData", event);
+    TransferCall call(*this, "AppendFileFromTextData", event);
     DataBuffer bytes;
     return toBytes(text, charset, bytes, call.log) && upload(call, remotePath, bytes, true);
 }

@@ -46,13 +46,13 @@ int ClsFtp2::DeleteMatching(const XString& pattern, ProgressEvent* event) {
 }
 
 int ClsFtp2::MGetFiles(const XString& pattern, const XString& localDir, ProgressEvent* event) {
-    Call call(*this, "MGetFiles", event);
+    TransferCall call(*this, "MGetFiles", event);
     if (!call.mayRun()) return 0;
     return Walk(*this, call).getMatching(trimmedUtf8(pattern).getString(), XString(trimmedUtf8(localDir).getString()));
 }
 
 int ClsFtp2::MPutFiles(const XString& pattern, ProgressEvent* event) {
-    Call call(*this, "MPutFiles", event);
+    TransferCall call(*this, "MPutFiles", event);
     return call.mayRun() ? Walk(*this, call).putMatching(XString(trimmedUtf8(pattern).getString())) : 0;
 }
 
@@ -68,17 +68,17 @@ bool ClsFtp2::putTree(Call& call, const XString& localDir, int mode, bool recurs
 }
 
 bool ClsFtp2::PutTree(const XString& localDir, ProgressEvent* event) {
-    Call call(*this, "PutTree", event);
+    TransferCall call(*this, "PutTree", event);
     return putTree(call, localDir, FtpWalk::kUpAll, true, false);
 }
 
 bool ClsFtp2::SyncRemoteTree(const XString& localDir, int mode, ProgressEvent* event) {
-    Call call(*this, "SyncRemoteTree", event);
+    TransferCall call(*this, "SyncRemoteTree", event);
     return putTree(call, localDir, mode, true, false);
 }
 
 bool ClsFtp2::SyncRemoteTree2(const XString& localDir, int mode, bool recurse, bool previewOnly, ProgressEvent* event) {
-    Call call(*this, "SyncRemoteTree2", event);
+    TransferCall call(*this, "SyncRemoteTree2", event);
     return putTree(call, localDir, mode, recurse, previewOnly);
 }
 
@@ -92,7 +92,7 @@ bool ClsFtp2::CreatePlan(const XString& localDir, XString& out, ProgressEvent* e
 }
 
 bool ClsFtp2::PutPlan(const XString& plan, const XString& donePath, ProgressEvent* event) {
-    Call call(*this, "PutPlan", event);
+    TransferCall call(*this, "PutPlan", event);
     return call.mayRun() && call.finish(Walk(*this, call).putPlan(plan.getUtf8Sb(), donePath));
 }
 
@@ -104,18 +104,18 @@ bool ClsFtp2::syncLocalTree(Call& call, const XString& localDir, int mode, bool 
 }
 
 bool ClsFtp2::DownloadTree(const XString& localDir, ProgressEvent* event) {
-    Call call(*this, "DownloadTree", event);
+    TransferCall call(*this, "DownloadTree", event);
     return syncLocalTree(call, localDir, FtpWalk::kDownAll, true);
 }
 
 bool ClsFtp2::SyncLocalTree(const XString& localDir, int mode, ProgressEvent* event) {
-    Call call(*this, "SyncLocalTree", event);
+    TransferCall call(*this, "SyncLocalTree", event);
     m_syncedFiles.clear();
     return syncLocalTree(call, localDir, mode, true);
 }
 
 bool ClsFtp2::SyncLocalDir(const XString& localDir, int mode, ProgressEvent* event) {
-    Call call(*this, "SyncLocalDir", event);
+    TransferCall call(*this, "SyncLocalDir", event);
     m_syncedFiles.clear();
     return syncLocalTree(call, localDir, mode, false);
 }
