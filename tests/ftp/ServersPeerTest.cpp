@@ -530,6 +530,16 @@ TEST(FtpPeer, PatternsAndPlans) {
     EXPECT_EQ(client->DeleteMatching(x("sub/a*"), nullptr), 1);
     EXPECT_EQ(readTree(server.served()), (Tree{{"a,1.txt", "1"}, {"b.dat", "2"}, {"sub/", ""}, {"sub/c:d.txt", "4"}}));
 
+    ASSERT_TRUE(client->DeleteTree(nullptr));
+    writeTree(up, {{"data1/f", "5"}, {"data1/more/f", "6"}});
+    client->put_SyncMustMatchDir(x("data*;docs"));
+    client->put_SyncMustNotMatchDir(x("up"));  // only what is below it has to match
+    EXPECT_TRUE(client->PutTree(x(up), nullptr));
+    EXPECT_EQ(readTree(server.served()), (Tree{{"a,1.txt", "1"}, {"b.dat", "2"}, {"data1/", ""}, {"data1/f", "5"}}));
+    client->put_SyncMustMatchDir(x(""));
+    EXPECT_TRUE(client->PutTree(x(up), nullptr));
+    EXPECT_EQ(readTree(server.served()), readTree(up));
+
     writeTree(up, {{"a.no", "refused"}});
     EXPECT_EQ(client->MPutFiles(x(up + "/a*"), nullptr), 1);
     EXPECT_FALSE(client->PutTree(x(up), nullptr));

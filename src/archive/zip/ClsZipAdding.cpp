@@ -174,8 +174,7 @@ bool ClsZip::Adding::appendFilesEx3(bool recurse, bool archiveOnly, bool include
         list.getRelativeFilenameUtf8(name);
         list.getFullFilenameUtf8(path);
         if (isExcluded(name) || isArchiveItself(path)) continue;
-        if (list.isDirectory() && (m_system.discardPaths || list.isDirExcluded(m_zip.m_excludedDirs, all, path)))
-            continue;
+        if (list.isDirectory() && (m_system.discardPaths || list.isDirExcluded(m_zip.m_excludedDirs, path))) continue;
         const XString inZip(m_system.discardPaths ? _zvFilePath::finalPart(name.getUtf8()) : name.getUtf8());
         if (add(inZip, path, list.isDirectory(), m_event && !list.isDirectory() ? list.getFileSize64() : 0)) continue;
         m_log.LogError("Aborted by application callback.");

@@ -27,11 +27,9 @@ void _zvFileList2::clearFileList() {
     m_position = 0;
 }
 
-bool _zvFileList2::isDirExcluded(const ExtPtrArrayXs& excludedDirs, const FileMatchingSpec& spec,
-                                 const XString& dirPath) {
+bool _zvFileList2::isDirExcluded(const ExtPtrArrayXs& excludedDirs, const XString& dirPath) {
     StringBuffer name(dirPath.getUtf8());
     name.stripDirectory();
-    if (spec.skipDirectory(name)) return true;
     for (int i = 0; i < excludedDirs.getSize(); ++i) {
         auto* excluded = static_cast<const XString*>(excludedDirs.elementAt(i));
         if (excluded && excluded->equalsIgnoreCaseUtf8(name.getString())) return true;
@@ -49,7 +47,7 @@ bool _zvFileList2::addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs,
     if (!pending.appendString(m_baseDir.getUtf8())) return false;
     for (int i = 0; i < pending.getSize(); ++i) {
         const StringBuffer& dir = *pending.sbAt(i);
-        if (spec.skipDirectory(dir) || isDirExcluded(excludedDirs, spec, XString(dir.getString()))) continue;
+        if (isDirExcluded(excludedDirs, XString(dir.getString()))) continue;
         if (!addDirectory(dir.getString(), spec, pending, log)) return false;
     }
     return true;
@@ -69,6 +67,7 @@ bool _zvFileList2::addDirectory(const char* dir, FileMatchingSpec& spec, ExtPtrA
         const bool isDir = entry.type() == FileStatus::kDirectory;
         if (!isDir && entry.isArchived() && m_archiveOnly) continue;
         if (m_directoriesOnly ? !isDir : isDir && !m_recurse) continue;
+        if (isDir && spec.skipDirectory(StringBuffer(name))) continue;
         if (!isDir && (!wildcardMatch(name, m_pattern.getUtf8(), false) || spec.skipFile(StringBuffer(name)))) continue;
         if (!isDir && entry.type() != FileStatus::kFile) {
             _zvFindFile::logPassedOver(dir, name, log);

@@ -24,7 +24,8 @@ class _zvFileList2 {
     void setPatternUtf8(const char* pattern) { m_pattern.setFromUtf8(pattern); }
     void setBaseDir(const XString& dir);
 
-    // Adds to what the list holds. A directory that can't be read ends it with false.
+    // Adds to what the list holds. The patterns for directories are for the names of those below the base directory.
+    // One that can't be read ends it with false.
     bool addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs, LogBase& log);
     void clearFileList();
 
@@ -45,7 +46,7 @@ class _zvFileList2 {
                                     ExtPtrArraySb& out, LogBase& log);
     static bool getDirsInDirectory(const XString& dir, const XString& pattern, FileMatchingSpec& spec,
                                    ExtPtrArraySb& out, LogBase& log);
-    static bool isDirExcluded(const ExtPtrArrayXs& excludedDirs, const FileMatchingSpec& spec, const XString& dirPath);
+    static bool isDirExcluded(const ExtPtrArrayXs& excludedDirs, const XString& dirPath);
 
   private:
     const char* currentPath() const;  // null when there is no current entry
