@@ -509,7 +509,6 @@ TEST(FtpPeer, PatternsAndPlans) {
     client->ClearSessionLog();
     EXPECT_TRUE(client->PutPlan(plan, x(done), nullptr));
     EXPECT_FALSE(client.sent("STOR"));
-    ASSERT_TRUE(client->ChangeRemoteDir(x(".."), nullptr));
 
     const Tree uploaded = readTree(up);
     writeTree(up, {{"sub/new/deep/f", "5"}});

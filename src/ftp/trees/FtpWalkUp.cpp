@@ -359,18 +359,21 @@ bool FtpWalk::putPlan(const StringBuffer& plan, const XString& donePath) {
     expectBytes(lines.getSize());
 
     const UncountedTraffic uncounted(m_io.monitor());
-    for (int i = 0; i < lines.getSize(); ++i) {
+    bool ok = true;
+    for (int i = 0; ok && i < lines.getSize(); ++i) {
         const StringBuffer& line = *lines.sbAt(i);
         StringBuffer recorded = replaced(line, "\\", "/");
         // A run that goes on with an earlier one has to enter the same directories.
         const bool enters = line.beginsWith("c,"), changes = line.beginsWith("d,") || line.beginsWith("p,");
+        if (enters && m_startDir.getSize() == 0) m_ftp.pwd(m_startDir, m_io);
         if (enters || (changes && !done.hashContainsSb(recorded))) {
             const Outcome outcome = carryOut(line);
-            if (outcome == kFailed) return false;
+            ok = outcome != kFailed;
             if (outcome == kDone) recordStep(doneFile, recorded, m_log);
         }
-        if (m_io.monitor()) m_io.monitor()->consumeProgressA(1, m_log);
-        if (!goesOn()) return false;
+        if (ok && m_io.monitor()) m_io.monitor()->consumeProgressA(1, m_log);
+        ok = ok && goesOn();
     }
-    return m_isComplete;
+    returnToStart();
+    return ok && m_isComplete;
 }
