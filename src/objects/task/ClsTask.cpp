@@ -142,6 +142,7 @@ bool ClsTask::getBinaryArg(unsigned int i, DataBuffer& out) const {
     out.clear();
     if (!arg || !arg->getBytes()) return false;
     out.m_secure = out.m_secure || arg->getBytes()->m_secure;
+    if (m_inChain) return out.append(*arg->getBytes());
     out.takeData(*arg->getBytes());
     return true;
 }

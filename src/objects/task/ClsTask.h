@@ -47,7 +47,7 @@ class ClsTask : public _clsTaskBase {
     uint32_t getULongArg(unsigned int index) const;
     bool getBoolArg(unsigned int index) const;
     bool getStringArg(unsigned int index, XString& out) const;
-    bool getBinaryArg(unsigned int index, DataBuffer& out) const;  // moves the bytes
+    bool getBinaryArg(unsigned int index, DataBuffer& out) const;  // moves the bytes, unless a chain may run it again
     ClsBase* getObjectArg(unsigned int index) const;               // without a new reference
     ProgressEvent* getTaskProgressEvent() { return &m_progress; }
 

@@ -244,6 +244,26 @@ TEST_F(Tasks, ChainStopsAtTheFirstFailure) {
     EXPECT_EQ(static_cast<ClsTask*>(made.back())->get_StatusInt(), 2);
 }
 
+TEST_F(Tasks, AChainThatRunsAgainHasTheSameBytes) {
+    const auto takeBytes = [](ClsBase* caller, ClsTask* task) {
+        DataBuffer bytes;
+        task->getBinaryArg(1, bytes);
+        static_cast<Worker*>(caller)->order.push_back(static_cast<int>(bytes.getSize()));
+        return true;
+    };
+    auto* chain = ClsTaskChain::createNewCls();
+    made.push_back(chain);
+    for (const unsigned int size : {3, 5}) {
+        DataBuffer bytes;
+        ASSERT_TRUE(bytes.append("bytes", size));
+        ClsTask& next = task(takeBytes);
+        ASSERT_TRUE(next.pushBinaryArg(bytes));
+        ASSERT_TRUE(chain->Append(next));
+        ASSERT_TRUE(chain->RunSynchronously());
+    }
+    EXPECT_EQ(worker->order, (std::vector<int>{3, 3, 5}));
+}
+
 TEST_F(Tasks, ArgumentsAndResultsKeepTheirKinds) {
     DataBuffer bytes, out;
     const char text[] = "borrowed";
