@@ -22,6 +22,7 @@ MimeField* MimeField::cloneMimeField() const {
     copy->m_allowFolding = m_allowFolding;
     copy->m_allowEncoding = m_allowEncoding;
     copy->m_mfKind = m_mfKind;
+    copy->m_hadEncodedWords = m_hadEncodedWords;
     return copy;
 }
 
@@ -82,6 +83,7 @@ void MimeField::classify() {
 
 void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
     m_mfKind = kUnstructuredText;
+    m_hadEncodedWords = false;
     m_allowFolding = m_allowEncoding = !control.m_httpHeader;
     cleanName();
     cleanValue();
@@ -93,6 +95,7 @@ void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
             combineStarQB(m_value.containsSubstring("filename*0=") ? "filename" : "name");
         }
         const StringBuffer source(m_value);
+        m_hadEncodedWords = true;
         bool isWhole = true;
         if (m_mfKind == kAttributeList) {
             decodeAttributes(log, isWhole);

@@ -72,6 +72,7 @@ class MimeField : public ZelvaneObject {
     bool mimeFieldAttrsXml(ClsXml& element) const;
 
     Kind m_mfKind = kUnstructuredText;
+    bool m_hadEncodedWords = false;  // before they were decoded
     StringBuffer m_mfName;
     StringBuffer m_value;
 };

@@ -18,6 +18,7 @@ static constexpr size_t kLongestEncodedLine = 76;
 static constexpr size_t kLeastColumnToFold = 32;
 static constexpr size_t kColumnToFoldAtSpace = 68;
 static constexpr size_t kColumnTooFar = 900;
+static constexpr size_t kLongestThatServersTake = 998;
 
 static bool isIso2022(int codePage) { return codePage >= kIso2022Jp && codePage <= 50225; }
 
@@ -234,7 +235,7 @@ size_t MimeField::Emitter::fold(Text text, size_t column, StringBuffer& out) con
             lineStart = i;
             column = 0;
         } else {
-            highest = std::max(highest, ++column);
+            highest = std::max(highest, ++column + (lineStart > 0));  // the space that begins a further line
         }
     }
     append(out, text.substr(lineStart));
@@ -247,14 +248,18 @@ void MimeField::Emitter::appendWithFolding(Text text, StringBuffer& out) const {
         append(out, text);
         return;
     }
-    if (fold(text, start, out) < kColumnTooFar || !m_log.hasOption("B_ENCODE_FOLD_LONG_HEADERS") ||
-        isOneOf(textOf(m_field.m_mfName), {"Authorization", "idToken", "Cookie"})) {
+    const size_t longest = fold(text, start, out);
+    const bool comesBackAsItCame = m_field.m_hadEncodedWords && longest > kLongestThatServersTake;
+    if (!comesBackAsItCame && (longest < kColumnTooFar || !m_log.hasOption("B_ENCODE_FOLD_LONG_HEADERS") ||
+                               isOneOf(textOf(m_field.m_mfName), {"Authorization", "idToken", "Cookie"}))) {
         return;
     }
     out.rollback(start);
     StringBuffer charset;
     CharsetNaming::GetCharsetName(m_codePage, charset);
-    ContentCoding().bEncodeForMimeField(text.data(), sizeOf(text), true, m_codePage, charset.getString(), out);
+    ContentCoding coding;
+    coding.m_firstColumn = start;
+    coding.bEncodeForMimeField(text.data(), sizeOf(text), true, m_codePage, charset.getString(), out);
 }
 
 // ---- The field's members ----

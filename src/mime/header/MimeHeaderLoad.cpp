@@ -185,6 +185,12 @@ void MimeHeader::Loader::load(int knownCodePage, const char* charsetClue) {
 
 // ---- The fields ----
 
+// Some mailers forget the blank before a parameter that has a line of its own.
+static bool isParameterOf(Text field, Text line) {
+    const size_t end = line.find_first_of("=:");
+    return endsWith(trimmedRight(field), ";") && end != npos && line[end] == '=';
+}
+
 void MimeHeader::Loader::readLines() {
     const bool hasCr = contains(m_header, '\r');
     size_t lineFeed = 0;
@@ -193,7 +199,7 @@ void MimeHeader::Loader::readLines() {
         end = hasCr ? std::min(m_header.substr(0, lineFeed).find('\r', start), lineFeed) : lineFeed;
         const Text line = m_header.substr(start, end - start);
         if (line.empty() || isMboxLine(line)) continue;
-        if (!isBlank(line[0]) && !completeField()) return;
+        if (!isBlank(line[0]) && !isParameterOf(textOf(m_pending), line) && !completeField()) return;
         append(m_pending, line);
     }
     completeField();

@@ -132,6 +132,19 @@ TEST(MimeField, EncodesLinesThatCannotFoldOnRequest) {
     EXPECT_EQ(Header(text).value("X"), endless);
 }
 
+// Servers refuse lines of more than 998 bytes.
+TEST(MimeField, LongValuesLeaveInEncodedWordsWhenTheyCameSo) {
+    for (const size_t length : {995, 996}) {
+        const std::string endless(length, 'a'), half = "=?us-ascii?Q?" + endless.substr(length / 2) + "?=";
+        const std::string rest = "=?us-ascii?Q?" + endless.substr(0, length / 2) + "?=";
+        const std::string text = Header("X: " + half + "\r\n " + rest).text();
+        EXPECT_EQ(text.find("X: =?utf-8?B?") == 0, length == 996) << text;
+        EXPECT_EQ(Header(text).value("X"), endless);
+        const std::string link = "List-Unsubscribe: <https://example.test/" + endless + ">";
+        EXPECT_EQ(Header(link).text(), link);
+    }
+}
+
 TEST(MimeField, NothingAddsAField) {
     const char* const cases[][2] = {
         {"From", "=?x?Q?a?=\r\nBcc: e@e"},        {"To", "a@x\r\n\r\nbody"}, {"Subject", "a\rBcc: e"},
@@ -156,6 +169,8 @@ TEST(MimeHeader, LoadsDamagedText) {
         {"From me Mon\nA: 1\n\t2\n\nC: body", "A: 1\t2"},
         {"A: 1\rB: 2\r\rC: body", "A: 1\r\nB: 2"},
         {"A: 1\n\r\nC: body", "A: 1"},
+        {"Content-Type: a/b; \r\nc=\"d:e\"\r\nf=g\r\nA: 1;\r\nB: c=d",
+         "Content-Type: a/b; c=\"d:e\"\r\nA: 1;\r\nB: c=d"},
         {"A: 1\0x\r\nB: 2"s, "A: 1x\r\nB: 2"},
         {"Content-Type: a/b\r\nA: 1\r\ncontent-type: c/d", "content-type: c/d\r\nA: 1"},
         {"Content-Type:\r\nA:", "A: "},
