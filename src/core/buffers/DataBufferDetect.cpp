@@ -7,17 +7,29 @@
 #include "core/text/_zvUtf.h"
 #include "core/text/CodePages.h"
 
+// Of UTF-16: whether Latin characters separate words in it or stand side by side, as in numbers and line ends.
+static bool hasLatinParts(const unsigned char* p, unsigned int n, unsigned int high) {
+    bool wasLatin = false;
+    for (const unsigned char* const end = p + n; p < end; p += 2) {
+        const unsigned char latin = p[high] ? 0 : p[1 - high];
+        if (latin && (wasLatin || strchr("\t\n ,;", latin))) return true;
+        wasLatin = latin != 0;
+    }
+    return false;
+}
+
 // Text with zero bytes between its words, as lists of file names have them, isn't UTF-16: there most characters are
-// Latin, or many have a byte that other text hasn't. Neither are binary files, which have zero characters or halves of
-// surrogate pairs. `high` is where a unit has its high byte.
-static bool looksLikeUtf16(const unsigned char* p, unsigned int n, unsigned int high) {
+// Latin, or many have a byte that other text hasn't. In Japanese, Chinese and Korean neither may be so, but that isn't
+// valid UTF-8. Binary files, which have zero characters or halves of surrogate pairs, aren't UTF-16 either. `high` is
+// where a unit has its high byte.
+static bool looksLikeUtf16(const unsigned char* text, unsigned int n, unsigned int high) {
     constexpr unsigned int kPlenty = 32;
     const auto isControl = [](unsigned char c) { return c && c < 0x20 && !strchr("\t\n\f\r\x1B", c); };
-    while (n > 0 && !p[n - 2] && !p[n - 1]) n -= 2;  // some write the end of a string, too
+    while (n > 0 && !text[n - 2] && !text[n - 1]) n -= 2;  // some write the end of a string, too
     const uint64_t units = n / 2;
     uint64_t latin = 0, foreign = 0, zeros = 0;
     bool isPairOpen = false;
-    for (const unsigned char* const end = p + n; p < end; p += 2) {
+    for (const unsigned char *p = text, *const end = p + n; p < end; p += 2) {
         const unsigned int kind = p[high] & 0xFC;
         if ((kind == 0xDC) != isPairOpen) return false;
         isPairOpen = kind == 0xD8;
@@ -27,7 +39,9 @@ static bool looksLikeUtf16(const unsigned char* p, unsigned int n, unsigned int 
             ++foreign;
     }
     const bool hasZeros = latin > kPlenty || latin >= std::max(n / 8, 1u);
-    return hasZeros && zeros * 16 <= units && (latin * 4 >= units * 3 || foreign * 16 >= units);
+    if (!hasZeros || zeros * 16 > units) return false;
+    return latin * 4 >= units * 3 || foreign * 16 >= units ||
+           (!_zvUtf::isWellFormedUtf8(text, n) && hasLatinParts(text, n, high));
 }
 
 int DataBuffer::detectObviousCodePage() const {
