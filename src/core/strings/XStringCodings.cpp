@@ -3,6 +3,7 @@
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogNull.h"
 #include "core/strings/XString.h"
+#include "core/text/CodePages.h"
 #include "core/time/_zvDateParser.h"
 #include "html/HtmlCharacters.h"
 
@@ -54,10 +55,15 @@ bool XString::hexEncode(const char* charsetName) {
 
 // ---- Decoding ----
 
+// Letters that stand there unencoded are read in the charset, too.
+static const StringBuffer& textToDecode(const XString& text, const char* charsetName) {
+    return XString::charsetToCodePage(XString(charsetName)) == kUtf8 ? text.getUtf8Sb() : text.getUsAsciiSb();
+}
+
 bool XString::urlDecode(const char* charsetName) {
     DataBuffer bytes;
     bytes.m_secure = m_secure;
-    _zvUrlEncode::urlDecode(ansiFirst().getString(), bytes);
+    _zvUrlEncode::urlDecode(textToDecode(*this, charsetName).getString(), bytes);
     setFromDb(charsetName, bytes);
     return true;
 }
@@ -73,7 +79,7 @@ bool XString::base64Decode(const char* charsetName) {
 bool XString::qpDecode(const char* charsetName) {
     DataBuffer bytes;
     bytes.m_secure = m_secure;
-    const StringBuffer& text = ansiFirst();
+    const StringBuffer& text = textToDecode(*this, charsetName);
     ContentCoding().decodeQuotedPrintable(text.getString(), text.getSize(), bytes);
     return setFromDb(charsetName, bytes);
 }

@@ -25,10 +25,6 @@ unsigned short firstUnit(wchar_t c) {
     return sizeof c == 2 ? static_cast<unsigned short>(c) : firstUnit(kNativeUtf32, &c, sizeof c);
 }
 
-bool hasLatinCase(int codePage) {
-    return codePage == 1250 || codePage == 1252 || codePage == 28591 || codePage == 28592;
-}
-
 }  // namespace
 
 // ---- In the UTF-8 form ----
@@ -173,7 +169,9 @@ int XString::trim2() {
 
 int XString::trimInsideSpaces() {
     StringBuffer& text = utf8First();
-    return changed(text, text.trimInsideSpaces());
+    const unsigned int removed = text.trimInsideSpaces();
+    changed(text);  // tabs and line ends may have become spaces
+    return static_cast<int>(removed);
 }
 
 int XString::toCRLF() {
@@ -230,10 +228,7 @@ void XString::entityEncode_A() {
 }
 
 bool XString::toLowerCase() {
-    if (m_ansiValid && hasLatinCase(Psdk::getAnsiCodePage())) {
-        m_ansi.toLowerCase();
-        changedAnsi();
-    } else if (m_utf8Valid && asciiOnly(m_utf8.getString(), m_utf8.getSize())) {
+    if (m_utf8Valid && asciiOnly(m_utf8.getString(), m_utf8.getSize())) {
         m_utf8.toLowerCase();
         changedUtf8();
     } else {
@@ -245,10 +240,7 @@ bool XString::toLowerCase() {
 }
 
 bool XString::toUpperCase() {
-    if (m_ansiValid && hasLatinCase(Psdk::getAnsiCodePage())) {
-        m_ansi.toUpperCase();
-        changedAnsi();
-    } else if (m_utf8Valid && asciiOnly(m_utf8.getString(), m_utf8.getSize())) {
+    if (m_utf8Valid && asciiOnly(m_utf8.getString(), m_utf8.getSize())) {
         m_utf8.toUpperCase();
         changedUtf8();
     } else {
@@ -259,11 +251,11 @@ bool XString::toUpperCase() {
     return true;
 }
 
-// ---- Single characters: in the ANSI form when it is there, else in UTF-16 ----
+// ---- Single characters ----
 
 StringBuffer* XString::formWithByte(char c) {
-    if (m_ansiValid) return &m_ansi;
-    return isAsciiChar(c) && makeUtf8() ? &m_utf8 : nullptr;
+    if (isAsciiChar(c)) return makeUtf8() ? &m_utf8 : nullptr;
+    return m_ansiValid && isWindowsOrIso8859(Psdk::getAnsiCodePage()) ? &m_ansi : nullptr;
 }
 
 void XString::removeCharOccurances(char c) {

@@ -20,6 +20,13 @@ TEST(XStringEdit, EachOperationGivesTheSameTextFromEveryForm) {
     } cases[] = {
         {"trim", " \ta b\n ", [](XString& x) { x.trim(); }, "a b\n"},
         {"trim2", " \ta b\n ", [](XString& x) { x.trim2(); }, "a b"},
+        {"trimInsideSpaces", "ü\ta\nb",
+         [](XString& x) {
+             x.getUtf16_xe();
+             x.trimInsideSpaces();
+             x.removeWideCharOccurances('b');
+         },
+         "ü a "},
         {"appendUtf8", "a", [](XString& x) { x.appendUtf8("\xEF\xBB\xBF\xC3\xA9"); }, "a\xC3\xA9"},
         {"appendAnsi", "a", [](XString& x) { x.appendAnsi("\xE9"); }, "a\xC3\xA9"},
         {"appendUsAscii", "a", [](XString& x) { x.appendUsAscii("b"); }, "ab"},
@@ -55,6 +62,8 @@ TEST(XStringEdit, EachOperationGivesTheSameTextFromEveryForm) {
         {"replaceWord", "a ab a", [](XString& x) { x.replaceAllWordOccurances("a", "\xC3\xA9", 1252); },
          "\xC3\xA9 ab \xC3\xA9"},
         {"toUpperCase", "\xC3\xA9t\xC3\xA9", [](XString& x) { x.toUpperCase(); }, "\xC3\x89T\xC3\x89"},
+        {"toUpperCase", "8÷2ÿž", [](XString& x) { x.toUpperCase(); }, "8÷2ŸŽ"},
+        {"toLowerCase", "STRAßE × Ž", [](XString& x) { x.toLowerCase(); }, "straße × ž"},
         {"toLowerCase", "ABC", [](XString& x) { x.toLowerCase(); }, "abc"},
         {"removeChar", "a-b\xC3\xA9-",
          [](XString& x) {
@@ -96,6 +105,8 @@ TEST(XStringEdit, EachOperationGivesTheSameTextFromEveryForm) {
              x.encodeXMLSpecial();
          },
          "a&lt;b"},
+        {"urlDecode", "é%C3%A9", [](XString& x) { x.urlDecode("utf-8"); }, "éé"},
+        {"qpDecode", "é=C3=A9", [](XString& x) { x.qpDecode("utf-8"); }, "éé"},
         {"removeChunk", "abcdef", [](XString& x) { x.removeChunk(2, 100); }, "ab"},
         {"removeChunkInside",
          "ab\xF0\x9F\x98\x80"
@@ -142,6 +153,18 @@ TEST(XStringEdit, EntitiesHaveTheSameNamesInEachCodePage) {
             EXPECT_STREQ(x.getUtf8(), expected) << codePage;
         }
     }
+}
+
+TEST(XStringEdit, AByteInsideALetterIsNoCharacter) {
+    const AnsiCodePage japanese(932);  // the second byte of 表 is a backslash
+    XString x("C:\\表示\\a");
+    x.getAnsi();
+    x.replaceChar('\\', '/');
+    EXPECT_STREQ(x.getUtf8(), "C:/表示/a");
+    x.getAnsi();
+    x.removeCharOccurances('\\');
+    EXPECT_FALSE(x.chopAtFirstChar('\\'));
+    EXPECT_STREQ(x.getUtf8(), "C:/表示/a");
 }
 
 TEST(XStringEdit, SubstringsCountUtf16Units) {
