@@ -54,7 +54,7 @@ bool ClsStringArray::loadFromFileUtf8(const char* path, LogBase& log) {
     if (!file.loadFileUtf8(path, &log)) return false;
     if (const _zvUtf::Mark* const mark = _zvUtf::markAt(file.getData2(), file.getSize()))
         return loadBytes(file.getData2() + mark->size, file.getSize() - mark->size, mark->codePage, log);
-    return loadBytes(file.getData2(), file.getSize(), ansiCodePageOf(file.getData2(), file.getSize()), log);
+    return loadBytes(file.getData2(), file.getSize(), ansiCodePageOfFile(file), log);
 }
 
 bool ClsStringArray::LoadFromText(const XString& text) {

@@ -252,6 +252,15 @@ TEST(StringArray, ReadsAndWritesLines) {
         EXPECT_TRUE(f.charset ? strings.LoadFromFile2(path, X(f.charset)) : strings.LoadFromFile(path));
         EXPECT_EQ(textOf(strings), "\xC3\x84\xC3\xA9|b");
     }
+    {
+        const AnsiCodePage unicode(65001);
+        Array strings;
+        EXPECT_TRUE(strings.LoadFromFile(X(dir.write("in",
+                                                     "Stra\xDF"
+                                                     "e\nb")
+                                               .c_str())));
+        EXPECT_TRUE(strings.Contains(X("Straße")));
+    }
 
     Array strings;
     strings.Append(X("a\n"));

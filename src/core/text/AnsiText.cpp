@@ -27,6 +27,14 @@ int ansiCodePageOf(const void* bytes, unsigned int n) {
     return isUtf8 ? kUtf8 : ansi;
 }
 
+int ansiCodePageOfFile(const DataBuffer& file) {
+    const unsigned char* const text = file.getData2();
+    const unsigned int n = file.getSize();
+    const int codePage = ansiCodePageOf(text, n);
+    const bool isOther = codePage == kUtf8 && !asciiOnly(text, n) && !_zvUtf::isMostlyUtf8(text, n);
+    return isOther ? kWindows1252 : codePage;
+}
+
 bool setUnnamed(const DataBuffer& bytes, XString& out) {
     return out.setFromDb_cp(ansiCodePageOf(bytes.getData2(), bytes.getSize()), bytes);
 }

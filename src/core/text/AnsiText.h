@@ -10,6 +10,9 @@ class XString;
 // UTF-8 for bytes that show that they are that, else the process's code page, which is 1252 under LANG=en_US.UTF-8.
 int ansiCodePageOf(const void* bytes, unsigned int n);
 
+// The same for a whole file. Where the process's code page is UTF-8, a file that isn't UTF-8 is Windows-1252.
+int ansiCodePageOfFile(const DataBuffer& file);
+
 // Replaces the text by that of the bytes.
 bool setUnnamed(const DataBuffer& bytes, XString& out);
 

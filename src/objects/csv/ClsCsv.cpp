@@ -9,6 +9,7 @@
 #include "core/strings/XString.h"
 #include "core/text/_zvUtf.h"
 #include "core/text/AnsiText.h"
+#include "core/text/CharsetNaming.h"
 #include "core/text/CodePages.h"
 
 ClsCsv* ClsCsv::createNewCls() { return new (std::nothrow) ClsCsv; }
@@ -227,8 +228,7 @@ bool ClsCsv::loadFile(const XString& path, const XString* charset) {
     XString text;
     const int detected = bytes.detectObviousCodePage();
     int codePage = detected;
-    if (detected <= 0)
-        codePage = charset ? XString::charsetToCodePage(*charset) : ansiCodePageOf(bytes.getData2(), bytes.getSize());
+    if (detected <= 0) codePage = charset ? XString::charsetToCodePage(*charset) : ansiCodePageOfFile(bytes);
     if (!text.setFromDb_cp(codePage, bytes, &m_log)) {
         m_log.LogError(detected > 0 ? "Failed to convert from detected code page." : "Failed to convert from charset.");
         if (detected <= 0 && charset) m_log.LogDataX("charset", *charset);
@@ -273,6 +273,9 @@ bool ClsCsv::toBytes(const XString& text, DataBuffer& out) const {
     if (m_codePage == 0) return toAnsi(text.getUtf8Sb(), out);
     if (m_hasMark) return text.getConvertedWithPreamble_cp(m_codePage, out);  // of Unicode, which has them all
     if (text.getConverted_cp(m_codePage, out)) return true;
+    StringBuffer warning("The file is saved in UTF-8, since it has a character that isn't in ");
+    warning.append(CharsetNaming::nameOf(m_codePage));
+    m_log.LogDataSb("warning", warning);
     out.clear();
     return text.getConverted_cp(kUtf8, out);
 }

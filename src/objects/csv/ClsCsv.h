@@ -54,7 +54,7 @@ class ClsCsv : public ClsBase {
     // ---- Text and files. A load that fails leaves the table empty. ----
     bool LoadFromString(const XString& text);
     // What a byte-order mark or zero bytes show about the charset goes before the one given. Without one, it is UTF-8
-    // or ANSI.
+    // or ANSI, or Windows-1252 where ANSI is UTF-8.
     bool LoadFile(const XString& path);
     bool LoadFile2(const XString& path, const XString& charset);
     // The uncommon options UnquotedCells and QuotedCells write each cell anew: in quotes where it needs them, or

@@ -368,6 +368,21 @@ TEST(Csv, LoadsAndSavesFiles) {
     EXPECT_TRUE(csv.SetCell(0, 1, X("\xD0\x96")));
     EXPECT_TRUE(csv.SaveFile(saved));
     EXPECT_EQ(TempDir::read(saved.getUtf8()), "\xC3\xA4,\xD0\x96\r\n");
+    {
+        const AnsiCodePage unicode(65001);
+        const X path(dir.write("a.csv", "M\xFCller,Ort\r\n").c_str());
+        csv.put_HasColumnNames(true);
+        EXPECT_TRUE(csv.LoadFile(path));
+        EXPECT_EQ(csv.GetIndex(X("Müller")), 0);
+        EXPECT_TRUE(csv.SetCell(0, 0, X("Jürgen")) && csv.SaveFile(path));
+        EXPECT_EQ(TempDir::read(path.getUtf8()), "M\xFCller,Ort\r\nJ\xFCrgen\r\n");
+        EXPECT_TRUE(csv.SetCell(0, 0, X("Łódź")) && csv.SaveFile(path));
+        EXPECT_EQ(TempDir::read(path.getUtf8()), "Müller,Ort\r\nŁódź\r\n");
+        XString log;
+        csv.get_LastErrorText(log);
+        EXPECT_TRUE(log.containsSubstringUtf8("isn't in windows-1252"));
+        csv.put_HasColumnNames(false);
+    }
     const X western1252(dir.write("a.csv", "Name,Ort\nJ\xF6rg,K\xF6ln").c_str());
     EXPECT_TRUE(csv.LoadFile2(western1252, X("utf-8")));
     EXPECT_EQ(cellsOf(csv), "Name|Ort\nJ\xF6rg|K\xF6ln\n");
