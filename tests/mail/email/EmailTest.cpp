@@ -968,7 +968,7 @@ TEST(SlowEmail, ManyRecipientsAndAttachmentsTakeLinearTime) {
 }
 
 TEST(SlowEmail, ManyFieldsAndEmailsAreFoundSoon) {
-    constexpr int kMany = 30000;
+    constexpr int kMany = 100000;
     const Ref<ClsEmailBundle> bundle(ClsEmailBundle::createNewCls());
     const Ref<E> email = newEmail();
     for (int i = 0; i < kMany; i++) {

@@ -1,7 +1,9 @@
 #include "mail/email/object/ClsEmailBundle.h"
 
 #include <algorithm>
+#include <list>
 #include <new>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -18,8 +20,8 @@ namespace {
 class _clsEmailContainer : public ZelvaneObject {
   public:
     // Takes over both, or the one that isn't null.
-    _clsEmailContainer(ClsEmail* email, StringBuffer* mime, const char* notes)
-        : m_email(email), m_mimeText(mime), m_notes(notes) {}
+    _clsEmailContainer(ClsEmail* email, StringBuffer* mime, const char* notes, uint64_t place)
+        : m_place(place), m_email(email), m_mimeText(mime), m_notes(notes) {}
     ~_clsEmailContainer() override { keptIf(false, m_email); }
 
     // Lent; null when memory is short. Text that doesn't load gives an empty e-mail.
@@ -33,28 +35,22 @@ class _clsEmailContainer : public ZelvaneObject {
         return m_email;
     }
 
-    // Of a field's value; one that is missing counts as empty. It is kept under the field's number, until somebody gets
-    // the e-mail and may change it.
-    uint64_t hashOf(const char* field, unsigned int number, SystemCerts* certs) {
-        if (number < m_hashes.size() && m_hashes[number]) return m_hashes[number];
+    // Of a field's value; one that is missing counts as empty.
+    uint64_t hashOf(const StringBuffer& field, SystemCerts* certs) {
         LogNull quiet;
         StringBuffer value;
-        const ClsEmail* const read = email(certs, quiet);
-        if (read) read->_getHeaderFieldUtf8(field, value);
-        const uint64_t hash = zvKeyedHash(value.getString(), value.getSize());
-        if (read && read->getRefCount() == 1) {
-            if (m_hashes.size() <= number) m_hashes.resize(number + 1);
-            m_hashes[number] = hash;
-        }
-        return hash;
+        if (email(certs, quiet)) m_email->_getHeaderFieldUtf8(field.getString(), value);
+        return zvKeyedHash(value.getString(), value.getSize());
     }
-    void forgetHashes() { m_hashes.clear(); }
+    // Whether somebody else may change it.
+    bool isShared() const { return m_email && m_email->getRefCount() > 1; }
+
+    uint64_t m_place;  // greater than those before it in the bundle
 
   private:
     ClsEmail* m_email;
     std::unique_ptr<StringBuffer> m_mimeText;
     std::string m_notes;
-    std::vector<uint64_t> m_hashes;  // 0: not known
 };
 
 _clsEmailContainer* containerAt(const ExtPtrArray& emails, int i) {
@@ -63,11 +59,110 @@ _clsEmailContainer* containerAt(const ExtPtrArray& emails, int i) {
 
 }  // namespace
 
+// ---- Searching ----
+
+// Knows where the values are of each field that was searched for, as far as a search had to go. An e-mail that the
+// application holds, too, may change at any time: it is read in each search, until it is the bundle's alone again.
+class ClsEmailBundle::Finder {
+  public:
+    explicit Finder(const ClsEmailBundle& bundle) : m_bundle(bundle) {}
+
+    int find(const char* field, const StringBuffer& value);  // the first, or -1
+    void lend(_clsEmailContainer& email);                    // somebody is about to get a reference
+    void remove(_clsEmailContainer& email) {                 // it is about to leave the bundle
+        if (!m_lent.erase(&email)) forget(email);
+    }
+
+  private:
+    struct Index {
+        StringBuffer field;
+        uint64_t end = 0;                               // what has a lower place is known
+        std::set<std::pair<uint64_t, uint64_t>> known;  // the value's hash, and the place
+    };
+
+    uint64_t hashOf(_clsEmailContainer& email, const Index& index) const {
+        return email.hashOf(index.field, m_bundle.getSystemCertsPtr());
+    }
+    Index& indexOf(const char* field);
+    int positionOf(uint64_t place) const;  // of the first that isn't before it
+    void forget(_clsEmailContainer& email);
+    void takeBack();
+
+    const ClsEmailBundle& m_bundle;
+    std::list<Index> m_indexes;
+    std::set<_clsEmailContainer*> m_lent;
+};
+
+ClsEmailBundle::Finder::Index& ClsEmailBundle::Finder::indexOf(const char* field) {
+    for (Index& index : m_indexes)
+        if (index.field.equalsIgnoreCase(field)) return index;
+    m_indexes.emplace_back();
+    m_indexes.back().field.setString(field);
+    return m_indexes.back();
+}
+
+int ClsEmailBundle::Finder::positionOf(uint64_t place) const {
+    int first = 0;
+    for (int end = m_bundle.m_emails.getSize(); first < end;) {
+        const int middle = first + (end - first) / 2;
+        if (containerAt(m_bundle.m_emails, middle)->m_place < place) {
+            first = middle + 1;
+        } else {
+            end = middle;
+        }
+    }
+    return first;
+}
+
+void ClsEmailBundle::Finder::forget(_clsEmailContainer& email) {
+    for (Index& index : m_indexes)
+        if (email.m_place < index.end) index.known.erase({hashOf(email, index), email.m_place});
+}
+
+void ClsEmailBundle::Finder::lend(_clsEmailContainer& email) {
+    if (m_lent.insert(&email).second) forget(email);
+}
+
+void ClsEmailBundle::Finder::takeBack() {
+    for (auto lent = m_lent.begin(); lent != m_lent.end();) {
+        _clsEmailContainer& email = **lent;
+        if (email.isShared()) {
+            ++lent;
+            continue;
+        }
+        for (Index& index : m_indexes)
+            if (email.m_place < index.end) index.known.emplace(hashOf(email, index), email.m_place);
+        lent = m_lent.erase(lent);
+    }
+}
+
+int ClsEmailBundle::Finder::find(const char* field, const StringBuffer& value) {
+    takeBack();
+    Index& index = indexOf(field);
+    const uint64_t wanted = zvKeyedHash(value.getString(), value.getSize());
+    const auto known = index.known.lower_bound({wanted, 0});
+    uint64_t place = known != index.known.end() && known->first == wanted ? known->second : index.end;
+    for (_clsEmailContainer* lent : m_lent)
+        if (lent->m_place < place && hashOf(*lent, index) == wanted) place = lent->m_place;
+    if (place < index.end) return positionOf(place);
+
+    for (int i = positionOf(index.end); i < m_bundle.m_emails.getSize(); i++) {
+        _clsEmailContainer& email = *containerAt(m_bundle.m_emails, i);
+        const uint64_t hash = hashOf(email, index);
+        if (email.isShared()) lend(email);
+        if (!m_lent.count(&email)) index.known.emplace(hash, email.m_place);
+        index.end = email.m_place + 1;
+        if (hash == wanted) return i;
+    }
+    return -1;
+}
+
 ClsEmailBundle::ClsEmailBundle() {
     m_clsType = 9;
     m_emails.m_ownsObjects = true;
-    m_searchedFields.m_ownsObjects = true;
 }
+
+ClsEmailBundle::~ClsEmailBundle() = default;
 
 ClsEmailBundle* ClsEmailBundle::createNewCls() { return new (std::nothrow) ClsEmailBundle; }
 
@@ -75,7 +170,7 @@ ClsEmailBundle* ClsEmailBundle::createNewCls() { return new (std::nothrow) ClsEm
 
 bool ClsEmailBundle::append(ClsEmail* email, StringBuffer* mime, const char* notes) {
     CritSecExitor lock(this);
-    std::unique_ptr<ZelvaneObject> container(new (std::nothrow) _clsEmailContainer(email, mime, notes));
+    std::unique_ptr<ZelvaneObject> container(new (std::nothrow) _clsEmailContainer(email, mime, notes, m_nextPlace++));
     if (container) return m_emails.appendPtr(container.get()) && container.release();
     keptIf(false, email);
     delete mime;
@@ -96,10 +191,14 @@ bool ClsEmailBundle::AddEmail(ClsEmail& email) {
 
 void ClsEmailBundle::clear() {
     CritSecExitor lock(this);
+    m_finder.reset();
     m_emails.removeAllObjects();
 }
 
-bool ClsEmailBundle::remove(int index) { return std::unique_ptr<ZelvaneObject>(m_emails.removeAt(index)) != nullptr; }
+bool ClsEmailBundle::remove(int index) {
+    if (_clsEmailContainer* const email = m_finder ? containerAt(m_emails, index) : nullptr) m_finder->remove(*email);
+    return std::unique_ptr<ZelvaneObject>(m_emails.removeAt(index)) != nullptr;
+}
 
 bool ClsEmailBundle::RemoveEmailByIndex(int index) {
     MethodCall call(*this, "RemoveEmailByIndex");
@@ -131,7 +230,7 @@ ClsEmail* ClsEmailBundle::emailAt(int index, LogBase& log) const {
 ClsEmail* ClsEmailBundle::getEmailReference(int index, LogBase& log) {
     CritSecExitor lock(this);
     if (ClsEmail* email = emailAt(index, log)) {
-        containerAt(m_emails, index)->forgetHashes();
+        if (m_finder) m_finder->lend(*containerAt(m_emails, index));
         email->incRefCount();
         return email;
     }
@@ -145,16 +244,9 @@ ClsEmail* ClsEmailBundle::GetEmail(int index) {
     return call.ends(getEmailReference(index, m_log));
 }
 
-// Applications look for one e-mail after the other by the same few fields.
 int ClsEmailBundle::findByField(const char* name, const StringBuffer& value) {
-    int number = 0;
-    while (number < m_searchedFields.getSize() && !m_searchedFields.sbAt(number)->equalsIgnoreCase(name)) number++;
-    if (number == m_searchedFields.getSize() && !m_searchedFields.appendString(name)) return -1;
-    const uint64_t wanted = zvKeyedHash(value.getString(), value.getSize());
-    for (int i = 0; i < m_emails.getSize(); i++) {
-        if (containerAt(m_emails, i)->hashOf(name, number, getSystemCertsPtr()) == wanted) return i;
-    }
-    return -1;
+    if (!m_finder) m_finder.reset(new (std::nothrow) Finder(*this));
+    return m_finder ? m_finder->find(name, value) : -1;
 }
 
 ClsEmail* ClsEmailBundle::FindByHeader(const XString& name, const XString& value) {
@@ -193,7 +285,11 @@ void ClsEmailBundle::sortBy(bool ascending, KeyOf keyOf) {
     std::stable_sort(entries.begin(), entries.end(), [ascending](const Entry& a, const Entry& b) {
         return ascending ? a.first < b.first : b.first < a.first;
     });
-    for (int i = 0; i < m_emails.getSize(); i++) m_emails.setAt(i, entries[i].second);
+    m_finder.reset();
+    for (int i = 0; i < m_emails.getSize(); i++) {
+        m_emails.setAt(i, entries[i].second);
+        containerAt(m_emails, i)->m_place = i;
+    }
 }
 
 void ClsEmailBundle::SortBySubject(bool ascending) {

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <memory>
+
 #include "core/base/ClsBase.h"
-#include "core/containers/ExtPtrArraySb.h"
+#include "core/containers/ExtPtrArray.h"
 #include "pki/store/SystemCertsHolder.h"
 
 class ClsEmail;
@@ -14,6 +16,7 @@ class ClsStringArray;
 class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
   public:
     ClsEmailBundle();
+    ~ClsEmailBundle() override;
     static ClsEmailBundle* createNewCls();
     bool _toString(XString& out) const override;  // as GetXml
     void dotNetDispose() override { clear(); }
@@ -50,6 +53,8 @@ class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
     void clear();
 
   private:
+    class Finder;
+
     bool append(ClsEmail* email, StringBuffer* mime, const char* notes);
     ClsEmail* emailAt(int index, LogBase& log) const;  // lent
     bool remove(int index);
@@ -58,6 +63,7 @@ class ClsEmailBundle : public ClsBase, public SystemCertsHolder {
     void sortBy(bool ascending, KeyOf keyOf);
     bool getXml(StringBuffer& out, LogBase& log) const;
 
-    ExtPtrArray m_emails;            // _clsEmailContainers
-    ExtPtrArraySb m_searchedFields;  // their places are the numbers of the fields
+    ExtPtrArray m_emails;              // _clsEmailContainers
+    uint64_t m_nextPlace = 0;          // of the next e-mail
+    std::unique_ptr<Finder> m_finder;  // from the first search on
 };
