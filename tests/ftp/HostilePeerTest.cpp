@@ -122,6 +122,19 @@ TEST(FtpHostilePeer, NoNameBecomesACommandOrAnotherName) {
     EXPECT_FALSE(has(client.log(), "cret") || client.sent("cret"));
 }
 
+TEST(FtpHostilePeer, WhereTheServerChangesBlanksOnlyNewNamesAreRefused) {
+    FakeServer server;
+    server.greeting = "220 Welcome to Pure-FTPd\r\n";
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    EXPECT_TRUE(client->DeleteRemoteFile(x(" a"), nullptr) && client->ChangeRemoteDir(x("a "), nullptr));
+    EXPECT_FALSE(client->CreateRemoteDir(x(" a"), nullptr) || client->RenameRemoteFile(x("a "), x("b "), nullptr));
+    writeTree(client.local.path("tree"), {{" a", ""}, {"b ", ""}, {"behind/", ""}});
+    EXPECT_FALSE(client->PutTree(x(client.local.path("tree")), nullptr));
+    for (const char* line : {"DELE  a\r", "CWD a \r", "RNFR a \r", "MKD /behind\r"}) EXPECT_TRUE(client.sent(line));
+    for (const char* line : {"MKD  a", "RNTO", "STOR"}) EXPECT_FALSE(client.sent(line));
+}
+
 TEST(FtpHostilePeer, ARefusalLeadsToTheOlderCommand) {
     for (const std::string code : {"500", "501", "502", "522", "550"}) {
         SCOPED_TRACE(code);

@@ -45,7 +45,7 @@ enum FtpQuirk : unsigned int {
     // The byte 0xFF begins a Telnet command. It is a letter in the charsets that aren't UTF-8.
     kWantsEscapedFF = 1 << 13,
     kEscapesFF = 1 << 14,
-    kReplacesOuterBlanks = 1 << 15,  // of a path, by '_'
+    kReplacesOuterBlanks = 1 << 15,  // of a path that it creates, by '_'
 };
 unsigned int quirksOfGreeting(const StringBuffer& greeting);
 unsigned int quirksOfSystem(const StringBuffer& systemType);

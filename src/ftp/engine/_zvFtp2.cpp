@@ -25,6 +25,12 @@ int statusCodeOf(const StringBuffer& line) {
     return hasCode ? line.intValue() : -1;
 }
 
+bool makesName(const char* command) {
+    for (const char* const one : {"STOR", "APPE", "MKD", "RNTO"})
+        if (strcmp(command, one) == 0) return true;
+    return false;
+}
+
 }  // namespace
 
 _zvFtp2::_zvFtp2() {
@@ -103,7 +109,7 @@ bool _zvFtp2::sendCommandUtf8(const char* command, const char* argument, const F
         appendPathForServer(given, bytes);
     if (line.containsAnyOf("\r\n") || bytes.containsAnyOf("\r\n"))
         return failWith(io.log, "An FTP command cannot contain a line break.");
-    if (hasQuirk(kReplacesOuterBlanks) && m_loginVerified && (given.beginsWith(" ") || given.endsWith(" ")))
+    if (makesName(command) && changesNewName(given))
         return failWith(io.log, "This server changes names that begin or end with a blank.");
     if (hasQuirk(kWantsEscapedFF)) bytes.replaceAllOccurances("\xFF", "\xFF\xFF");
     if (!bytes.append("\r\n") || line.isIncomplete() || bytes.isIncomplete()) return false;

@@ -152,6 +152,7 @@ class _zvFtp2 : public FtpSettings {
     void setListPattern(const char* pattern);
     // What a listing shows for the file that a command makes under this name.
     StringBuffer shownAs(const char* name) const;
+    bool changesNewName(const StringBuffer& path) const;  // the server; such a file or directory isn't made
     void testParse(const char* text, LogBase& log);
 
     FtpListing m_listing;

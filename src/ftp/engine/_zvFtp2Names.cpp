@@ -59,6 +59,10 @@ bool _zvFtp2::appendPathFromServer(const StringBuffer& bytes, StringBuffer& path
     });
 }
 
+bool _zvFtp2::changesNewName(const StringBuffer& path) const {
+    return hasQuirk(kReplacesOuterBlanks) && (path.beginsWith(" ") || path.endsWith(" "));
+}
+
 StringBuffer _zvFtp2::shownAs(const char* name) const {
     StringBuffer bytes, text;
     appendPathForServer(name, bytes);

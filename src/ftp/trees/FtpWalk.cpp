@@ -89,7 +89,7 @@ FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteNa
         return kDone;
     }
     passOver("Failed to upload file", localPath);
-    return concernsOneFile(upload) ? kRefused : kFailed;
+    return concernsOneFile(upload) || m_ftp.changesNewName(remoteName) ? kRefused : kFailed;
 }
 
 // `parent` is asked for while it is empty.
