@@ -124,9 +124,10 @@ const struct Sample {
     {0,
      "-rw-r--r-- 1 1000 1000 12 Dec 28 10:59 a\n-rw-r--r-- 1 1000 2024 interns 12 Dec 28  2019 b\n"
      "-rw-r--r-- 1 1000 users 12 2023\xEB\x85\x84 12\xEC\x9B\x94 28\xEC\x9D\xBC 2019 c\n"
-     "-rw-r--r-- 1 a b 5 2023 dec 28 2024-01-02 d\n",
+     "-rw-r--r-- 1 a b 5 2023 dec 28 2024-01-02 d\n-rw-r--r-- 1 a b 5 2023  abe 28 2024-01-02 e\n",
      "a|f|12|2023-12-28 10:59|-rw-r--r--|1000|1000\nb|f|12|2019-12-28|-rw-r--r--|1000|2024 interns\n"
-     "2019 c|f|12|2023-12-28|-rw-r--r--|1000|users\n2024-01-02 d|f|5|2023-12-28|-rw-r--r--|a|b\n"},
+     "2019 c|f|12|2023-12-28|-rw-r--r--|1000|users\n2024-01-02 d|f|5|2023-12-28|-rw-r--r--|a|b\n"
+     "2024-01-02 e|f|5|2023-12-28|-rw-r--r--|a|b\n"},
     // Only what is behind every year is no part of the names, and not if the year is filled up in front.
     {0, "-rw-r--r-- 1 a b 5 2001-03-20  a\n-rw-r--r-- 1 a b 5 03-16 14:05  b\n",
      "a|f|5|2001-03-20|-rw-r--r--|a|b\n b|f|5|2024-03-16 14:05|-rw-r--r--|a|b\n"},

@@ -51,22 +51,22 @@ std::string lettersOf(Text word, size_t most) {
     return letters;
 }
 
-// In English, German, Dutch, Danish, Norwegian, Swedish, French, Spanish, Portuguese, Italian and Hungarian; 0 for
-// other words.
+// In English, German, Dutch, Danish, Norwegian, Swedish, French, Spanish, Portuguese, Italian, Hungarian and Basque; 0
+// for other words.
 int monthOf(Text word) {
     static constexpr Text kMonths[] = {
-        "jan j?n ene gen",
-        "feb fev f?v",
+        "jan j?n ene gen urt",
+        "feb fev f?v ots",
         "mar mrt m?r",
-        "apr avr abr ?pr",
+        "apr avr abr ?pr api",
         "may mai maj mag mei m?j",
-        "jun giu",
-        "jul jui lug",
-        "aug ago ao?",
-        "sep set",
-        "oct okt out ott",
-        "nov",
-        "dec dez dic des d?c",
+        "jun giu eka",
+        "jul jui lug uzt",
+        "aug ago ao? abu",
+        "sep set ira",
+        "oct okt out ott urr",
+        "nov aza",
+        "dec dez dic des d?c abe",
     };
     constexpr size_t kSize = 3;
     std::string start = lettersOf(word, kSize + 1);
