@@ -37,7 +37,8 @@ bool ClsTar::AddFile2(const XString& path, const XString& pathInTar) {
 bool ClsTar::addDirRoot(const XString& dirPath, const XString& pathPrefix) {
     m_log.LogDataX("dirPath", dirPath);
     zvFileInfo info;
-    if (!info.loadFileInfoX(dirPath, &m_log)) return false;
+    // One that can't be read is taken, so that no archive passes for whole without it.
+    if (!info.loadFileInfoX(dirPath, &m_log) && !info.m_isDirectory) return false;
     if (!info.m_isDirectory) return failWith(m_log, "Not a directory.");
     m_dirRoots.push_back({dirPath.getUtf8(), pathPrefix.getUtf8()});
     return true;

@@ -207,9 +207,9 @@ TEST_F(TarWriting, WhatCannotBeWritten) {
 #ifndef _WIN32
     tar->ClearDirRootsAndFiles();
     ASSERT_EQ(mkdir(dir.c_str(), 0), 0);
-    tar->AddDirRoot(x(dir));
     chmod(temp.dir().c_str(), 0777);
     setfsuid(65534);  // for this thread's files only; root may read all
+    tar->AddDirRoot(x(dir));
     EXPECT_FALSE(tar->WriteTar(x(temp.path("b.tar")), nullptr)) << "a directory that can't be read";
     setfsuid(geteuid());
     EXPECT_NE(lastError().find("Permission denied"), std::string::npos) << lastError();
