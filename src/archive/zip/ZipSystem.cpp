@@ -18,10 +18,13 @@ bool ZipSystem::mayChange(LogBase& log) const {
 // ---- Finding ----
 
 ZipEntryBase* ZipSystem::getZipEntry2(unsigned int id, unsigned int& index) const {
-    if (index >= m_entries.size() || m_entries[index]->getEntryId() != id) {
-        const auto hasId = [id](const auto& entry) { return entry->getEntryId() == id; };
-        index = std::find_if(m_entries.begin(), m_entries.end(), hasId) - m_entries.begin();
-    }
+    const auto hasId = [id](const auto& entry) { return entry->getEntryId() == id; };
+    const auto isAtIndex = [&] { return index < m_entries.size() && hasId(m_entries[index]); };
+    if (isAtIndex()) return zipEntryAt(index);
+    // They are in order, until the numbers begin anew.
+    const auto isBefore = [](const auto& entry, unsigned int wanted) { return entry->getEntryId() < wanted; };
+    index = std::lower_bound(m_entries.begin(), m_entries.end(), id, isBefore) - m_entries.begin();
+    if (!isAtIndex()) index = std::find_if(m_entries.begin(), m_entries.end(), hasId) - m_entries.begin();
     return zipEntryAt(index);
 }
 
