@@ -96,14 +96,14 @@ class DataBuffer : public ZelvaneObject {
     bool isBorrowed() const { return m_borrowed; }
     // Bytes of this buffer's own block can't be borrowed, so they are copied.
     void borrowData(const void* p, unsigned int n);
-    void takeData(void* p, unsigned int n) { takeData2(p, n, n); }
+    void takeData(void* p, unsigned int n) { takeData2(p, n, n); }  // owns the block now, frees it with delete[]
     void setData(void* p, unsigned int n) { takeData2(p, n, n); }
     void takeData2(void* p, unsigned int length, unsigned int capacity);
     void takeString(StringBuffer& sb);
-    // The source is left without a block; an empty source clears this buffer and keeps its own.
+    // The source is left without a block; an empty source clears this buffer, and both keep their blocks.
     void takeData(DataBuffer& src);
     void takeBinaryData(DataBuffer& src) { takeData(src); }
-    void takeDataPtr(DataBuffer* src);
+    void takeDataPtr(DataBuffer* src);  // null clears this buffer
     // As takeData, but the source gets this buffer's old block, emptied, for reuse.
     void takeData_kb(DataBuffer& src);
     void swapData(DataBuffer& other);

@@ -77,6 +77,7 @@ bool DataBuffer::unpadAfterDecryption(int scheme, unsigned int blockSize) {
     return true;
 }
 
+// Not what TLS connections use: they check padding and MAC as one, in TlsRecordMac.cpp.
 bool DataBuffer::verifyTlsPadding(LogBase& log) const {
     if (!alive()) return false;
     if (m_size == 0) return failWith(log, "size is 0");

@@ -69,7 +69,8 @@ static bool checkRange(int first, int count, LogBase& log) {
 
 // Many servers refuse a whole command when its range goes on behind the last message, and hang up after some of them.
 // After such a refusal: whether that message is missing. Then the range ends at the last one from now on, and only the
-// number behind it counts as failed. That leaves nothing of a range that begins there.
+// number behind it counts as failed. That leaves nothing of a range that begins there. It changes m_count under the
+// loops that run over it, which have to compare with it anew.
 bool ClsImap::Batch::wasCut(uint32_t refused) {
     ImapResultSet answer;
     if (!m_first || !m_call.response.hasStatus("BAD")) return false;
