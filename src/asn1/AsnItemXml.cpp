@@ -118,6 +118,7 @@ bool AsnItem::closeXml(StringBuffer& out, int asnClass, unsigned int tag) {
 
 // ---- Primitive items ----
 
+// Lines are shorter here than in octet strings, and the last one ends, too: applications have stored this text.
 bool AsnItem::generalToXml(StringBuffer& out, ExtPtrArray* extData) const {
     if (!openGeneral(out, m_class, m_tag, false)) return false;
     if (!m_size) return out.append(" />");

@@ -120,6 +120,7 @@ static bool appendRdnText(const Rdn& rdn, bool withTags, int mode, StringBuffer&
     // The unlabelled form is what indexes go by, so no option may change it.
     if (out.getSize()) out.append(withTags && log.hasOption("DN_NoSpaceAfterComma") ? "," : ", ");
     if (withTags) out.append2(label.getString(), "=");
+    // Nothing else is quoted or escaped: vaults keep names in this form, and find certificates by it.
     return text.containsChar(',') ? out.append3("\"", text.getString(), "\"") : out.append(text);
 }
 

@@ -59,7 +59,7 @@ class ClsStringArray : public StringConsumer, public ClsBase {
 
     // ---- Lines of text and files ----
     bool LoadFromText(const XString& text);  // appends, as all loads
-    bool LoadFromFile(const XString& path);  // in the ANSI code page, unless a byte-order mark says more
+    bool LoadFromFile(const XString& path);  // in UTF-8 or else the ANSI code page, unless a byte-order mark says more
     bool LoadFromFile2(const XString& path, const XString& charset);
     // A line for each string, without white space around the whole. Strings lose their own line ends.
     bool SaveToText(XString& out);

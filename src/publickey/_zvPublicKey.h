@@ -100,8 +100,8 @@ class _zvPublicKey : public NonRefCountedObj {
     bool loadAnyOptionalPw(bool wantPrivate, const DataBuffer& bytes, const XString* password, LogBase& log);
 
     // ---- Writing ----
-    // pkcs1: RSAPublicKey for RSA, the named curve for EC. Otherwise SubjectPublicKeyInfo, which spells out the
-    // parameters of the NIST curves and of secp256k1.
+    // pkcs1: RSAPublicKey for RSA. Otherwise, and for all other keys, SubjectPublicKeyInfo. EC keys name their curve
+    // only: others refuse those that spell it out.
     bool toPubKeyDer(bool pkcs1, DataBuffer& out, LogBase& log) const;
     // traditional: PKCS #1, SEC 1 and the form of DSA; otherwise PKCS #8, which Ed25519 always has.
     bool toPrivKeyDer(bool traditional, DataBuffer& out, LogBase& log) const;

@@ -188,6 +188,7 @@ static bool writeEcc(const _zvEccKey& key, const char* root, const DataBuffer& v
 bool _zvPublicKey::toPubKeyXml(StringBuffer& out, LogBase& log) const {
     out.clear();
     if (!isPublicOrLog(log)) return false;
+    // These roots aren't those of XML signatures: applications have stored public keys so.
     if (m_rsa) return writeRsaPublic(*m_rsa, "RSAPublicKey", out);
     if (m_dsa) {
         KeyXmlWriter xml(out, "DSAPublicKey");

@@ -52,6 +52,7 @@ void ClsZip::put_PwdProtCharset(const XString& text) {
 }
 
 void ClsZip::put_ZipxDefaultAlg(const XString& text) {
+    // There is no compressor for Deflate64. Deflate data must not bear its number: readers would decode other bytes.
     static constexpr std::pair<const char*, int> kMethods[] = {{"deflate", Zip::kDeflated},
                                                                {"deflate64", Zip::kDeflated},
                                                                {"ppmd", Zip::kPpmd},
@@ -162,6 +163,7 @@ bool ClsZip::openFromMemData(std::unique_ptr<ZipArchive> archive, LogBase& log) 
         m_isCommentSet = m_isCommentSet && comment.equalsX(m_comment);
         m_comment.copyFromX(comment);
     }
+    // Also after a failure: what stands in front of the damage can still be extracted.
     m_system->addArchive(std::move(archive));
     if (!ok) return false;
     m_system->initializeEncryptionProp();

@@ -109,6 +109,7 @@ ZipExtractor::Result ZipExtractor::extract(ZipEntryBase& entry) {
 
 ZipExtractor::Result ZipExtractor::notCreated(const ZipEntryBase& entry, const std::string& name) {
     m_params.m_progressMonitor->consumeProgressNoAbort(entry._get_UncompressedLength64(), m_log);
+    // The file manager of Windows keeps Thumbs.db open, and makes it anew when it's missing.
     const bool isTolerated =
         StringBuffer(name.c_str()).endsWith("Thumbs.db") || (m_dir.refused() && m_options.ignoreAccessDenied);
     m_log.LogData(isTolerated ? "skippedFile" : "failedPath", name.c_str());

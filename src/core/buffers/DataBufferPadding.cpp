@@ -68,6 +68,7 @@ static bool differsFromLast(const unsigned char* last, unsigned int count, unsig
     return differences != 0;
 }
 
+// Wrong padding is no failure, so that what others have padded in another way, or not at all, can be decrypted.
 bool DataBuffer::unpadAfterDecryption(int scheme, unsigned int blockSize) {
     if (!alive()) return false;
     if (m_size == 0 || (scheme != kPkcs7 && scheme != kFips81)) return true;

@@ -189,6 +189,7 @@ bool binaryToText(int encoding, const void* data, unsigned int n, StringBuffer& 
         case kEncodingUrl:
         case kEncodingUrlRfc3986:
         case kEncodingUrlOAuth:
+            // The comma stays, unlike in the signatures of OAuth: callers compare such texts with those that they have.
             _zvUrlEncode::urlEncodeRfc3986(data, n, out);
             return true;
         case kEncodingUrlRfc1738:

@@ -103,7 +103,7 @@ static ZelvaneHandle* openOrCreate(const XString& path, bool mustBeNew, int mode
 }
 
 ZelvaneHandle* FileSys::openFileLinuxRandomAccess(const XString& path, int& code, LogBase* log, bool* refused) {
-    constexpr int kOwnerOnly = 0600;
+    constexpr int kOwnerOnly = 0600;  // applications append secrets to files that they make in this way
     return openOrCreate(path, false, kOwnerOnly, code, log, refused);
 }
 

@@ -78,7 +78,7 @@ void _zvLogger::writeMethod() const {
     m_depth = method.hasEnded ? 0 : 1 + method.numContexts;
 }
 
-// One line: four blanks for each level, then the texts.
+// One line: four blanks for each level, then the texts. Only data end in CR LF, as readers of these files know it.
 void _zvLogger::appendToDebugFile(int depth, const char* a, const char* b, const char* c, const char* lineEnd) const {
     if (!m_debugLogPath) return;
     FILE* file = Psdk::zv_fopen(m_debugLogPath->getUtf8(), "a");

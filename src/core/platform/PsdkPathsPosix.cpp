@@ -54,7 +54,7 @@ bool tryPathForms(const char* path, const std::function<bool(const char*)>& call
     return isOther && attempt(bytes.getString(), kUtf8);
 }
 
-// The same, and without what a line end cuts off.
+// The same, and without a line end and what follows it, which paths from text files may have.
 static bool tryForms(const char* path, const std::function<bool(const char*)>& call, StringBuffer* foundPath = nullptr,
                      int* foundCodePage = nullptr) {
     if (tryPathForms(path, call, foundPath, foundCodePage)) return true;

@@ -16,6 +16,7 @@ namespace {
 
 constexpr int kEbcdic = 37;
 
+// What an unknown name stands for differs between the operations: old texts with such labels are read like that.
 int codePageOf(const char* charsetName, int unknown) {
     _zvCharset charset;
     charset.setByName(charsetName);

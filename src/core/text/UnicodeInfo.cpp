@@ -175,6 +175,7 @@ void UnicodeInfo::suggestCharset(_zvCharset& out, const char* preferred, const D
         return;
     }
     const int western = m_counts[kAscii] + m_counts[kLatin1];
+    // Curly quotes are among these, though the charset lacks them: an e-mail that has some is then written in UTF-8.
     if (western == m_numUnits) return out.setByCodePage(28591);
     if (western + m_counts[kCentralEuropean] == m_numUnits) return out.setByCodePage(28592);
     if (log.m_verboseLogging) logCounts(log);

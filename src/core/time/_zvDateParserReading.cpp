@@ -281,6 +281,7 @@ class MailDate {
 
 }  // namespace
 
+// An e-mail without a readable date shows this one.
 static bool giveCurrentTime(ZelvaneSysTime& t, LogBase& log) {
     log.LogError("Returning current date/time");
     t.getCurrentLocal();

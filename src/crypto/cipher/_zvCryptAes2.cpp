@@ -23,7 +23,7 @@ bool _zvCryptAes2::_initCrypt(bool encrypt, _zvSymSettings& settings, _zvCryptCo
     _zvCrypt::_initCrypt(encrypt, settings, context, log);
     const int bits = settings.setKeyLength(settings.m_keyLength, kAes);
 
-    unsigned char key[kMaxKey] = {};
+    unsigned char key[kMaxKey] = {};  // what a short key is filled up with: stored data are encrypted so
     const unsigned int given = std::min(settings.m_secretKey.getSize(), kMaxKey);
     if (given) memcpy(key, settings.m_secretKey.getData2(), given);
     m_code = &aesCode();

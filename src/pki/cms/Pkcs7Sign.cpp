@@ -90,7 +90,7 @@ bool collectCertificates(const ExtPtrArray& signers, const Pkcs7::Signing& how, 
         const bool isSelfIssued = signer->isIssuerSelf(log);
         if (isSelfIssued || !withChains) {
             log.LogInfo(isSelfIssued ? "This is a self-signed certificate..." : "Not embedding certificate chain..");
-            withChains = false;  // for the signers that follow, too
+            withChains = false;  // for those that follow, too, whose chains might make the call fail
         }
         const bool added = withChains ? set.addChain(*signer, how.includeRoot, "Failed to build certificate chain")
                                       : set.add(signer->x509());

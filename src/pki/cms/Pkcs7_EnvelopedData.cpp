@@ -149,6 +149,7 @@ bool Pkcs7_EnvelopedData::unEnvelope2(const StringBuffer& serialHex, const Strin
                                       const DataBuffer& privateKeyDer, DataBuffer& out, LogBase& log) const {
     LogContextExitor context(log, "unEnvelope2");
     const RecipientInfo* recipient = findMatchingRecipientInfo(serialHex, issuerCN, log);
+    // The only way to a recipient who is named by a key identifier.
     if (!recipient) log.LogInfo("Using the last RecipientInfo by default...");
     return open(recipient ? *recipient : recipientAt(getNumRecipients() - 1), privateKeyDer, out, log);
 }

@@ -27,7 +27,7 @@ namespace {
 
 constexpr char kUnknownHash[] = "A signature has a hash algorithm that isn't known here.";
 
-// The hashes that signatures may have.
+// The hashes that signatures may have. Old messages have the weak ones, and go on being read.
 struct SignatureHash {
     int id;
     const char* name;

@@ -14,7 +14,7 @@ static constexpr unsigned int kChaChaNonceSize = 12;
 ClsCrypt2::ClsCrypt2()
     : m_cryptAlgorithm(_zvCrypt::kAes),
       m_pkcs7CryptAlg(_zvCrypt::kAes),
-      m_hashAlgorithm(_zvHash::idSha1),
+      m_hashAlgorithm(_zvHash::idSha1),  // callers have stored hashes for which they named none
       m_oaepHash(_zvHash::idSha256),
       m_oaepMgfHash(_zvHash::idSha1),
       m_macAlgorithm(CryptDefs::macAlg_strToInt("hmac")),

@@ -254,6 +254,7 @@ bool Pkcs12::Reader::loadPkcs12Inner(const BerSlice& pfx, const char* password) 
 bool Pkcs12::Reader::verifyHmacIntegrity(const BerSlice& macData, const DataBuffer& authSafe) {
     constexpr unsigned int kShortestCutPassword = 32;
     LogContextExitor context(m_log, "verifyHmacIntegrity");
+    // Some programs write none. Encrypted keys need their password all the same.
     if (!macData) {
         m_log.LogInfo("PFX does not have MacData for integrity verification.");
         return true;

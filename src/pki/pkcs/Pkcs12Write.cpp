@@ -77,6 +77,7 @@ bool Pkcs12::Writer::chooseAlgorithm() {
         m_log.LogDataSb("algorithmId", name);
         return failWith(m_log, "There is no such AlgorithmId. It is \"pbes2\" or \"pbeWithSHAAnd3_KeyTripleDES_CBC\".");
     }
+    // Old systems import nothing stronger, so this is the default. The MAC always has SHA-1 for the same reason.
     if (!isPbes2) return m_algorithm.setPbeAlgorithm(kPkcs12TripleDesOid, salt.getData2(), kSaltSize, kIterations);
     return ZelvaneRand::randomBytes2(kLongestIv, iv, m_log) &&
            m_algorithm.setPbes2Algorithm(m_contents.m_pbes2CryptAlg, m_contents.m_pbes2HmacAlg, iv, salt, kIterations);

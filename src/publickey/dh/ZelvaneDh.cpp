@@ -64,7 +64,7 @@ bool ZelvaneDh::useOakleyGroup(int group) {
 void ZelvaneDh::useKnownPrime(int index) {
     constexpr int kCount = sizeof kGroups / sizeof *kGroups;
     useOakleyGroup(index >= 1 && index <= kCount ? kGroups[index - 1].number : 2);
-    m_checkPeer = false;
+    m_checkPeer = false;  // applications may calculate with any number
 }
 
 // ---- Other groups ----
@@ -137,7 +137,7 @@ bool ZelvaneDh::power(const mp_int& base, mp_int& result) const {
 
 bool ZelvaneDh::create_E(unsigned int bits, LogBase& log) {
     constexpr unsigned int kMostBits = 60000;
-    constexpr int kMostTries = 1001;
+    constexpr int kMostTries = 1001;  // the smallest groups have no such x: there the last one serves
     m_e.m_number.clear();
     if (bits < 1 || bits > kMostBits) return failWith(log, "The number of bits is out of range.");
     if (m_p.m_number.isZero()) return failWith(log, "There is no P and G yet.");

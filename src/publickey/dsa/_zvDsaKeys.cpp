@@ -22,7 +22,7 @@ static bool checkSizes(unsigned int groupBytes, unsigned int qBytes, LogBase& lo
     return false;
 }
 
-// x is random, above 1 and below q, of so many bytes if q is as long.
+// x is random, above 1 and below q, of so many bytes if q is as long: callers choose that length.
 static bool makePrivateValue(unsigned int groupBytes, dsa_key& key, LogBase& log) {
     constexpr int kMostTries = 1000;
     key.groupSize = groupBytes;

@@ -14,6 +14,7 @@
 
 // ---- Encryption ----
 
+// Stored data have been encrypted in little-endian order like this. Signatures are reversed as a whole.
 static void reverseGroupsOfFour(unsigned char* p, unsigned int n) {
     for (unsigned int i = 0; i < n; i += 4) {
         unsigned int from = i, to = (i + 4 < n ? i + 4 : n) - 1;
@@ -65,6 +66,7 @@ bool Rsa2::decryptAndUnpad(const unsigned char* data, unsigned int n, const unsi
     if (padding == kPkcs15) return Pkcs1::v1_5_decode(p, size, Pkcs1::kEncryption, out, log);
     if (padding != kOaep) return failWith(log, "Invalid padding selection.");
     if (Pkcs1::oaep_decode(p, size, label, labelLen, oaepHash, mgfHash, out)) return true;
+    // Programs differ in the hashes that they take unasked, and nothing in the block tells which. Callers rely on this.
     static const int kUsual[] = {_zvHash::idSha256, _zvHash::idSha1, _zvHash::idSha512, _zvHash::idSha384};
     for (const int labelHash : kUsual) {
         for (const int mask : kUsual) {
@@ -195,6 +197,7 @@ bool Rsa2::verifyHashExt(const unsigned char* sig, unsigned int sigLen, const un
     if (!hash || !hashLen) return failWith(log, "The hash is empty.");
     if (!given.append(sig, sigLen)) return false;
     LogNull silent;
+    // The older functions of Windows write signatures with the last byte first.
     for (const bool isReversed : {false, true}) {
         if (isReversed) given.reverseBytes();
         DataBuffer block;
