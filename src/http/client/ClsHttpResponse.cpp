@@ -125,9 +125,14 @@ bool ClsHttpResponse::getBodyText(XString& out, LogBase& log) const {
 }
 
 void ClsHttpResponse::get_BodyStr(XString& out) {
-    const PropertyRead read(*this);
-    out.clear();
-    getBodyText(out, m_log);
+    CritSecExitor lock(this);
+    {
+        const PropertyRead read(*this);
+        out.clear();
+        if (getBodyText(out, m_log)) return;
+    }
+    LogContextExitor context(*this, "BodyStr");
+    m_result.isUnpacked(m_log);  // which says why not
 }
 
 void ClsHttpResponse::get_BodyQP(XString& out) {

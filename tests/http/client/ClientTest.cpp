@@ -181,6 +181,8 @@ TEST(HttpClient, AnotherCodingThanGzipIsNoText) {
         EXPECT_EQ(TempDir::read(file.str()), stringOf(data.m_data));
         const Ref<ClsHttpResponse> answer(http.QuickRequest(X("GET"), url, nullptr));
         EXPECT_TRUE(answer->GetBodyBd(data));
+        answer->get_BodyStr(text);
+        EXPECT_EQ(has(lastErrorText(*answer), "only gzip can be unpacked"), !isText) << lastErrorText(*answer);
         EXPECT_TRUE(answer->GetBodySb(builder) == isText);
     }
 }
