@@ -4,6 +4,8 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "core/base/CritSecExitor.h"
+#include "core/base/Lasting.h"
 #include "core/log/LogBase.h"
 #include "core/strings/chars/CStrings.h"
 #include "core/strings/names/Spelling.h"
@@ -71,6 +73,27 @@ int hashIn(Spelling spelling) {
     for (const char* part : {"hmac", "with", "rsa", "ecdsa", "dsa", "encryption", "digest"}) spelling.take(part);
     return spelling.find(kHashes, -1);
 }
+
+// Names that no hash has, for the log, since a setting keeps only an id. The first of them stay for the process.
+class UnknownHashes {
+  public:
+    // 0 when there is no more room.
+    int numberOf(const char* name) {
+        CritSecExitor lock(&m_lock);
+        for (int i = 0; i < kMost; ++i) {
+            if (!m_names[i][0]) strncpy(m_names[i], name, kLetters);
+            if (!strncmp(m_names[i], name, kLetters)) return i + 1;
+        }
+        return 0;
+    }
+    const char* nameOf(int number) const { return number > 0 ? m_names[number - 1] : "..."; }
+
+  private:
+    static constexpr int kMost = 100, kLetters = 31;
+
+    ZelvaneCritSec m_lock;
+    char m_names[kMost][kLetters + 1] = {};
+};
 
 // ---- Ciphers ----
 
@@ -144,7 +167,7 @@ int CryptDefs::hashAlg_strToInt(const char* name) {
     const int id = hashIn(spelling);
     if (id >= 0) return id;
     const int named = isdigit(static_cast<unsigned char>(*name)) ? _zvHash::oidToHashAlg(name) : int{_zvHash::idNone};
-    return named != _zvHash::idNone ? named : ~int{_zvHash::idSha1};
+    return named != _zvHash::idNone ? named : ~(_zvHash::idSha1 + lasting<UnknownHashes>().numberOf(name) * kOneName);
 }
 
 bool CryptDefs::hashAlg_intToStr(int id, StringBuffer& out) {
@@ -155,9 +178,9 @@ bool CryptDefs::hashAlg_intToStr(int id, StringBuffer& out) {
 
 bool CryptDefs::isHash(int id, LogBase& log) {
     return id > 0 ||
-           failWith(log,
-                    "No hash algorithm is known here by this name. Taken are \"sha1\", \"sha224\", \"sha256\", "
-                    "\"sha384\", \"sha512\", \"sha3-256\", \"blake2b-256\", \"md5\", \"ripemd160\" and others.");
+           failWithName(log, id < 0 ? lasting<UnknownHashes>().nameOf(~id / kOneName) : "none", "hash algorithm",
+                        "\"sha1\", \"sha224\", \"sha256\", \"sha384\", \"sha512\", \"sha3-256\", "
+                        "\"blake2b-256\", \"md5\", \"ripemd160\" and others");
 }
 
 bool CryptDefs::wasSha1(const char* hashName) {

@@ -12,7 +12,7 @@ class _zvSymSettings;
 // are false for ~id, and say in the log which names are taken.
 class CryptDefs {
   public:
-    static int readAs(int id) { return id < 0 ? ~id : id; }
+    static int readAs(int id) { return id < 0 ? ~id % kOneName : id; }
 
     // Ids of _zvHash. An empty name is SHA-1. "SHA2-256", "hmacWithSHA256", "rsa-sha256", an OID and an identifier of
     // XML signatures name a hash, too.
@@ -52,4 +52,7 @@ class CryptDefs {
     static void signingAlg_intToStr(int id, StringBuffer& out);
     static bool isSigningAlg(int id, int hashId, LogBase& log);
     static bool isPss(int id);
+
+  private:
+    static constexpr int kOneName = 1 << 8;  // of a hash that isn't known, above the id
 };

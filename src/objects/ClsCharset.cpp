@@ -18,7 +18,7 @@ ClsCharset* ClsCharset::createNewCls() { return new (std::nothrow) ClsCharset; }
 
 bool ClsCharset::Charset::set(const XString& name) {
     const int codePage = CharsetToCodePage(name);
-    m_isKnown = codePage != 0 || name.isEmpty();
+    m_unknownName.setString(codePage == 0 ? name.getUtf8() : "");
     if (codePage == 0) return false;
     m_codePage = codePage;
     return m_name.setString(name.getUtf8Sb());
@@ -148,7 +148,8 @@ void ClsCharset::setUp(EncodingConvert& converter) const {
 
 // Both sides: whoever misspells a name gets no file in another charset.
 bool ClsCharset::knowsCharsets() {
-    return (m_from.m_isKnown && m_to.m_isKnown) || failWith(m_log, "FromCharset or ToCharset isn't known.");
+    const Charset& charset = m_from.isKnown() ? m_to : m_from;
+    return charset.isKnown() || failWithName(m_log, charset.m_unknownName.getString(), "charset");
 }
 
 void ClsCharset::logLoss(int kind, const XString* path) {

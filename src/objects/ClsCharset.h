@@ -83,9 +83,10 @@ class ClsCharset : public ClsBase {
     struct Charset {
         StringBuffer m_name{"utf-8"};
         int m_codePage = 65001;
-        bool m_isKnown = true;  // the one that was set last
+        StringBuffer m_unknownName;  // the one that was set last, unless it is known
 
         bool set(const XString& name);
+        bool isKnown() const { return m_unknownName.getSize() == 0; }
     };
 
     // Text of these charsets has no zero bytes: with one behind every letter it is UTF-16 in truth.

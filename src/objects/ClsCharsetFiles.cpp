@@ -138,7 +138,7 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
         m_log.LogDataInt64("FileSize", size);
         const bool inPieces = size > kMaxInMemory && !StandIn::emptiesInput(inPath.getUtf8(), outPath.getUtf8());
         ok = inPieces ? convertLarge(inPath, outPath, withMark) : convertWhole(inPath, outPath, withMark);
-    } else if (m_from.m_isKnown && m_to.m_isKnown) {
+    } else if (m_from.isKnown() && m_to.isKnown()) {
         m_log.LogError("Failed to get file size.");
     }
     logSuccessFailure(ok);

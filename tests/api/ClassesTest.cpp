@@ -393,7 +393,8 @@ TEST(Classes, NamesThatMeanNothingAreRefused) {
         const char *known, *unknown, *cause;
         Call<const Text&> call;
     } kCases[] = {
-        {"Crypt2, Charset", "utf-8", "utf-99", "No charset is known", on<ZvCrypt2U>([](auto& crypt, const Text& name) {
+        {"Crypt2, Charset", "utf-8", "utf-99", "\"utf-99\" names no charset",
+         on<ZvCrypt2U>([](auto& crypt, const Text& name) {
              ZvString hash;
              crypt.put_Charset(name);
              return crypt.HashStringENC(kText, hash);

@@ -23,11 +23,12 @@ bool _zvCharset::setByName(const char* name) {
     } else if (strcmp(name, "ansi")) {
         registered = CharsetNaming::codePageOfRegistered(name);
     }
+    takeAsKnown();
     if (registered) {
-        m_isKnown = true;
         m_codePage = registered;
         return true;
     }
+    const char* const given = name;
     if (skipPrefix(name, "bom")) {
         m_bomMode = kBomWanted;
     } else if (skipPrefix(name, "no-bom")) {
@@ -42,13 +43,13 @@ bool _zvCharset::setByName(const char* name) {
         clear();
     } else {
         m_codePage = CharsetNaming::GetCodePage_p(name);
-        m_isKnown = m_codePage != 0;
+        if (m_codePage == 0) strncpy(m_unknownName, given, sizeof m_unknownName - 1);
     }
-    return m_isKnown;
+    return !m_unknownName[0];
 }
 
 bool _zvCharset::isKnown(LogBase& log) const {
-    return m_isKnown || failWith(log, "No charset is known here by the name that was set.");
+    return !m_unknownName[0] || failWithName(log, m_unknownName, "charset");
 }
 
 bool _zvCharset::isKnown(const char* name, LogBase& log) {
@@ -68,17 +69,17 @@ const char* _zvCharset::getName() const { return CharsetNaming::nameOf(m_codePag
 
 // Code pages without a name are kept only when a name led to them.
 void _zvCharset::setByCodePage(int codePage) {
-    m_isKnown = true;
+    takeAsKnown();
     m_codePage = *CharsetNaming::nameOf(codePage) ? codePage : 0;
 }
 
 void _zvCharset::clear() {
     m_codePage = 0;
-    m_isKnown = true;
+    takeAsKnown();
 }
 
 void _zvCharset::copy(const _zvCharset& other) {
     m_codePage = other.m_codePage;
-    m_isKnown = other.m_isKnown;
+    memcpy(m_unknownName, other.m_unknownName, sizeof m_unknownName);
     m_bomMode = other.m_bomMode;
 }

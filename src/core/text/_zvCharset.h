@@ -24,7 +24,7 @@ class _zvCharset : public ZelvaneObject {
     // Goes on with a code page in place of a name that isn't known.
     void standIn(int codePage);
     // For what is verified: it may have been made under that name.
-    void takeAsKnown() { m_isKnown = true; }
+    void takeAsKnown() { m_unknownName[0] = 0; }
     void setByCodePage(int codePage);
     void clear();
     void copy(const _zvCharset& other);
@@ -36,5 +36,5 @@ class _zvCharset : public ZelvaneObject {
 
   private:
     int m_codePage = 0;
-    bool m_isKnown = true;
+    char m_unknownName[32] = "";  // its beginning
 };

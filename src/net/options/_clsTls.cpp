@@ -34,6 +34,7 @@ void _clsTls::get_SslProtocol(XString& out) const {
 void _clsTls::put_SslProtocol(const XString& name) {
     CritSecExitor lock(this);
     m_sslProtocol = protocolStrToInt(name.getUtf8());
+    m_unknownSslProtocol.setString(m_sslProtocol == kUnknownProtocol ? name.getUtf8() : "");
 }
 
 bool _clsTls::requiresTls13() const {
@@ -77,6 +78,7 @@ bool _clsTls::verifyRsaKeySize(int bits, LogBase& log) const {
 void _clsTls::copyFromTlsOptions(const _clsTls& from) {
     if (&from == this) return;
     m_sslProtocol = from.m_sslProtocol;
+    m_unknownSslProtocol.setString(from.m_unknownSslProtocol);
     m_tlsPinSet.copyFromX(from.m_tlsPinSet);
     m_sslAllowedCiphers.copyFromX(from.m_sslAllowedCiphers);
     m_alpnProtocol.copyFromX(from.m_alpnProtocol);

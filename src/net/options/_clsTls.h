@@ -62,6 +62,7 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
     XString m_alpnProtocol;
     XString m_sniHostname;
     int m_sslProtocol = 0;  // a code of protocolStrToInt
+    StringBuffer m_unknownSslProtocol;
     int m_minRsaKeyBits = 1024;
     enum class Choice { kNone, kNo, kYes };
     Choice m_requireSslCertVerify = Choice::kNone;  // the application's

@@ -211,6 +211,7 @@ ClsSocket* ClsSocket::wrapAccepted(const ClsRef<Socket2>& accepted, LogBase& log
     client->m_tlsCipherSuite.setString(m_tlsCipherSuite);
     client->put_SslAllowedCiphers(m_sslAllowedCiphers);
     client->m_sslProtocol = m_sslProtocol;
+    client->m_unknownSslProtocol.setString(m_unknownSslProtocol);
     client->applyOptions(*accepted, log);
     accepted->put_EnablePerf(true);
     return client;

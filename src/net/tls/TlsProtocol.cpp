@@ -33,8 +33,12 @@ void TlsProtocol::takeOptions(_clsTls& options, LogBase& log) {
     m_settings.copyFromTlsOptions(options);
     log.updateLastJsonData("tls.params.allowConnectionOnlyIfServerChooses", m_settings.versions->text);
     if (log.m_verboseTls) log.LogData("tlsProtocol", m_settings.versions->text);
-    if (options.m_sslProtocol == kUnknownProtocol)
-        log.LogData("warning", "SslProtocol names no TLS versions, so that the default holds.");
+    if (options.m_sslProtocol == kUnknownProtocol) {
+        StringBuffer warning;
+        warning.append3("SslProtocol \"", options.m_unknownSslProtocol.getString(),
+                        "\" names no TLS versions, so that the default holds.");
+        log.LogDataSb("warning", warning);
+    }
     if (m_isServer) return;
 
     m_settings.allowsTls13 = m_tls13Enabled;

@@ -238,9 +238,12 @@ TEST(CryptDefs, NamesOfHashesReadBack) {
     const struct {
         const char* name;
         int id;
-    } cases[] = {{" SHA-256 ", 7}, {"sha384", 2},   {"SHA3", 20}, {"sha3-384", 21}, {"gost", 13}, {"Blake2b", 25},
-                 {"none", 0},      {"sha-224", 28}, {"", 1},      {nullptr, 1},     {"sha-2", ~1}};
+    } cases[] = {{" SHA-256 ", 7}, {"sha384", 2}, {"SHA3", 20},    {"sha3-384", 21}, {"gost", 13},
+                 {"Blake2b", 25},  {"none", 0},   {"sha-224", 28}, {"", 1},          {nullptr, 1}};
     for (const auto& c : cases) EXPECT_EQ(c.id, CryptDefs::hashAlg_strToInt(c.name)) << (c.name ? c.name : "null");
+    const int unknown = CryptDefs::hashAlg_strToInt("sha-2");
+    EXPECT_LT(unknown, 0);
+    EXPECT_EQ(1, CryptDefs::readAs(unknown));
     StringBuffer name;
     EXPECT_FALSE(CryptDefs::hashAlg_intToStr(99, name));
     EXPECT_STREQ("sha1", name.getString());

@@ -172,7 +172,7 @@ TEST(TlsChannelPeer, AnUnknownVersionIsTheDefaultWithAWarning) {
         Pair pair("");
         pair.client.options.put_SslProtocol(XString(name));
         EXPECT_TRUE(pair.shakeHands()) << pair.client.text();
-        EXPECT_EQ(pair.client.logged("SslProtocol names no TLS versions"), !isKnown) << pair.client.text();
+        EXPECT_EQ(pair.client.logged("\"TLS 1.4 or higher\" names no TLS versions"), !isKnown) << pair.client.text();
     }
 }
 

@@ -36,7 +36,8 @@ string ourHmac(const Crypt& crypt, const char* name) {
     const bool maced = crypt->HmacStringENC("data"_x, mac);
     const bool derived = crypt->Pbkdf2("pw"_x, "utf-8"_x, Text(name), "73616c74"_x, 2, 400, "hexlower"_x, key);
     if (!hashed && !maced && !derived) {
-        EXPECT_TRUE(crypt.logged("No hash algorithm is known here by this name. Taken are"));
+        EXPECT_TRUE(
+            crypt.logged((string("\"") + name + "\" names no hash algorithm that is known here. Taken are").c_str()));
         return "refused";
     }
     return mac.getUtf8();
