@@ -57,6 +57,8 @@ constexpr Word kHashes[] = {{"sha1", _zvHash::idSha1},
                             {"none", _zvHash::idNone},
                             {"sha", _zvHash::idSha1},
                             {"sha160", _zvHash::idSha1},
+                            {"sha1managed", _zvHash::idSha1},
+                            {"sha1cryptoserviceprovider", _zvHash::idSha1},
                             {"sha2-224", _zvHash::idSha224},
                             {"sha2-256", _zvHash::idSha256},
                             {"sha2-384", _zvHash::idSha384},
@@ -108,6 +110,7 @@ constexpr Word kCiphers[] = {{"aes", _zvCrypt::kAes},
                              {"rijndael", _zvCrypt::kAes},
                              {"rijndael128", _zvCrypt::kAes},
                              {"rijndaelmanaged", _zvCrypt::kAes},
+                             {"aesmanaged", _zvCrypt::kAes},
                              {"des", _zvCrypt::kDes},
                              {"3des", _zvCrypt::kDes + 192 * kOneBit},
                              {"tripledes", _zvCrypt::kDes + 192 * kOneBit},
@@ -124,6 +127,7 @@ constexpr Word kCiphers[] = {{"aes", _zvCrypt::kAes},
                              {"rc2", _zvCrypt::kRc2},
                              {"arc4", _zvCrypt::kArc4},
                              {"rc4", _zvCrypt::kArc4},
+                             {"rc4-128", _zvCrypt::kArc4 + 128 * kOneBit},
                              {"arcfour", _zvCrypt::kArc4},
                              {"pki", kPki},
                              {"pbes1", kPbes1},
@@ -142,6 +146,7 @@ int cipherIn(const char* name, int& mode) {
         if (spelling.take(word.text)) mode = word.value;
     }
     if (spelling.take("poly1305")) mode = _zvSymSettings::kAead;
+    if (mode != _zvSymSettings::kCbc && mode != _zvSymSettings::kEcb) spelling.take("nopadding");
     return spelling.find(kCiphers, -1);
 }
 

@@ -50,6 +50,8 @@ TEST(AlgorithmNamesPeer, HashesAreEqualOrRefused) {
         {"sha1", "sha1"},
         {"", "sha1"},
         {"SHA", "sha1"},
+        {"SHA1Managed", "sha1"},
+        {"SHA1CryptoServiceProvider", "sha1"},
         {"sha-224", "sha224"},
         {"SHA2-256", "sha256"},
         {" SHA_256 ", "sha256"},
@@ -106,6 +108,9 @@ TEST(AlgorithmNamesPeer, CiphersAndModesAreEqualOrRefused) {
         {"aes-256-cbc", "CBC/PKCS7", 256, 16, "aes-256-cbc"},
         {"AES/CBC/PKCS5Padding", "cbc", 128, 16, "aes-128-cbc"},
         {"RijndaelManaged", "cbc", 256, 16, "aes-256-cbc"},
+        {"AesManaged", "cbc", 256, 16, "aes-256-cbc"},
+        {"AES/CTR/NoPadding", "ctr", 256, 16, "aes-256-ctr"},
+        {"AES/CFB/NoPadding", "cfb", 128, 16, "aes-128-cfb"},
         {"aes", "ofb", 256, 16, "aes-256-ofb"},
         {"aes", "ctr", 256, 16, "aes-256-ctr"},
         {"chacha20", "xts", 256, 12, "chacha20"},  // it has no mode to look at
@@ -113,8 +118,10 @@ TEST(AlgorithmNamesPeer, CiphersAndModesAreEqualOrRefused) {
         {"des", "cbc", 64, 8, "des-cbc"},
         {"blowfish2", "cbc", 128, 8, "bf-cbc"},
         {"RC4", "cbc", 128, 0, "rc4"},
+        {"RC4-128", "cbc", 128, 0, "rc4"},
         {"aes-256", "cbc", 128, 16, nullptr},
         {"aes-256-gcm", "cbc", 256, 16, nullptr},
+        {"AES/CBC/NoPadding", "cbc", 256, 16, nullptr},
         {"DES-EDE3", "cbc", 192, 8, nullptr},  // was AES
         {"triple des", "cbc", 192, 8, nullptr},
         {"aes", "cfb128", 256, 16, nullptr},  // was ECB
@@ -151,6 +158,7 @@ TEST(AlgorithmNamesPeer, CiphersAndModesAreEqualOrRefused) {
 TEST(AlgorithmNames, GcmNeedsAnIv) {
     Crypt crypt;
     crypt->SetEncodedKey(Text(kKey), "hex"_x);
+    crypt->put_CryptAlgorithm("AES/GCM/NoPadding"_x);
     crypt->put_CipherMode("aes-gcm"_x);
     EXPECT_EQ(crypt.encrypt("data"), "failed");
     EXPECT_TRUE(crypt.logged("needs an IV"));
