@@ -315,7 +315,7 @@ bool ClsCsr::generate(ClsPrivateKey& source) {
         return failWith(m_log, key.isEd25519() ? "No Ed25519 private key.." : "Failed to sign certificateRequestInfo.");
     int hashId = CryptDefs::hashAlg_strToInt(m_hashAlgorithm.getUtf8());
     // Authorities refuse ECDSA with SHA-1.
-    if (key.isEcc() && (hashId == _zvHash::idSha1 || hashId == _zvHash::idNone)) hashId = _zvHash::idSha256;
+    if (hashId == _zvHash::idNone || (key.isEcc() && hashId == _zvHash::idSha1)) hashId = _zvHash::idSha256;
     const int mgfHashId = CryptDefs::hashAlg_strToInt(m_mgfHashAlg.getUtf8());
     if (!key.isEd25519() && !CsrSigner::takesHash(hashId, m_log)) return false;
     const bool usePss = m_pssPadding || (key.isRsa() && !key.getRsaKey_careful()->pssAlgorithm.empty());

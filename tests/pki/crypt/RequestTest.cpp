@@ -41,6 +41,7 @@ TEST(RequestPeer, VerifiesEachKindOfSignature) {
         const char* shown;
     } cases[] = {{rsa, "SHA2-256", false, "sha256WithRSA"},
                  {rsa, "SHA1", false, "sha1WithRSA"},
+                 {rsa, "none", false, "sha256WithRSA"},
                  {rsa, "SHA256", true, "Salt Length: 0xDE"},
                  {rsa, "SHA384", true, "Salt Length: 0xCE"},
                  {newEcKey("secp256k1"), "SHA1", true, "ecdsa-with-SHA256"},
