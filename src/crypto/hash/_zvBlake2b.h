@@ -16,6 +16,9 @@ class _zvBlake2b {
     // Starts a digest, at any time. False for lengths out of range; the object then gives no digest.
     bool initialize(unsigned int outlen, const void* key, unsigned int keylen);
     void update(const void* data, unsigned int length) { m_state.add(data, length); }
+    bool updateFrom(_zvDataSource& source, ProgressMonitor* monitor, LogBase& log) {  // as HashState::addSource
+        return m_state.addSource(source, monitor, log, nullptr);
+    }
     // Writes or appends outlen bytes. Then initialize comes next.
     void final(unsigned char* out);
     bool final_db(DataBuffer& out);

@@ -6,6 +6,7 @@
 #include "core/streams/ZipCRC.h"
 #include "core/strings/names/Spelling.h"
 #include "crypto/CryptDefs.h"
+#include "crypto/hash/_zvBlake2b.h"
 #include "crypto/hash/_zvHash.h"
 #include "crypto/hash/Haval2.h"
 #include "crypto/hash/Hmac.h"
@@ -79,6 +80,13 @@ static bool hashSource(_zvDataSource& source, const RunningDigests::Choice& choi
                        ProgressMonitor* monitor, LogBase& log) {
     if (!CryptDefs::isHash(choice.hashId, log)) return false;
     _zvHash::logHashName(choice.hashId, log);
+    if (choice.isBlake2b()) {
+        _zvBlake2b blake2b;
+        const DataBuffer& key = choice.blake2bKey;
+        if (!blake2b.initialize(_zvHash::hashLen(choice.hashId), key.getData2(), key.getSize()))
+            return failWith(log, "The key of BLAKE2b has at most 64 bytes.");
+        return blake2b.updateFrom(source, monitor, log) && blake2b.final_db(out);
+    }
     if (choice.hashId != _zvHash::idHaval)
         return _zvHash::hashDataSource(source, choice.hashId, nullptr, out, monitor, log);
     const HashAlgorithm& haval = Haval2::algorithm(choice.havalRounds, choice.havalBits);

@@ -38,6 +38,11 @@ TEST(CryptDigests, WholeInPiecesAndOfFiles) {
         EXPECT_STREQ(other.getUtf8(), ofFile ? whole.getUtf8() : "");
         EXPECT_TRUE(ofFile);
     }
+    XString keyed, ofFile;
+    crypt->put_SecretKey(Bytes("key"));
+    EXPECT_TRUE(crypt->HashStringENC("abc"_x, keyed));
+    EXPECT_TRUE(crypt->HashFileENC(path, ofFile, nullptr));
+    EXPECT_STREQ(ofFile.getUtf8(), keyed.getUtf8());
     DataBuffer out;
     crypt->put_SecretKey(Bytes(string(65, 'k')));
     EXPECT_FALSE(crypt->HashBytes(Bytes("abc"), out));
