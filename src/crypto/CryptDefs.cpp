@@ -25,6 +25,15 @@ const char* nameOf(const Word (&words)[count], int id) {
     return nullptr;
 }
 
+// The name as it stands in the table, as nearly all are written; -1 for others, which the rule of Spelling may know.
+template <int count>
+int findExact(const Word (&words)[count], const char* name) {
+    for (const Word& word : words) {
+        if (name && *name == *word.text && !strcmp(name, word.text)) return word.value;
+    }
+    return -1;
+}
+
 // ---- Hashes ----
 
 // The first of an id is how settings read back.
@@ -166,6 +175,7 @@ bool goesWith(int id, int hashId) { return id >= 0 && (id < kOneHash || id / kOn
 // ---- Hashes ----
 
 int CryptDefs::hashAlg_strToInt(const char* name) {
+    if (const int exact = findExact(kHashes, name); exact >= 0) return exact;
     const char* const fragment = name ? strchr(name, '#') : nullptr;  // of the identifiers of XML signatures
     const Spelling spelling(fragment ? fragment + 1 : name);
     if (spelling.isEmpty()) return _zvHash::idSha1;
@@ -215,7 +225,7 @@ int CryptDefs::encryptAlg_strToInt(const char* name) {
     if (text.containsSubstring("rc4") || text.containsSubstring("arcfour")) return _zvCrypt::kArc4;
     for (const char* known : {"aes", "des", "3des", "tripledes", "tdes", "rc2", "twofish", "blowfish2", "blowfish_old",
                               "blowfish", "pki", "pbes1", "pbes2", "none"}) {
-        if (text.equals(known)) return Spelling(known).find(kCiphers, -1) % kOneBit;
+        if (text.equals(known)) return findExact(kCiphers, known) % kOneBit;
     }
     return -1;
 }
@@ -256,6 +266,7 @@ int CryptDefs::cmsCipherOf(int id, int& keyBits) {
 }
 
 int CryptDefs::cipherMode_strToInt(const char* name) {
+    if (const int exact = findExact(kModes, name); exact >= 0) return exact;
     constexpr int kCbc = _zvSymSettings::kCbc, kEcb = _zvSymSettings::kEcb;
     static constexpr Word kMore[] = {{"cb", kCbc},
                                      {"cbc/pkcs5", kCbc},
@@ -282,6 +293,7 @@ bool CryptDefs::isCipherMode(int id, LogBase& log) {
 // ---- MACs ----
 
 int CryptDefs::macAlg_strToInt(const char* name) {
+    if (const int exact = findExact(kMacs, name); exact >= 0) return exact;
     const int id = Spelling(name).find(kMacs, -1), hashId = hashAlg_strToInt(name);
     if (id >= 0) return id;
     return hashId > 0 ? kHmac + hashId * kOneHash : ~kHmac;
