@@ -49,6 +49,7 @@ void _zvHtmlHelp::getCharset(const StringBuffer& html, StringBuffer& charset) {
     getCharset2(html.getString(), charset, sawUnicode);
 }
 
+// "<meta charset=…>" stays: a new declaration goes in front of it, and the first one counts.
 void _zvHtmlHelp::removeCharsetMetaTag(StringBuffer& html) {
     ParseEngine engine(html.getString());
     StringBuffer kept, cleanTag, content;

@@ -188,7 +188,8 @@ const char* _zvHtmlParse::Run::findTextEnd() {
     return HtmlTag::findMarkup(m_at);
 }
 
-// A script or style that begins with "<" becomes its element's own content.
+// A script or style that begins with "<" becomes its element's own content, any other one a "text" child. That is where
+// programs look for them.
 bool _zvHtmlParse::Run::readRawContent() {
     if (!m_nesting.isInScript() && !m_nesting.isInStyle()) return true;
     const char* const begin = m_at;

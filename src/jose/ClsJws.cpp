@@ -240,6 +240,7 @@ bool ClsJws::CreateJws(XString& out) {
 
 bool ClsJws::CreateJwsSb(ClsStringBuilder& out) {
     MethodCall call(*this, "CreateSb");
+    // Whatever the properties prefer: callers go on with the result as JSON that has "signatures".
     return createJws(Form::kGeneral, out.m_str.getUtf8Sb_rw());
 }
 

@@ -232,6 +232,7 @@ bool ClsJwt::verifyMac(const Received& token, const XString& password) {
     key.borrowData(password.getUtf8(), password.getSizeUtf8());
     if (token.input.hasMac(key, hashId, token.signature)) return true;
 
+    // Some issuers sign with the bytes that a secret in hexadecimal stands for.
     StringBuffer hex;
     hex.setSecureBuf(true);
     hex.append(password.getUtf8Sb());

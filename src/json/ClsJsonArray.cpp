@@ -181,6 +181,7 @@ ClsJsonArray* ClsJsonArray::ArrayAt(int index) {
         notFoundAt(m_log, "array", index);
         return nullptr;
     }
+    // It emits in the default layout, unlike one from an object: callers compare and sign such texts.
     return handleOn<ClsJsonArray>(json.m_doc, json.m_doc->nodeOf(*value));
 }
 

@@ -53,7 +53,7 @@ ClsJsonArray* ClsJsonObject::ArrayAt(int index) {
 int ClsJsonObject::TypeAt(int index) {
     MethodCall call(*this, "TypeAt");
     _zvJsonLock json(*this);
-    if (!json.m_node) return 0;
+    if (!json.m_node) return 0;  // callers know by it that nothing was loaded
     const _zvJsonValue* value = json.valueAt(index);
     return value ? json.m_doc->typeOf(*value) : kJsonNone;
 }

@@ -50,7 +50,7 @@ bool ClsJsonObject::hasMember(const char* path, LogBase& log) {
 int ClsJsonObject::typeOf(const char* path, LogBase& log) {
     CritSecExitor lock(this);
     _zvJsonLock json(*this, _zvJsonLock::kByName);
-    if (!json.m_node) return 0;
+    if (!json.m_node) return 0;  // as TypeAt
     const _zvJsonValue* const value = valueOf(json, path, log);
     return value ? json.m_doc->typeOf(*value) : kJsonNone;
 }

@@ -122,7 +122,7 @@ bool _zvJsonDoc::makeText(const char* text, bool isString, _zvJsonValue& out, Lo
     if (isString) return makeString(text, zvStrLen(text), out);
     StringBuffer bare(text);
     bare.trim2();
-    bare.replaceCharAnsi(',', '.');
+    bare.replaceCharAnsi(',', '.');  // callers write numbers as their locale does
     if (isBareValue(bare.getString(), bare.getSize())) return makeStored(bare.getString(), bare.getSize(), false, out);
     log.LogError("This isn't a JSON number.");
     log.LogData("failedPath", text);

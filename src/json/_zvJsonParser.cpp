@@ -212,7 +212,8 @@ const char* _zvJsonParser::readGap(const char* p, bool inObject, bool isFirst) {
     return p;
 }
 
-// From something else behind a member's name to the next colon, whose value the member gets; or to the end.
+// From something else behind a member's name to the next colon, whose value the member gets; or to the end. Callers
+// have stored signing attributes like that: { "signingTime", "messageDigest": 1 }.
 const char* _zvJsonParser::nextColon(const char* p) {
     const char* const next = skipNothing(p, m_end);
     const char* const colon = next < m_end && *next != ':' ? findByte(next, m_end, ':') : next;

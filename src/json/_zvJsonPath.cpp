@@ -20,7 +20,8 @@ bool _zvJsonPath::fail(const char* message, const char* message2, const char* da
     return false;
 }
 
-// False for what is no index: it must not count as 0, and change that element.
+// False for what is no index: it must not count as 0, and change that element. Of a word the first letter counts:
+// callers write "[index]", too.
 bool _zvJsonPath::readIndex(const char* text, const char* end, int& index) const {
     switch (*text) {
         case 'i':

@@ -47,7 +47,8 @@ class ClsXml::PathWalker {
     }
     bool moveToChild(TreeNode* child) { return moveTo(child, "No child with this tag."); }
 
-    // Whatever the index, one element is created when there is none. Its tag loses blanks.
+    // Whatever the index, one element is created when there is none. Its tag loses blanks, for which
+    // NewChild has "_": documents that applications have stored are like that.
     TreeNode* childWithTag(const char* text, int index) {
         StringBuffer tag(text);
         tag.trim2();
@@ -98,7 +99,8 @@ class ClsXml::PathWalker {
         return moveToChild(tag.getSize() ? childWithTag(tag.getString(), index) : m_node->getChild(index));
     }
 
-    // "*" stands for the first one, and is only for paths that may create it.
+    // "*" stands for the first one, and is only for paths that may create it. Of a word the first letter counts:
+    // callers write "[index]", too.
     bool readIndex(const char* text, int& index) {
         switch (*text) {
             case 'i':
@@ -123,6 +125,7 @@ class ClsXml::PathWalker {
         return isNumber;
     }
 
+    // Whatever tag stands before the brace, the first child with that content is meant: paths in use rely on it.
     bool takeByContent(const char* step, const char* brace) {
         const char* text = brace + 1;
         const char* end = strchr(text, '}');

@@ -129,6 +129,7 @@ bool _zvCookie::domainMatches(const char* requestHost) const {
            host.endsWith(ending.getString());
 }
 
+// One without a path is for the whole site, not for the directory that it came from: stored cookies are used so.
 bool _zvCookie::pathMatches(const char* path) const {
     const char* const own = wholePath();
     const size_t n = strlen(own);

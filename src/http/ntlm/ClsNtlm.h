@@ -77,7 +77,7 @@ class ClsNtlm : public _clsAuth, public _clsEncode {
     bool compareType3(const XString& first, const XString& second, LogBase& log);
 
     StoredPassword m_password;
-    std::atomic<int> m_ntlmVersion{1};
+    std::atomic<int> m_ntlmVersion{1};  // callers that set none have servers for it
     std::atomic<int> m_oemCodePage;
     uint32_t m_flags;
     XString m_domain;

@@ -135,6 +135,7 @@ void NtlmMessage::readTargetInfo() {
     }
 }
 
+// The log's texts stay as programs know them, "Reponse" included.
 bool NtlmMessage::readType3(const DataBuffer& bytes, int oemCodePage, LogBase& log) {
     const Reader reader(bytes, 3, log);
     flags = reader.wordAt(60);

@@ -148,7 +148,7 @@ class ClsOAuth2 : public _clsAuth {
     XString m_tokenType;
     XBurnAfterUsing m_accessTokenResponse;
     std::atomic<bool> m_useBasicAuth{false};
-    std::atomic<bool> m_codeChallenge{false};
+    std::atomic<bool> m_codeChallenge{false};  // some providers refuse what they don't know
     std::atomic<bool> m_includeNonce{false};
     std::atomic<int> m_nonceLength{4};
     std::atomic<int> m_listenPort{0};

@@ -96,7 +96,7 @@ void HttpRequestBuilder::buildFullUrl(const char* host, bool tls, int port, cons
 void HttpRequestBuilder::composeUrl(const char* host, int port, bool tls, const char* path, StringBuffer& url) {
     url.clear();
     HttpOrigin(host, port, tls).appendUrl(url);
-    if (tls && port == 443) url.append(":443");
+    if (tls && port == 443) url.append(":443");  // applications compare it in the event of a redirect
     appendPath(path, url);
 }
 

@@ -95,6 +95,7 @@ bool HttpConnectionRc::checkUngzipResponse(const HttpControl& control, DataBuffe
                                            ProgressMonitor* monitor, LogBase& log) {
     const HttpResponseHeader& header = result.responseHeader;
     const int numCodings = header.numGzipCodings();
+    // Callers who fetch a .gz file as bytes or text get what is in it.
     const bool isArchive = !control.gunzipByEncodingOnly && body.getSize() > 10 && GunzipOutput::hasMagic(body) &&
                            header.hasHeaderMatchingUtf8("Content-Type", "*gzip*");
     if (body.empty() || (numCodings == 0 && !isArchive)) return true;

@@ -179,6 +179,7 @@ bool OAuth1Params::signRequest(const char* verb, const char* url, const char* fo
                                LogBase& log) {
     genTimestamp();
     if (!genNonce(kDigestSize)) return false;
+    // Only the first request of a sign-in needs it. Which that is can't be told here, and for others servers ignore it.
     if (callback.getSize() == 0) callback.setString("oob");
     if (SignatureMethod.getSize() == 0) SignatureMethod.setString("HMAC-SHA1");
     log.LogDataSb("oauth_timestamp", Timestamp);

@@ -1,5 +1,6 @@
 #include "mail/bounce/BounceTables.h"
 
+// Doubles stay, and so does a pattern that looks like two: programs go by what a mail has been taken for.
 const char* const BounceSubjectList[] = {
     "(auto-response)",
     "* Auto Reply to your email",

@@ -133,6 +133,7 @@ bool ClsDkim::sign(Scheme scheme, const DataBuffer& message, DataBuffer& out) {
     const bool ok = scheme == kDkim
                         ? ZelvaneDkim::addDkimSig(message, m_dkim, m_dkimPrivKey, field, m_log)
                         : ZelvaneDkim::addDomainKeySig(message, m_domainKeys, m_domainKeyPrivKey, field, m_log);
+    // One more line end: a message may lack its last one, and the signature doesn't cover those behind the text.
     const uint64_t size = uint64_t{field.getSize()} + message.getSize() + 2;
     return ok && size <= UINT32_MAX && out.ensureBuffer(static_cast<unsigned int>(size)) && out.append(field) &&
            out.append(message) && out.appendStr("\r\n");

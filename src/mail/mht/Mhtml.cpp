@@ -7,6 +7,7 @@
 Mhtml::Mhtml() {
     m_styleSheets.m_ownsObjects = m_imageExclusions.m_ownsObjects = true;
     LogNull quiet;
+    // As a browser: some servers have another page for programs, or none.
     addCustomHeader("User-Agent", "Mozilla/5.0 (Windows NT 10.0; Win64; x64; rv:91.0) Gecko/20100101 Firefox/91.0",
                     quiet);
     addCustomHeader("Accept-Language", "en-US,en;q=0.5", quiet);

@@ -63,6 +63,7 @@ void normaliseTagNames(StringBuffer& html) {
         lower.toLowerCase();
         html.replaceAllOccurances(name, lower.getString());
     }
+    // Old pages have pictures like this, and browsers show them.
     for (const char* name : {"<IMAGE", "<image"}) html.replaceAllOccurances(name, "<img");
 }
 

@@ -14,7 +14,7 @@
 
 using namespace mimetext;
 
-static constexpr size_t kShortestPart = 5;
+static constexpr size_t kShortestPart = 5;  // shorter blank ones don't count, and callers know the others by number
 
 const char* MimeMessage2::findEndOfHeader(const char* text) {
     for (const char* marker : {"\r\n\r\n", "\n\n", "\r\r"}) {

@@ -214,6 +214,7 @@ void MimeMessage2::Unwrapper::unwrapMultipartSigned(MimeMessage2& entity, int le
     if (contentIndex != 0 || !first.isAsItCame() || !verifyDetached(signature, first.m_source->bytes())) {
         notVerified("Failed to verify detached digital signature");
     }
+    // Also when the signature is bad: people read such a message, and the flag says what it is worth.
     const std::unique_ptr<MimeMessage2> content(entity.extractPart(contentIndex));
     content->m_source.reset();
     unwrapInner2(*content, level + 1);

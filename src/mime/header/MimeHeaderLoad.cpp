@@ -256,6 +256,7 @@ bool MimeHeader::Loader::completeField() {
     return true;
 }
 
+// Of two the last one counts, in the first one's place. Other fields differ, but stored messages are read like this.
 bool MimeHeader::Loader::appendMf_noDupContentType(MimeField* field) {
     const bool isContentType = field->nameEquals("content-type");
     if (isContentType && m_contentTypeIndex >= 0) {

@@ -254,7 +254,7 @@ class ClsMime : public _clsCades, public SystemCertsHolder, public ClsBase {
     std::atomic<bool> m_useXPkcs7{true};
     std::atomic<int> m_signingAlg{0};  // of CryptDefs
     std::atomic<bool> m_oaepPadding{false};
-    std::atomic<int> m_signingHashAlg{_zvHash::idSha1};
+    std::atomic<int> m_signingHashAlg{_zvHash::idSha1};  // partners of callers that name none expect it
     std::atomic<int> m_oaepHash{_zvHash::idSha256};
     std::atomic<int> m_oaepMgfHash{_zvHash::idSha1};
     std::atomic<int> m_pkcs7CryptAlg;

@@ -138,6 +138,7 @@ bool ClsMime::wrapInDetachedSignature(const ExtPtrArray& signers, bool transferH
     if (!content || !whole || !signature || !generateBoundary(boundary)) return false;
 
     const char* protocol = m_useXPkcs7 ? "application/x-pkcs7-signature" : "application/pkcs7-signature";
+    // Without the hyphen of the standard's "sha-256": partners of AS2 have been set up for this form.
     XString micalg;
     get_SigningHashAlg(micalg);
     whole->setContentType({"multipart/signed", nullptr, protocol, micalg.getUtf8(), boundary.getString()}, m_log);

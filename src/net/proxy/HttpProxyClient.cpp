@@ -178,6 +178,7 @@ bool ConnectExchange::receiveResponse(const char* failure) {
         m_log.LogInfo("Reading chunked HTTP proxy response...");
         return consumeChunkedResponse() || fail("Failed to read chunked response.");
     }
+    // Also of a success: some proxies send a page with it, which isn't the server's.
     return !findField(m_header, "Content-Length:", "", value) || discard(value.int64Value());
 }
 

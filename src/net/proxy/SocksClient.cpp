@@ -108,6 +108,7 @@ bool SocksExchange::buildRequest5(const StringBuffer& host, int port, DataBuffer
     } else if (destination.getSize() > socks::kLongestText) {
         return fail("The destination hostname is too long for SOCKS5.");
     } else {
+        // An IPv6 address goes like this, too: proxies look it up as they do names.
         request.appendChar2(0, socks::kName);
         appendCounted(request, destination.getString());
     }

@@ -91,6 +91,7 @@ void inet_ntop4(const unsigned char* address, StringBuffer& out) {
     }
 }
 
+// Programs compare and store this text, so a single group of zeros goes on being shortened.
 void inet_ntop6(const unsigned char* address, StringBuffer& out) {
     constexpr int kGroups = 8;
     unsigned int groups[kGroups];

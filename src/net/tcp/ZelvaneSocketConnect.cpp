@@ -128,6 +128,7 @@ static bool normalizeConnectHostname(StringBuffer& host, SocketParams& params, L
         host.removeCharOccurances('[');
         host.removeCharOccurances(']');
     }
+    // Whatever PreferIpv6 says: many local servers listen at no other address.
     if (host.equalsIgnoreCase("localhost")) host.setString("127.0.0.1");
     if (host.getSize() == 0) {
         log.LogError("Cannot connect, hostname is zero length");

@@ -24,7 +24,8 @@ bool ZelvaneSocket::isNonRoutableAddress(const StringBuffer& host) {
            (bytes[0] == 172 && bytes[1] >= 16 && bytes[1] <= 31);
 }
 
-// The name as it is, then without what can't be part of one, then a bare domain with "www." before it.
+// The name as it is, then without what can't be part of one, then a bare domain with "www." before it: programs pass on
+// what their users type.
 bool ZelvaneSocket::lookUpTolerantly(const StringBuffer& host, NetAddress::Family family, unsigned int timeoutMs,
                                      NetAddressList& addresses, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, family == NetAddress::kIpv4 ? "domainLookup_ipv4" : "domainLookup");

@@ -191,7 +191,8 @@ class TreeWriter {
         return writeText(text, static_cast<size_t>(end - text));
     }
 
-    // References stay; any other "&" becomes one. Leaves room for one more.
+    // References stay; any other "&" becomes one. Line ends stay, too: texts from Windows would be full of references.
+    // Leaves room for one more.
     bool writeText(const char* text, size_t size) {
         const char* const end = text + size;
         for (const char* p = text;; ++p) {
@@ -265,7 +266,7 @@ static bool writeProlog(TreeInfo& document, bool compact, bool skipDeclaration, 
         }
         out.append("<?xml");
         declaration.appendXml(out);
-        out.append("?>\r\n");
+        out.append("?>\r\n");  // also in the compact layout: callers compare and sign such texts
     }
     document.appendStyleInfoToString(out);
     if (prolog->m_docType.getSize()) out.append2(prolog->m_docType.getString(), lineEnd);

@@ -38,7 +38,8 @@ static TreeNode* addChild(TreeNode& parent, const char* tag, const char* text) {
 // Packets may begin with the inner element.
 static TreeNode* findRdf(TreeNode& root) { return root.tagEquals("rdf:RDF") ? &root : root.getFirstChild(); }
 
-// Puts the declaration of the name's prefix on an element. A prefix that nobody knows gets an empty one.
+// Puts the declaration of the name's prefix on an element. A prefix that nobody knows gets an empty one, by which its
+// next property finds the same description.
 void ClsXmp::declareNamespace(TreeNode& node, const char* name) {
     const StringBuffer declaration = declarationOf(name);
     StringBuffer prefix(strchr(declaration.getString(), ':') + 1);
@@ -91,6 +92,7 @@ TreeNode* ClsXmp::obtainDescription(TreeNode& root, const char* name) {
 
 // ---- Simple properties ----
 
+// An array gets one more item: callers add keywords in this way.
 static bool setSimple(TreeNode& description, const char* name, const char* value) {
     if (description.hasAttribute(name)) return setAttribute(description, name, value);
     TreeNode* property = description.getChild(name);
@@ -140,6 +142,7 @@ bool ClsXmp::getSimple(const char* methodName, ClsXml& xml, const XString& name,
     if (ok && date) {
         constexpr unsigned int kShown = 100;
         m_log.LogDataSbN("dateTimeStr", out, kShown);
+        // XMP also has dates such as "2024", so one that can't be read is no failure.
         _zvDateParser::AtomDateToSysTime(out, *date, nullptr);
         m_log.LogSystemTime("dateTimeParsed", *date);
     }

@@ -330,6 +330,7 @@ bool ClsEmailBundle::getXml(StringBuffer& out, LogBase& log) const {
     CritSecExitor lock(this);
     log.LogDataLong("numEmails", m_emails.getSize());
     out.append("<email_bundle>\n");
+    // The last one first, as in the files that applications have.
     for (int i = m_emails.getSize() - 1; i >= 0; i--) {
         const ClsEmail* email = emailAt(i, log);
         if (email && email->getXmlSb(false, out, log)) continue;

@@ -490,6 +490,7 @@ Email2* Email2::createFromMimeDb(_zvEmailCommon& common, DataBuffer& bytes, cons
     return asItCame(root, bytes);
 }
 
+// Without the repairs of the others: programs know the parts of fetched mail by their places.
 Email2* Email2::createFromPop3(_zvEmailCommon& common, DataBuffer& bytes, SystemCerts* unwrapWith, LogBase& log) {
     LogContextExitor context(log, "createFromPop3", log.m_verboseLogging);
     MimeMessage2 entity;

@@ -7,7 +7,7 @@
 #include "pki/x509/Certificate.h"
 #include "pki/x509/ZelvaneX509.h"
 
-// "*.example.com" also takes the bare domain.
+// "*.example.com" also takes the bare domain, and names of any depth below: applications have such requirements.
 static bool _matchesWildcardDomain(const StringBuffer& subject, const StringBuffer& pattern) {
     return subject.matches(pattern.getString(), true) ||
            (pattern.beginsWith("*.") && subject.equals(pattern.getString() + 2));

@@ -76,7 +76,7 @@ class DhShare : public TlsKeyShare {
         return m_dh.create_E(exponentBits, log) && m_dh.getE().bignum_to_bytes(m_publicValue);
     }
 
-    // The secret loses its leading zeros.
+    // The secret loses its leading zeros (RFC 5246, section 8.1.2).
     bool agree(TlsBytes peersValue, DataBuffer& secret, LogBase&) override {
         ZelvaneBignum peer;
         return !peersValue.empty() && peer.bignum_from_bytes(peersValue.data, peersValue.size) && m_dh.find_K(peer) &&
