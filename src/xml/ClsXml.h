@@ -398,7 +398,7 @@ class ClsXml : public ClsBase {
     void logNoElement(const XString& tagPath);
     TreeNode* getAtTagPath(const char* path, LogBase& log) const;
     bool dereferenceTagPath(const char* path, PathEnd& out, LogBase& log) const;
-    TreeNode* appendAtTagPath(const char* path, const char* content, LogBase& log);
+    TreeNode* appendAtTagPath(const char* path, const char* content, LogBase& log, bool unlessThere = false);
     TreeNode* nthChildWithTag(const char* tagPath, int index, LogBase& log) const;
     TreeNode* childWithAttr(const char* tagPath, const char* name, const char* pattern, LogBase& log) const;
     TreeNode* insertChild(int index, const char* tag, const char* content, LogBase& log);

@@ -70,7 +70,7 @@ void ClsXml::AddToChildContent(const XString& tag, int value) {
     Call call(*this, "AddToChildContent");
     if (!call) return;
     TreeNode* child = call->getChild(trimmed(tag).getString());
-    if (!child) child = withLegalTags(appendAtTagPath(tag.getUtf8(), "", m_log), m_tree);
+    if (!child) child = withLegalTags(appendAtTagPath(tag.getUtf8(), "", m_log, true), m_tree);
     if (child) child->setTnContentUtf8(sumOf(child->getContentPtr(), value, m_log).getString());
 }
 

@@ -31,7 +31,7 @@ ClsXml* ClsXml::FindOrAddNewChild(const XString& tagPath) {
     Call call(*this, "FindOrAddNewChild");
     if (!call) return nullptr;
     TreeNode* found = getAtTagPath(tagPath.getUtf8(), m_log);
-    return createFromTn(found ? found : withLegalTags(appendAtTagPath(tagPath.getUtf8(), "", m_log), m_tree));
+    return createFromTn(found ? found : withLegalTags(appendAtTagPath(tagPath.getUtf8(), "", m_log, true), m_tree));
 }
 
 int ClsXml::TagIndex(const XString& tagPath) {

@@ -52,10 +52,11 @@ class ClsXml::PathWalker {
     TreeNode* childWithTag(const char* text, int index) {
         StringBuffer tag(text);
         tag.trim2();
-        if (m_create) tag.removeCharOccurances(' ');
         TreeNode* const child =
             index == 0 ? m_node->getChild(tag.getString()) : m_node->getNthChildWithTag(index, tag.getString());
-        return child || !m_create ? child : TreeNode::createNode2(m_node, tag.getString(), "");
+        if (child || !m_create) return child;
+        return tag.removeCharOccurances(' ') ? childWithTag(tag.getString(), index)
+                                             : TreeNode::createNode2(m_node, tag.getString(), "");
     }
 
     bool searchForTag(const char* tag) {
@@ -197,17 +198,22 @@ bool ClsXml::dereferenceTagPath(const char* path, PathEnd& out, LogBase& log) co
     return out.node != nullptr;
 }
 
-TreeNode* ClsXml::appendAtTagPath(const char* path, const char* content, LogBase& log) {
+TreeNode* ClsXml::appendAtTagPath(const char* path, const char* content, LogBase& log, bool unlessThere) {
     StringBuffer steps(path), tag;
     steps.trim2();
-    steps.replaceCharAnsi(' ', '_');
     TreeNode* parent = m_tree;
     if (steps.pop('|', tag)) {
-        parent = navigatePath(steps.getString(), true, nullptr, log);
+        // Others who create elements leave blanks out.
+        parent = steps.containsChar(' ') ? navigatePath(steps.getString(), false, nullptr, log) : nullptr;
+        steps.replaceCharAnsi(' ', '_');
+        if (!parent) parent = navigatePath(steps.getString(), true, nullptr, log);
     } else {
         tag.takeSb(steps);
     }
-    return parent ? TreeNode::createNode2(parent, tag.getString(), content ? content : "") : nullptr;
+    if (!parent) return nullptr;
+    TreeNode* const found = unlessThere ? parent->getChild(tag.getString()) : nullptr;
+    tag.replaceCharAnsi(' ', '_');
+    return found ? found : TreeNode::createNode2(parent, tag.getString(), content ? content : "");
 }
 
 // ---- Paths that say what to do at their end ----

@@ -383,9 +383,14 @@ TEST(ClsXml, FindsTheChildThatItHasMade) {
     for (int i = 0; i < 2; ++i) {
         for (const char* path : {"my tag", " a b|c&d ", "*,first"})
             EXPECT_TRUE(XmlHandle(xml->FindOrAddNewChild(X(path))));
-        xml->UpdateChildContent(X("x y|z&"), X(i ? "2" : "1"));
+        for (const char* path : {"my tag", "x y|z&"}) xml->UpdateChildContent(X(path), X(i ? "2" : "1"));
+        for (const char* path : {"my tag", "x y|z&", "x y|s t"}) xml->AddToChildContent(X(path), 1);
     }
-    EXPECT_EQ(written(xml), "<r><first/><my_tag/><a_b><cd/></a_b><xy><z>2</z></xy></r>");
+    for (const char* tag : {"my tag", "x y"}) EXPECT_TRUE(xml->UpdateAttrAt(X(tag), true, X("i"), X("1")));
+    for (const char* tag : {"my tag", "x y"}) EXPECT_TRUE(XmlHandle(xml->GetChildWithAttr(X(tag), X("i"), X("1"))));
+    EXPECT_EQ(xml->GetChildIntValue(X("x y|z")) + xml->NumChildrenHavingTag(X("x y")), 4);
+    EXPECT_EQ(written(xml),
+              "<r><first/><my_tag i=\"1\">3</my_tag><a_b><cd/></a_b><xy i=\"1\"><z>3</z><s_t>2</s_t></xy></r>");
 }
 
 // Whatever names are set, others can read the document.
@@ -431,9 +436,9 @@ TEST(ClsXml, WritesNamesThatXmlAllows) {
     xml->UpdateChildContentInt(X(" end"), xml->GetChildIntValue(X("end ")) + 1);
     xml->RemoveAttribute(words);
     xml->RemoveChild(words);
-    EXPECT_EQ(written(xml),
-              "<r twow\u00F6rds=\"1\"><two_w\u00F6rds>1</two_w\u00F6rds><two_w\u00F6rds>2</two_w\u00F6rds>"
-              "<twow\u00F6rds>4</twow\u00F6rds><end>3</end></r>");
+    EXPECT_EQ(
+        written(xml),
+        "<r twow\u00F6rds=\"1\"><two_w\u00F6rds>4</two_w\u00F6rds><two_w\u00F6rds>2</two_w\u00F6rds><end>3</end></r>");
 }
 
 // Each member that makes or names an element or an attribute.

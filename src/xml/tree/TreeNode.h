@@ -139,7 +139,7 @@ class TreeNode {
     bool isPredecessor(const TreeNode* node) const;  // an ancestor of it
 
     // ---- Finding a child: the first that fits. When none has a tag as it is given, the one counts that it becomes
-    // when an application creates an element: "A_b" for "*,A b!". ----
+    // when an application creates an element: "A_b" for "*,A b!", or else "Ab". ----
     TreeNode* getChild(const char* tag) const;
     TreeNode* getChild(const char* tag, const StringPair& attribute) const;
     TreeNode* getChildWithAttr(const char* tag, const char* name, const char* pattern) const;

@@ -36,7 +36,8 @@ TreeNode* TreeNode::getChild(const char* tag) const {
     if (found || !tag) return found;
     if (const char* comma = strchr(tag, ',')) return getChild(comma + 1);
     StringBuffer asCreated;
-    return replaceXmlName(tag, asCreated, '_') ? findChild(asCreated.getString()) : nullptr;
+    const char* const other = tagOfChildren(tag, asCreated);
+    return other != tag ? findChild(other) : nullptr;
 }
 
 TreeNode* TreeNode::findChild(const char* tag) const {
@@ -61,16 +62,19 @@ TreeNode* TreeNode::getChild(const char* tag, const StringPair& attribute) const
 }
 
 TreeNode* TreeNode::getChildWithAttr(const char* tag, const char* name, const char* pattern) const {
+    StringBuffer asCreated;
+    tag = tagOfChildren(tag, asCreated);
     for (TreeNode* child = m_firstChild; child; child = child->m_next) {
         if (child->tagMatches(tag, false) && child->hasMatchingAttribute(name, true, pattern)) return child;
     }
     return nullptr;
 }
 
-// As getChild finds them.
+// As getChild finds them: some of those who create elements write "_" for a blank, others leave it out.
 const char* TreeNode::tagOfChildren(const char* tag, StringBuffer& asCreated) const {
-    const bool isOther = tag && replaceXmlName(tag, asCreated, '_') && !findChild(tag);
-    return isOther ? asCreated.getString() : tag;
+    if (!tag || !replaceXmlName(tag, asCreated, '_') || findChild(tag)) return tag;
+    if (!findChild(asCreated.getString())) replaceXmlName(tag, asCreated);
+    return asCreated.getString();
 }
 
 int TreeNode::numChildrenHavingTag(const char* tag) const {
