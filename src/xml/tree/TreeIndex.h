@@ -34,7 +34,7 @@ class TreeIndex {
   private:
     struct Entry;
 
-    static constexpr int kNumEntries = 8;
+    static constexpr int kNumEntries = 16;
 
     Entry* find(const TreeNode* parent, const char* tag);
     Entry* obtain(const TreeNode* parent, const char* tag);
