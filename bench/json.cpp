@@ -338,6 +338,9 @@ void growing(benchmark::internal::Benchmark* b) { b->Arg(2000)->Arg(8000)->Arg(3
 BENCHMARK_CAPTURE(changeMembers, delete, [](ClsJsonObject& json, const XString& name) {
     json.Delete(name);
 })->Apply(growing);
+BENCHMARK_CAPTURE(changeMembers, deleteByIndex, [](ClsJsonObject& json, const XString& name) {
+    json.DeleteAt(json.IndexOf(name));
+})->Apply(growing);
 BENCHMARK_CAPTURE(changeMembers, replaceByFirst, [](ClsJsonObject& json, const XString& name) {
     json.Delete(name);
     json.AddIntAt(0, name, 1);

@@ -120,7 +120,7 @@ _zvJsonValue* _zvJsonDoc::makeRoom(_zvJsonNode* node, int index) {
     if (count == INT_MAX || (count == node->m_capacity && !setCapacity(node, count ? size_t{count} * 2 : 4)))
         return nullptr;
     unsigned int at = index < 0 || static_cast<unsigned int>(index) > count ? count : static_cast<unsigned int>(index);
-    if (at < count) dropIndex(node);
+    if (at < count) shiftIndex(node, 1);
     _zvJsonValue* slots = node->slots();
     if (at < count) {
         memmove(slots + (at + 1) * stride, slots + at * stride, (count - at) * stride * sizeof *slots);
@@ -133,7 +133,7 @@ _zvJsonValue* _zvJsonDoc::makeRoom(_zvJsonNode* node, int index) {
 // The same before the first of many members: a hole. Many are made at once, so that the members seldom move.
 _zvJsonValue* _zvJsonDoc::makeRoomInFront(_zvJsonNode* object) {
     if (object != m_holed || m_numHolesInFront == 0) {
-        const bool isIndexed = indexOf(object);
+        if (indexOf(object)) return makeRoom(object, 0);  // until so many have come that the index goes
         closeHoles();
         const uint32_t count = object->m_count, numNew = count / 2;
         if (object->m_capacity - count < numNew && !setCapacity(object, size_t{count} * 2)) return nullptr;
@@ -143,7 +143,6 @@ _zvJsonValue* _zvJsonDoc::makeRoomInFront(_zvJsonNode* object) {
         object->m_count += numNew;
         m_holed = object;
         m_numHoles = m_numHolesInFront = numNew;
-        if (isIndexed) buildIndex(object);
     }
     --m_numHoles;
     return &object->nameAt(--m_numHolesInFront);
@@ -240,12 +239,12 @@ void _zvJsonDoc::rename(_zvJsonNode* object, unsigned int index, _zvJsonValue na
 
 void _zvJsonDoc::remove(_zvJsonNode* node, unsigned int index) {
     entryChanges(node, index);
-    dropIndex(node);
+    if (_zvJsonIndex* const names = indexOf(node)) names->remove(index);
     const size_t stride = node->slotsPerEntry();
     _zvJsonValue* place = node->slots() + index * stride;
     const _zvJsonValue first = place[0], second = place[stride - 1];
     memmove(place, place + stride, (node->m_count - index - 1) * stride * sizeof *place);
-    --node->m_count;
+    if (index < --node->m_count) shiftIndex(node, 1);
     release(first);
     if (stride == 2) release(second);
 }
@@ -274,7 +273,8 @@ unsigned int _zvJsonDoc::numMembers(const _zvJsonNode* node) const {
 }
 
 void _zvJsonDoc::closeAllHoles() {
-    dropIndex(m_holed);
+    if (_zvJsonIndex* const names = indexOf(m_holed)) names->closeFront(m_numHolesInFront);
+    shiftIndex(m_holed, m_numHoles - m_numHolesInFront);
     closeUp(m_holed);
     m_holed = nullptr;
 }
@@ -304,12 +304,16 @@ void _zvJsonDoc::move(_zvJsonNode* node, unsigned int from, unsigned int to) {
     if (from == to) return;
     forgetRecords();
     dropIndex(node);
-    const auto slot = [node](unsigned int index) { return node->slots() + size_t{index} * node->slotsPerEntry(); };
+    const size_t stride = node->slotsPerEntry(), size = stride * sizeof(_zvJsonValue);
+    _zvJsonValue* const slots = node->slots();
+    _zvJsonValue moved[2];
+    memcpy(moved, slots + from * stride, size);
     if (from < to) {
-        std::rotate(slot(from), slot(from + 1), slot(to + 1));
+        memmove(slots + from * stride, slots + (from + 1) * stride, (to - from) * size);
     } else {
-        std::rotate(slot(to), slot(from), slot(from + 1));
+        memmove(slots + (to + 1) * stride, slots + to * stride, (from - to) * size);
     }
+    memcpy(slots + to * stride, moved, size);
 }
 
 void _zvJsonDoc::swap(_zvJsonNode* node, unsigned int index1, unsigned int index2) {

@@ -169,6 +169,7 @@ class _zvJsonDoc : public RefCountedObject {
     }
     void buildIndex(_zvJsonNode* object) const;
     void dropIndex(_zvJsonNode* node) const;
+    void shiftIndex(_zvJsonNode* node, uint32_t distance) const;  // when members go so far, in their order
 
     DataBuffer m_text;
     bool m_hasLosses = false;

@@ -109,3 +109,8 @@ void _zvJsonDoc::dropIndex(_zvJsonNode* node) const {
     anchored->index = nullptr;
     anchored->searched = 0;
 }
+
+void _zvJsonDoc::shiftIndex(_zvJsonNode* node, uint32_t distance) const {
+    _zvJsonIndex* const names = indexOf(node);
+    if (names && !names->shift(distance)) dropIndex(node);
+}

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <string_view>
 
 #include "core/log/LogBase.h"
@@ -103,7 +102,9 @@ bool _zvJsonDoc::isPlain(const char* p, unsigned int n) {
         const auto byte = static_cast<unsigned char>(c);
         return byte <= '\\' && (byte < 0x20 || byte == '"' || byte == '\\');  // most are letters beyond that
     };
-    return std::none_of(p, p + n, needsEscape);
+    const char* const end = p + n;
+    while (p != end && !needsEscape(*p)) ++p;
+    return p == end;
 }
 
 static bool storeEscaped(_zvJsonPool& pool, const char* p, unsigned int n, _zvJsonValue& out) {
