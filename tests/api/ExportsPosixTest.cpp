@@ -13,7 +13,7 @@ namespace {
 
 std::set<std::string> exportedSymbols() {
     std::set<std::string> names;
-    FILE* nm = popen("nm -D --defined-only -P " LIBRARY, "r");
+    FILE* nm = popen("nm -D --defined-only -P '" LIBRARY "'", "r");
     for (char line[4096]; nm && fgets(line, sizeof line, nm);) names.insert(std::string(line, strcspn(line, " ")));
     if (nm) pclose(nm);
     return names;

@@ -21,7 +21,7 @@ class SlowExamplesPeer : public testing::Test {
     }
     int run(const string& example) {
         return shell((trusting ? "SSL_CERT_FILE=" + ca.root().certFile : "") + " PASSWORD='" + password +
-                     "' " EXAMPLE_PREFIX + example);
+                     "' '" EXAMPLE_PREFIX "'" + example);
     }
     testing::AssertionResult printed(const string& text) const {
         return output.find(text) != string::npos ? testing::AssertionSuccess() : testing::AssertionFailure() << output;
@@ -103,13 +103,13 @@ print(AESGCM(hashlib.pbkdf2_hmac('sha256', 'größer'.encode(), salt, 600000, 32
 
 TEST_F(SlowExamplesPeer, SignPdf) {
     writePfx();
-    ASSERT_EQ(run("sign_pdf me.pfx " LETTER " signed.pdf"), 0) << output;
+    ASSERT_EQ(run("sign_pdf me.pfx '" LETTER "' signed.pdf"), 0) << output;
     shell("pdfsig signed.pdf");
     EXPECT_TRUE(printed("Signature is Valid"));
 
     EXPECT_TRUE(fails("sign_pdf me.pfx missing.pdf signed.pdf", "missing.pdf"));
     password = "wrong";
-    EXPECT_TRUE(fails("sign_pdf me.pfx " LETTER " signed.pdf", "assword"));
+    EXPECT_TRUE(fails("sign_pdf me.pfx '" LETTER "' signed.pdf", "assword"));
 }
 
 TEST_F(SlowExamplesPeer, Jwt) {

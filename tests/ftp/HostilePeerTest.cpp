@@ -360,7 +360,7 @@ TEST(FtpHostilePeer, NoTransferSucceedsWithoutTheWholeFile) {
     };
     PeerServer server;
     server.folder().write("pem", TestCa::shared().ecLeaf().pem() + TestCa::shared().ecLeaf().keyPem());
-    ASSERT_TRUE(server.start("/usr/bin/python3 " TEST_DATA_DIR "/lying_ftp.py {port} pem", "ready"));
+    ASSERT_TRUE(server.start("/usr/bin/python3 '" TEST_DATA_DIR "/lying_ftp.py' {port} pem", "ready"));
     for (const bool tls : {false, true}) {
         FtpClient client(server.port());
         client->put_AuthTls(tls);

@@ -11,6 +11,7 @@
 #include "peers/TestCa.h"
 #include "pki/cert/ClsCert.h"
 #include "support/Waiting.h"
+#include "support/Zone.h"
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -402,8 +403,7 @@ TEST(FtpPeer, TreesStayInStepWhateverTheListingLacks) {
     const auto day = minute - minute.time_since_epoch() % 24h, lastYear = day - 400 * 24h;  // listed without a time
     for (const std::string zone : {"America/New_York", "Europe/Berlin"}) {
         SCOPED_TRACE(zone);
-        setenv("TZ", zone.c_str(), 1);
-        tzset();
+        const Zone ours(zone.c_str());
         const std::string local = client.local.path(zone.substr(0, 6)), old = local + "old";
         writeTree(server.served(), {{"early", ""}, {"late", ""}});
         fs::last_write_time(server.served("early"), lastYear + 10min);
@@ -442,8 +442,6 @@ TEST(FtpPeer, TreesStayInStepWhateverTheListingLacks) {
                   (Tree{{".htaccess", "1"}, {".config/", ""}, {".config/x", "2"}, {"sub/", ""}, {"sub/.hidden", "5"}}));
         fs::remove_all(server.served("sub"));
     }
-    setenv("TZ", "UTC", 1);
-    tzset();
 }
 
 // In this charset the last letter of the Russian alphabet is the byte that begins a Telnet command.

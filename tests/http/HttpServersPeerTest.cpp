@@ -9,13 +9,14 @@ TEST(SlowHttpPeer, NginxPlainWithTlsAndThroughAProxy) {
     const TestCert& cert = TestCa::shared().ecLeaf();
     server.write(
         "n.conf",
-        "daemon off; master_process off; pid n.pid; events {} http { access_log off; client_max_body_size 0; "
+        "daemon off; master_process off; pid n.pid; error_log stderr; events {} http { access_log off; "
+        "client_max_body_size 0; "
         "client_body_temp_path t; proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t; scgi_temp_path t; "
         "gzip on; gzip_types *; server { listen 127.0.0.1:{port}; listen 127.0.0.1:{port2} ssl; root {dir}; "
         "dav_methods PUT; ssl_protocols TLSv1.2 TLSv1.3; ssl_certificate " +
             cert.chainFile + "; ssl_certificate_key " + cert.keyFile + "; } }");
     proxy.write("conf", "Port {port}\nListen 127.0.0.1\nBasicAuth joe sesame\n");
-    ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf -e stderr"));
+    ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf"));
     ASSERT_TRUE(server.waitForPort(2));
     ASSERT_TRUE(proxy.start("{unpacked}/usr/bin/tinyproxy -d -c conf"));
     string content;

@@ -36,9 +36,10 @@ class SlowJosePeer : public testing::Test {
 
     void judge() {
         std::string output, read;
-        ASSERT_EQ(runCommand("/usr/bin/python3 -W ignore " TEST_DATA_DIR "/jose/judge.py < " + dir.write("jobs", lines),
-                             &output),
-                  0)
+        ASSERT_EQ(
+            runCommand("/usr/bin/python3 -W ignore '" TEST_DATA_DIR "/jose/judge.py' < " + dir.write("jobs", lines),
+                       &output),
+            0)
             << output;
         std::istringstream answers(output);
         for (size_t i = 0; i < jobs.size(); ++i) {

@@ -8,6 +8,7 @@
 #include "objects/ClsStringBuilder.h"
 #include "objects/ClsStringTable.h"
 #include "support/Texts.h"
+#include "support/Zone.h"
 
 namespace {
 
@@ -79,14 +80,11 @@ TEST(JsonWithObjects, Dates) {
     EXPECT_FALSE(dates->DateAt(2, *time) || dates->DtAt(1, true, *parts));
 
     // Seconds since 1970 are those of UTC, wherever the reader is.
-    setenv("TZ", "Asia/Tokyo", 1);
-    tzset();
+    const Zone zone("Asia/Tokyo");
     json = jsonObject(R"({"exp":1709622489})");
     EXPECT_TRUE(json->DateOf(x("exp"), *time) && json->DtOf(x("exp"), true, *parts));
     EXPECT_EQ(time->GetAsUnixTime64(false), 1709622489);
     EXPECT_EQ(parts->m_hour, 16);
-    unsetenv("TZ");
-    tzset();
 }
 
 }  // namespace

@@ -9,24 +9,9 @@
 #include "objects/ClsDateTime.h"
 #include "objects/ClsDtObj.h"
 #include "support/TimeRecords.h"
+#include "support/Zone.h"
 
 namespace {
-
-// The process's time zone for the length of a scope.
-class Zone {
-  public:
-    explicit Zone(const char* name) {
-        zv_tzset();  // so that the library doesn't read it again
-        set(name);
-    }
-    ~Zone() { set("UTC"); }
-
-  private:
-    static void set(const char* name) {
-        setenv("TZ", name, 1);
-        tzset();
-    }
-};
 
 std::string timestamp(ClsDateTime& t, bool local) {
     XString out;

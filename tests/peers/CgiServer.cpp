@@ -1,7 +1,7 @@
 #include "peers/CgiServer.h"
 
 CgiServer::CgiServer(const std::string& program, const std::string& environment) {
-    m_server.write("script.cgi", environment + " exec " + program + "\n");
+    m_server.write("script.cgi", environment + " exec '" + program + "'\n");
     m_server.write("server.conf", R"(
 server.modules = ("mod_cgi")
 server.document-root = "{dir}"

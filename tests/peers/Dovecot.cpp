@@ -11,6 +11,59 @@
 
 namespace fs = std::filesystem;
 
+// Version 2.4 has other names for these.
+static constexpr char kOlderSettings[] = R"(
+mail_location = maildir:{dir}/mail
+ssl_cert = <{dir}/cert.pem
+ssl_key = <{dir}/key.pem
+disable_plaintext_auth = no
+passdb {
+  driver = passwd-file
+  args = {dir}/passwd
+}
+userdb {
+  driver = static
+  args = uid={uid} gid={gid} home={dir}/home
+}
+mail_plugins = quota
+protocol imap {
+  mail_plugins = quota imap_quota
+}
+plugin {
+  quota = maildir:User quota
+  quota_rule = *:storage=1G
+}
+)";
+static constexpr char kNewerSettings[] = R"(dovecot_config_version = 2.4.0
+dovecot_storage_version = 2.4.0
+mail_driver = maildir
+mail_path = {dir}/mail
+ssl_server_cert_file = {dir}/cert.pem
+ssl_server_key_file = {dir}/key.pem
+auth_allow_cleartext = yes
+passdb passwd-file {
+  passwd_file_path = {dir}/passwd
+}
+userdb static {
+  fields {
+    uid = {uid}
+    gid = {gid}
+    home = {dir}/home
+  }
+}
+mail_plugins {
+  quota = yes
+}
+protocol imap {
+  mail_plugins {
+    imap_quota = yes
+  }
+}
+quota "User quota" {
+  storage_size = 1G
+}
+)";
+
 static constexpr char kSettings[] = R"(
 protocols = pop3 imap
 listen = 127.0.0.1
@@ -21,21 +74,9 @@ default_login_user = {user}
 default_internal_user = {user}
 default_internal_group = {group}
 first_valid_uid = 1
-mail_location = maildir:{dir}/mail
 mail_fsync = never
-ssl_cert = <{dir}/cert.pem
-ssl_key = <{dir}/key.pem
-disable_plaintext_auth = no
 auth_failure_delay = 0
 auth_mechanisms = plain login cram-md5 digest-md5 apop xoauth2
-passdb {
-  driver = passwd-file
-  args = {dir}/passwd
-}
-userdb {
-  driver = static
-  args = uid={uid} gid={gid} home={dir}/home
-}
 service anvil {
   chroot =
   unix_listener anvil-auth-penalty {
@@ -62,15 +103,16 @@ service imap-login {
 }
 )";
 
-Dovecot::Dovecot(const std::string& moreSettings) {
+Dovecot::Dovecot() {
     const std::string overlay = "unshare -rm sh -c 'mount -t overlay overlay -o lowerdir={unpacked}/usr:/usr /usr";
-    if (runCommand(m_server.expand(overlay + "'")) != 0)
+    std::string version;
+    if (runCommand(m_server.expand(overlay + " && (dovecot --version; true)'"), &version) != 0)
         skipTest("This machine allows no overlay in a user namespace.");
     const TestCert& cert = TestCa::shared().rsaLeaf();
     m_server.write("cert.pem", TempDir::read(cert.chainFile));
     m_server.write("key.pem", cert.keyPem());
     m_server.write("passwd", std::string(kUser) + ":{PLAIN}" + kPassword + "\n");
-    m_server.write("dovecot.conf", kSettings + moreSettings + "\n");
+    m_server.write("dovecot.conf", std::string(version < "2.4" ? kOlderSettings : kNewerSettings) + kSettings);
     for (const char* folder : {"home", "mail/cur", "mail/new", "mail/tmp"})
         fs::create_directories(m_server.path(folder));
     EXPECT_TRUE(m_server.startUnprivileged(

@@ -5,7 +5,7 @@
 #include "peers/PeerServer.h"
 
 // A real POP3 and IMAP server with one user, until the end of the scope. It offers TLS with TestCa's rsaLeaf, and every
-// kind of login that we have but NTLM; the password serves as the token of XOAUTH2, too.
+// kind of login that we have but NTLM; the password serves as the token of XOAUTH2, too. A mailbox holds 1 GB.
 //
 // Its programs look for each other below /usr, so it runs in a namespace in which the unpacked packages lie over that.
 // Where the machine allows none, the test is skipped.
@@ -13,7 +13,7 @@ class Dovecot {
   public:
     static constexpr char kUser[] = "user", kPassword[] = "secret-pw";
 
-    explicit Dovecot(const std::string& moreSettings = "");  // with the placeholders of PeerServer
+    Dovecot();
 
     int pop3Port() const { return m_server.port(1); }
     int pop3TlsPort() const { return m_server.port(2); }

@@ -66,10 +66,13 @@ int PeerServer::port(int number) const {
 std::string PeerServer::unpacked() {
     static const std::string root = [] {
         const fs::path built = fs::weakly_canonical(TEST_DATA_DIR "/../../build/unpacked");
-        if (!PeerSystem::isRoot() || isOpenToAll(built)) return built.string();
-        static const TempDir copy;  // "nobody" can't reach a checkout in root's home
-        runCommand("cp -a '" + built.string() + "/.' " + copy.dir() + " && chmod 755 " + copy.dir());
-        return copy.dir();
+        const bool isReached = !PeerSystem::isRoot() || isOpenToAll(built);
+        if (isReached && built.string().find(' ') == std::string::npos) return built.string();
+        // "nobody" can't reach a checkout in root's home, and settings name the folder without quotes.
+        static const TempDir other;
+        const std::string path = other.path("unpacked");
+        runCommand((isReached ? "ln -s '" : "cp -a '") + built.string() + "' " + path + " && chmod 755 " + other.dir());
+        return path;
     }();
     return root;
 }

@@ -77,8 +77,8 @@ TEST(SlowSecrets, ShowInNoBranchAndNoAddress) {
     char self[PATH_MAX] = {};
     ASSERT_GT(readlink("/proc/self/exe", self, sizeof self - 1), 0);
     std::string output;
-    EXPECT_EQ(runCommand("valgrind -q " + std::string(self) +
-                             " --gtest_also_run_disabled_tests --gtest_filter=Secrets.DISABLED_UnderValgrind 2>&1",
+    EXPECT_EQ(runCommand("valgrind -q '" + std::string(self) +
+                             "' --gtest_also_run_disabled_tests --gtest_filter=Secrets.DISABLED_UnderValgrind 2>&1",
                          &output),
               0)
         << output;

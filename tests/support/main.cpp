@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <cstring>
 
 #include "zelvane/ZvSettings.h"
 
@@ -11,6 +12,8 @@ int main(int argc, char** argv) {
     // Neither do its language and charset.
     for (const char* name : {"LANG", "LC_ALL"}) setenv(name, "C.UTF-8", 1);
     unsetenv("LANGUAGE");
+    // Commands and servers' settings name temporary folders without quotes.
+    if (const char* folder = getenv("TMPDIR"); folder && strchr(folder, ' ')) unsetenv("TMPDIR");
     setenv("GNUTLS_SYSTEM_PRIORITY_FILE", "/dev/null", 1);  // some systems forbid old versions
 #endif
     testing::InitGoogleTest(&argc, argv);

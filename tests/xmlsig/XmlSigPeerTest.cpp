@@ -99,6 +99,10 @@ TEST_F(SlowXmlSigPeer, SignaturesGoBothWays) {
                 {kInvoice, "Invoice", "", "EXCL_C14N", "NotAncestorSelfSignature"}};
     int round = 0;
     for (const auto& key : keys) {
+        if (key.hash == "ripemd160" && runCommand("openssl dgst -ripemd160 /dev/null") != 0) {
+            puts("Skipped: OpenSSL on this machine lacks RIPEMD-160");
+            continue;
+        }
         for (const auto& doc : docs) {
             ClsXmlDSigGen generator;
             ClsPrivateKey privateKey;

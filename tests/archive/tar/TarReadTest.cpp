@@ -17,6 +17,7 @@
 #ifndef _WIN32
 #include "support/Umask.h"
 #endif
+#include "support/Zone.h"
 
 namespace {
 
@@ -377,7 +378,7 @@ TEST_F(TarReading, ChosenEntries) {
 }
 
 TEST_F(TarReading, Listings) {
-    setenv("TZ", "UTC", 1);
+    const Zone utc("UTC");
     const std::string head = "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\r\n<tar>\r\n";
     auto element = [](const std::string& name, const std::string& rest, char type, int size) {
         return "\t<entry>\r\n\t\t<filename>" + name + "</filename>\r\n\t\t<name>" + rest +

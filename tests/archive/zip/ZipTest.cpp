@@ -260,8 +260,12 @@ TEST_F(SlowZips, NamesAndRightsSurviveEveryProgram) {
     ASSERT_TRUE(zip->NewZip(x(path)));
     ASSERT_TRUE(zip->AppendFiles(x("*"), true, nullptr));
     ASSERT_TRUE(zip->WriteZipAndClose(nullptr));
-    for (const char* program : {"unzip -q ../a.zip", "7z x ../a.zip", "bsdtar -xf ../a.zip"}) {
-        shell(std::string("rm -rf x; mkdir x; cd x && LC_ALL=C.UTF-8 ") + program);
+    for (const std::string program : {"unzip -q ../a.zip", "7z x ../a.zip", "bsdtar -xf ../a.zip"}) {
+        if (program[0] == '7' && runCommand("7z | grep -q '^7-Zip.* 16'") == 0) {
+            puts("Skipped: 7z 16 takes a question mark in a name for any letter");
+            continue;
+        }
+        shell("rm -rf x; mkdir x; cd x && LC_ALL=C.UTF-8 " + program);
         EXPECT_EQ(tree("x"), whole) << program;
     }
     for (const char* program : {"zip -qr ../a.zip .", "7z a ../a.zip .", "bsdtar --format zip -cf ../a.zip ."}) {

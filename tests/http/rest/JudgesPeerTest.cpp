@@ -22,6 +22,11 @@ static string python(const TempDir& dir, const string& script) {
 }
 
 TEST(SlowWebSocketPeer, WebsocketsEchoes) {
+    const int isTooOld = 3;
+    const int judge = runCommand(
+        "/usr/bin/python3 -c 'import sys, websockets.version as w; "
+        "sys.exit(3 if sys.version_info >= (3, 10) and int(w.version.split(\".\")[0]) < 10 else 0)'");
+    if (judge == isTooOld) GTEST_SKIP() << "This machine's python3-websockets is too old for its Python.";
     const ActiveRoot trusted;
     PeerServer server;
     const TestCert& cert = TestCa::shared().ecLeaf();
@@ -101,7 +106,8 @@ TEST(SlowSpiderPeer, FetchesWhatWgetFetches) {
     PeerServer server;
     server.write(
         "n.conf",
-        "daemon off; master_process off; pid n.pid; events {} http { log_format short '$http_user_agent $request_uri'; "
+        "daemon off; master_process off; pid n.pid; error_log stderr; events {} http { log_format short "
+        "'$http_user_agent $request_uri'; "
         "access_log access short; default_type text/html; client_body_temp_path t; proxy_temp_path t; "
         "fastcgi_temp_path t; uwsgi_temp_path t; scgi_temp_path t; server { listen 127.0.0.1:{port}; root {dir}/site; "
         "} }");
@@ -115,7 +121,7 @@ TEST(SlowSpiderPeer, FetchesWhatWgetFetches) {
     server.write("site/based.html", "<a href=d/f.html>");
     for (const char* name : {"a b.html", "q.html", "private/p.html", "i.html", "c.html", "d/e.html", "d/f.html"})
         server.write(string("site/") + name, "leaf");
-    ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf -e stderr"));
+    ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf"));
     runCommand(server.expand("wget -q --no-proxy -U wget -r --follow-tags=a -P {dir}/copy http://127.0.0.1:{port}/"));
     const Own<ClsSpider> spider;
     spider->Initialize(x("http://" + server.address() + "/"));

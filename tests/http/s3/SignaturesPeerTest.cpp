@@ -10,7 +10,7 @@ void expectGood(const std::vector<string>& texts, const char* kind) {
     TempDir dir;
     for (size_t i = 0; i < texts.size(); ++i) dir.write(std::to_string(i) + kind, texts[i]);
     string output;
-    runCommand("/usr/bin/python3 " TEST_DATA_DIR "/http/judge_aws.py " + dir.dir() + " 2>&1", &output);
+    runCommand("/usr/bin/python3 '" TEST_DATA_DIR "/http/judge_aws.py' " + dir.dir() + " 2>&1", &output);
     EXPECT_EQ(output, std::to_string(texts.size()) + " good\n");
 }
 

@@ -243,8 +243,8 @@ TEST(SlowDkimPeer, KeysFromTheDnsAndDomainKeysOfOthers) {
         const std::string enter = "unshare -rmn sh -c 'PATH=$PATH:/usr/sbin:/sbin; ip link set lo up && mount --bind " +
                                   dir.write("resolv.conf", "nameserver 127.0.0.1\n") + " /etc/resolv.conf && ";
         if (runCommand(enter + "true' 2>&1", &output) != 0) GTEST_SKIP() << "no network namespaces: " << output;
-        EXPECT_EQ(runCommand(enter + "IN_OWN_NETWORK=1 " + testing::internal::GetArgvs()[0] +
-                                 " --gtest_filter=*KeysFromTheDns*' 2>&1",
+        EXPECT_EQ(runCommand(enter + "IN_OWN_NETWORK=1 \"" + testing::internal::GetArgvs()[0] +
+                                 "\" --gtest_filter=*KeysFromTheDns*' 2>&1",
                              &output),
                   0)
             << output;

@@ -226,9 +226,7 @@ TEST(SlowImapPeer, AMessageIsOnlyAMessageHoweverItIsFetched) {
 }
 
 TEST(SlowImapPeer, MailboxesAreManagedAndSearched) {
-    Dovecot server(
-        "mail_plugins = quota\nprotocol imap {\n mail_plugins = quota imap_quota\n}\n"
-        "plugin {\n quota = maildir:User quota\n quota_rule = *:storage=1M\n}");
+    Dovecot server;
     server.deliver(mail("c", "Message-ID: <1@x>|"));
     server.deliver(mail("=?utf-8?Q?a_gr=C3=BCn?="));
     server.deliver(mail("b", "References: <1@x>|"));
@@ -258,7 +256,7 @@ for answer in c.uid('SEARCH', 'NOT SUBJECT b'), c.sort('(REVERSE SIZE)', 'UTF-8'
     ASSERT_TRUE(threads);
     EXPECT_TRUE(has(got(threads, &ClsJsonObject::Emit), "[1,3]"));
     EXPECT_TRUE(has(client.ask(&ClsImap::GetQuotaRoot, Text("INBOX")),
-                    R"("root":"User quota","resource":"STORAGE","used":1,"max":1024})"));
+                    R"("root":"User quota","resource":"STORAGE","used":1,"max":1048576})"));
 
     const Ref<ClsMessageSet> failed = setOf(""), fetched = setOf("");
     EXPECT_EQ(fieldsOf(client->FetchChunk(2, 3, *failed, *fetched, nullptr)), "a grün,b");

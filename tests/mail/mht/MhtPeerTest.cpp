@@ -8,7 +8,8 @@ TEST(SlowMhtPeer, NginxServesPythonReadsAndWeUnpack) {
     PeerServer server;
     server.write(
         "n.conf",
-        "daemon off; master_process off; pid n.pid; events {} http { access_log off; gzip on; gzip_types *; "
+        "daemon off; master_process off; pid n.pid; error_log stderr; events {} http { access_log off; gzip on; "
+        "gzip_types *; "
         "client_body_temp_path t; proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t; scgi_temp_path t; "
         "types { text/html html; text/css css; } server { listen 127.0.0.1:{port}; root {dir}; } }");
     server.write("index.html", "<link rel=stylesheet href=s.css><script src=j.js></script><img src='i.png?v=1.2'>");
@@ -18,7 +19,7 @@ TEST(SlowMhtPeer, NginxServesPythonReadsAndWeUnpack) {
     string image = kPng;
     for (unsigned int i = 0; i < 100000; ++i) image += static_cast<char>(i * i >> 7);
     server.folder().write("i.png", image);
-    ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf -e stderr"));
+    ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf"));
 
     TempDir dir;
     ClsMht mht;

@@ -133,10 +133,9 @@ TEST(SlowSMimePeer, WeOpenOpenSsls) {
         EXPECT_TRUE(chain->get_ReachesRoot()) << atOnce.log();
     }
     const std::string forEcKey = "-encrypt -binary -aes256 -recip " + TestCa::shared().ecLeaf().certFile;
-    for (const auto& [message, cause] :
-         {std::pair{encryptedByPeer(kContent, "-aes-128-gcm"), "AES-GCM, isn't supported"},
-          {cms(forEcKey, kContent), "Only RSA keys"},
-          {kContent, "Not an encrypted message"}}) {
+    for (const auto& [message, cause] : {std::pair{encryptedByPeer(kContent, "-aes-128-gcm"), "AES-GCM"},
+                                         {cms(forEcKey, kContent), "Only RSA keys"},
+                                         {kContent, "Not an encrypted message"}}) {
         Mime mime(message);
         EXPECT_FALSE(mime.DecryptUsingPfxData(pfxBytes, x("pw")));
         EXPECT_NE(mime.log().find(cause), std::string::npos) << mime.log();

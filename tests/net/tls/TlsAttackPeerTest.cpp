@@ -19,7 +19,7 @@ class SlowTlsAttackPeer : public testing::Test {
         order.issuer = &ca.root();
         static const TestCert &first = ca.issue(order), &other = ca.issue(order);
         leaf = &first;
-        ASSERT_TRUE(peer.start("/usr/bin/python3 -B " TEST_DATA_DIR "/../net/tls/hostile_peer.py {port} " +
+        ASSERT_TRUE(peer.start("/usr/bin/python3 -B '" TEST_DATA_DIR "/../net/tls/hostile_peer.py' {port} " +
                                    first.keyFile + " " + first.certFile + " " + other.keyFile + " " + other.certFile,
                                "ready"));
     }

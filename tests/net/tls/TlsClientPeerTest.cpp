@@ -40,8 +40,8 @@ TEST(SlowTlsClientPeer, SpeaksEveryVersionAndSuiteOfGnutls) {
     if (!getenv("IN_OWN_NETWORK")) {
         if (runCommand("unshare -rn true") != 0) GTEST_SKIP() << "This machine allows no network namespace.";
         std::string output;
-        EXPECT_EQ(runCommand("IN_OWN_NETWORK=1 unshare -rn sh -c 'PATH=$PATH:/usr/sbin:/sbin; ip link set lo up && " +
-                                 testing::internal::GetArgvs()[0] + " --gtest_filter=*SuiteOfGnutls' 2>&1",
+        EXPECT_EQ(runCommand("IN_OWN_NETWORK=1 unshare -rn sh -c 'PATH=$PATH:/usr/sbin:/sbin; ip link set lo up && \"" +
+                                 testing::internal::GetArgvs()[0] + "\" --gtest_filter=*SuiteOfGnutls' 2>&1",
                              &output),
                   0)
             << output;
@@ -75,11 +75,11 @@ TEST(SlowTlsClientPeer, DownloadsFromNginx) {
     server.write("file", file);
     server.write(
         "n.conf",
-        "daemon off; master_process off; pid n.pid; events {} http { access_log off; "
+        "daemon off; master_process off; pid n.pid; error_log stderr; events {} http { access_log off; "
         "client_body_temp_path t; proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t; scgi_temp_path t; "
         "server { listen 127.0.0.1:{port} ssl; ssl_protocols TLSv1.2 TLSv1.3; root {dir}; ssl_certificate " +
             ca().rsaLeaf().chainFile + "; ssl_certificate_key " + ca().rsaLeaf().keyFile + "; } }");
-    ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf -e stderr"));
+    ASSERT_TRUE(server.start("{unpacked}/usr/sbin/nginx -p {dir} -c n.conf"));
     for (const char* protocol : {"TLS 1.2", "TLS 1.3"}) {
         TlsEnd client(protocol);
         client.trust(ca().root());

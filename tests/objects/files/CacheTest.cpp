@@ -22,6 +22,7 @@
 #include "support/Hex.h"
 #include "support/TempDir.h"
 #include "support/Texts.h"
+#include "support/Zone.h"
 
 namespace {
 
@@ -52,6 +53,7 @@ class Cache : public testing::Test {
 };
 
 TEST_F(Cache, FilesKeepTheirFormat) {
+    const Zone utc("UTC");
     ASSERT_TRUE(cache.SaveTextNoExpire(X("abc"), X("abc"), X("Hi")));
     const std::string path = fileOf("abc");
     EXPECT_EQ(path, std::filesystem::path(dir.path("900150983CD24FB0D6963F7D28E17F72.dat")).make_preferred().string());
@@ -143,6 +145,7 @@ TEST_F(Cache, RefusesWhatIsNoEntry) {
 }
 
 TEST_F(Cache, ExpirationsChangeInPlace) {
+    const Zone utc("UTC");
     X text;
     EXPECT_FALSE(cache.UpdateExpiration(X("k"), HoursFromNow(1)));
     EXPECT_FALSE(cache.IsCached(X("k")));

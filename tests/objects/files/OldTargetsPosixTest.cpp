@@ -14,6 +14,7 @@
 #include "objects/files/ClsFileAccess.h"
 #include "support/FullDiskPosix.h"
 #include "support/TempDir.h"
+#include "support/Umask.h"
 
 namespace {
 
@@ -88,6 +89,7 @@ TEST_F(OldTargets, StayWholeWhenTheInputIsDamaged) {
 }
 
 TEST_F(OldTargets, ANewCopyIsAsPrivateAsItsSource) {
+    const Umask usual(022);
     for (const mode_t mode : {0600, 0751, 0444}) {
         struct stat st;
         ASSERT_EQ(chmod(in.getUtf8(), mode), 0);

@@ -12,8 +12,9 @@ TEST(PeerServer, RunsUnprivilegedAndEndsAllThatItStarted) {
     PeerServer server;
     server.write("conf/lighttpd",
                  "server.document-root = \"{dir}\"\nserver.bind = \"127.0.0.1\"\nserver.port = {port}");
-    ASSERT_TRUE(server.startUnprivileged(
-        "{unpacked}/usr/sbin/lighttpd -D -f conf/lighttpd & read line; echo $line $(id -u); wait"));
+    ASSERT_TRUE(
+        server.startUnprivileged("{unpacked}/usr/sbin/lighttpd -D -m {unpacked}/usr/lib/lighttpd -f conf/lighttpd & "
+                                 "read line; echo $line $(id -u); wait"));
     server.type("user\n");
     EXPECT_TRUE(server.waitForOutput(server.expand("user {uid}\n")));
     EXPECT_TRUE(Conversation::connectTo(server.port()));

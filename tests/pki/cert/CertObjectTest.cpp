@@ -46,10 +46,13 @@ TestCa& authority() {
 
 // ---- Fields ----
 
-std::string isoDate(const ZelvaneSysTime& t) {
+// As OpenSSL prints it.
+std::string dateLine(const ZelvaneSysTime& t) {
+    constexpr const char* kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                       "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
     char text[40];
-    snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02dZ", t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute,
-             t.m_second);
+    snprintf(text, sizeof text, "%s %2d %02d:%02d:%02d %d GMT", kMonths[(t.m_month + 11) % 12], t.m_day, t.m_hour,
+             t.m_minute, t.m_second, t.m_year);
     return text;
 }
 
@@ -121,7 +124,7 @@ TEST(SlowCertPeer, TheSystemsRootsReadAsOpenSslReadsThem) {
         SCOPED_TRACE(get(cert, &ClsCert::get_SubjectDN));
         const Printed theirs{openssl("x509 -inform DER -in " + dir.write("root", der) +
                                      " -subject -issuer -nameopt sep_multiline,utf8 -serial -fingerprint -dates "
-                                     "-dateopt iso_8601 -pubkey -ext subjectKeyIdentifier,keyUsage")};
+                                     "-pubkey -ext subjectKeyIdentifier,keyUsage")};
         XString text;
         cert.getCertificateDoNotDelete()->getSubjectDN_noTags(text, log);
         EXPECT_EQ(text.getUtf8(), theirs.name("subject"));
@@ -135,9 +138,9 @@ TEST(SlowCertPeer, TheSystemsRootsReadAsOpenSslReadsThem) {
         EXPECT_EQ(cert.get_IntendedKeyUsage(), usageBits(theirs.below("X509v3 Key Usage")));
         ZelvaneSysTime time;
         cert.get_ValidFrom(time);
-        EXPECT_EQ(isoDate(time), theirs.after("notBefore="));
+        EXPECT_EQ(dateLine(time), theirs.after("notBefore="));
         cert.get_ValidTo(time);
-        EXPECT_EQ(isoDate(time), theirs.after("notAfter="));
+        EXPECT_EQ(dateLine(time), theirs.after("notAfter="));
 
         const Ref<ClsPublicKey> key(cert.ExportPublicKey());
         key->get_KeyType(text);

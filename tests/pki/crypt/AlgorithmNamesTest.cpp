@@ -92,7 +92,8 @@ TEST(AlgorithmNamesPeer, HashesAreEqualOrRefused) {
     XString key;
     ASSERT_TRUE(crypt->Pbkdf2("pw"_x, "utf-8"_x, "ripemd160"_x, "73616c74"_x, 2, 400, "hexlower"_x, key));
     EXPECT_EQ(key.getUtf8(),
-              hexOf("kdf -keylen 50 -kdfopt digest:ripemd160 -kdfopt pass:pw -kdfopt salt:salt -kdfopt iter:2 PBKDF2"));
+              hexOf("kdf -keylen 50 -kdfopt digest:ripemd160 -kdfopt pass:pw -kdfopt salt:salt -kdfopt iter:2" +
+                    kProviders + " PBKDF2"));
 }
 
 TEST(AlgorithmNamesPeer, CiphersAndModesAreEqualOrRefused) {

@@ -66,8 +66,8 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
         string output;
         const string self = std::filesystem::read_symlink("/proc/self/exe");
         EXPECT_EQ(runCommand("ZV_TEST_OWN_RUN=1 unshare -rmn sh -c 'PATH=$PATH:/usr/sbin:/sbin; ip link set lo up && "
-                             "mount -t tmpfs none /run && " +
-                                 self + " --gtest_filter=SlowSCardPeer.*' 2>&1",
+                             "mount -t tmpfs none /run && \"" +
+                                 self + "\" --gtest_filter=SlowSCardPeer.*' 2>&1",
                              &output),
                   0)
             << output;
@@ -77,7 +77,11 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
     service.write("readers/virtual",
                   "FRIENDLYNAME \"Virtual\"\nDEVICENAME /dev/null:{port}\nCHANNELID {port}\n"
                   "LIBPATH {unpacked}/usr/lib/pcsc/drivers/serial/libifdvpcd.so\n");
-    ASSERT_TRUE(service.start("{unpacked}/usr/sbin/pcscd -f -i -c {dir}/readers", "daemon ready"));
+    // Newer versions ask polkit, which isn't there.
+    ASSERT_TRUE(
+        service.start("exec {unpacked}/usr/sbin/pcscd -f -i -c {dir}/readers "
+                      "$({unpacked}/usr/sbin/pcscd --help | grep -o -e --disable-polkit)",
+                      "daemon ready"));
 
     Owned<ClsSCard> card(ClsSCard::createNewCls());
     Owned<ClsStringTable> readers(ClsStringTable::createNewCls());
