@@ -241,6 +241,6 @@ bool _clsHttp::quickGetRequestStr(const char* verb, XString& url, XString& out, 
     if (quickRequestStr(verb, url, out, monitor, log)) return true;
     if (m_mimicIE || m_mimicFireFox || !refusesAllButBrowsers(log)) return false;
     closeAllConnections(monitor, log);
-    put_MimicFireFox(true);
+    put_MimicFireFox(true);  // for good: the server would refuse the next request, too
     return quickRequestStr(verb, url, out, monitor, log);
 }

@@ -12,6 +12,7 @@ void ClsServerSentEvent::copyValue(const StringBuffer& value, XString& out) cons
     out.setFromSbUtf8(value);
 }
 
+// Unlike a browser, it trims each line, and ends every line of the data with CR LF: applications compare that text.
 void ClsServerSentEvent::takeLine(StringBuffer& line) {
     line.trim2();
     const char* const colon = line.findFirstChar(':');

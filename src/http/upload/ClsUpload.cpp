@@ -62,6 +62,7 @@ class ClsUpload::Job : public _clsTls, private BodyWatcher {
         m_pool.removeAllHttpConnections(false, nullptr, log);
         const int status = result.getStatusCode();
         if (!result.complete) return false;
+        // Many scripts answer an upload with a redirect to their next page.
         if (status / 100 != 2 && status != 302 && status != 303) {
             result.logRefusal(log);
             return false;

@@ -120,7 +120,7 @@ static void dropLastEmptyLine(StringBuffer& message) {
 namespace {
 
 // Cuts the lines of a mailbox file into messages. "From " begins one where a field follows, and either an empty line
-// stands before it or a date behind it: sentences begin so, too.
+// stands before it or a date behind it: sentences begin so, too. ">From " stays, since the ">" may be the sender's.
 class MailboxSplitter {
   public:
     using Take = std::function<bool(StringBuffer& message)>;  // leaves it empty; false stops

@@ -70,6 +70,7 @@ Email2* ClsRadiZiv::createEmailForSending(ClsEmail& email, LogBase& log) {
     email.get_email2_careful()->warnOfMissingAttachments(log);
     log.LogInfo(m_autoGenMessageId ? "Auto-generating Message-ID" : "Not auto-generating Message-ID");
     Email2& tree = *email.get_email2_careful();
+    // In the caller's own e-mail: applications look up there which Message-ID was sent.
     if (m_autoGenMessageId) tree.changeUnasked([&] { tree.generateMessageID(log); });
     OwnedEmail copy(email.cloneWithReplacements(true, log));
     if (!copy) return nullptr;
@@ -263,7 +264,7 @@ bool ClsRadiZiv::QuickSend(const XString& from, const XString& to, const XString
         email->AddMultipleTo(to);
         email->put_From(from);
         const StringBuffer usualHost(m_smtp.m_smtpHost);
-        m_smtp.m_smtpHost = smtpHost.getUtf8Sb();
+        m_smtp.m_smtpHost = smtpHost.getUtf8Sb();  // which gets the object's login: callers set it for that
         const bool ok = sendEmailInner(*email, true, params);
         m_smtp.m_smtpHost = usualHost;
         return ok;

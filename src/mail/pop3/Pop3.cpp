@@ -136,7 +136,8 @@ bool Pop3::cmdOneLineResponse(const StringBuffer& command, StringBuffer& line, S
     return ask(command, shown, line, params, log) && isSuccess(line, log);
 }
 
-// Where the line with the lone dot begins. Dots are rarer than line ends, and base64 has none.
+// Where the line with the lone dot begins. Some servers end the one before it by LF alone. Dots are rarer than line
+// ends, and base64 has none.
 static size_t findLastLine(Text text, size_t from) {
     for (size_t dot = from; (dot = text.find('.', dot)) != npos; dot++) {
         if ((dot == 0 || text[dot - 1] == '\n') && text.substr(dot + 1, 2) == "\r\n") return dot;

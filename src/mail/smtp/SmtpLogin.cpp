@@ -60,6 +60,7 @@ SmtpConnImpl::Login::Login(SmtpConnImpl& engine, _clsTls& options, SocketParams&
     m_user.copyFromX(engine.m_smtpUsername);
     engine.m_smtpPassword.get(m_password);
     m_domain.copyFromX(engine.m_smtpLoginDomain);
+    // Programs hand on what was pasted or read from a file, with blanks or a line end around it.
     for (XString* text : {&m_user, &m_password, &m_domain}) text->trim2();
 }
 
@@ -127,6 +128,7 @@ bool SmtpConnImpl::Login::auth_login() {
 bool SmtpConnImpl::Login::auth_plain() {
     DataBuffer message;
     message.m_secure = true;
+    // The name is also that of whom to act for. Left empty, that would mean the same, but some servers want it.
     for (int i = 0; i < 2; i++) message.append(m_user.getUtf8Sb()) && message.appendChar(0);
     return message.append(m_password.getUtf8Sb()) && sayInBase64("AUTH PLAIN ", textOf(message), true) && conclude();
 }
@@ -292,6 +294,7 @@ bool SmtpConnImpl::Login::useOneOf(unsigned int usable) {
         // Without TLS, others can read what LOGIN and PLAIN send.
         const bool hides = (usable & kCramMd5) && !m_engine.m_connection.isEncrypted();
         if (hides && !ZelvaneSSPI::isMeantBy(m_user)) return tryCramMd5First(usable);
+        // Inside TLS nobody can. A server that has only hashes of the passwords can check LOGIN, but not CRAM-MD5.
         if (usable & kLogin) return attempt("LOGIN", &Login::auth_login);
         if ((usable & kNtlm) && ZelvaneSSPI::isMeantBy(m_user)) return attemptBySystem("NTLM", &Login::auth_ntlm_sspi);
         if (usable & kNtlm) return attempt("NTLM", &Login::auth_ntlm);

@@ -81,7 +81,8 @@ bool _zvGrid::deleteRow(int row) {
 
 // ---- Loading ----
 
-// Whichever the first line has more of; a semicolon when they are equal. Answers whether it is the comma.
+// Whichever the first line has more of; a semicolon when they are equal, which programs that add columns to such files
+// rely on. Answers whether it is the comma.
 bool _zvGrid::chooseDelimiter() {
     const char* const text = m_text.getString();
     const unsigned int size = m_text.getSize();

@@ -288,7 +288,7 @@ double PdfSignatureWidget::leftEdge() const {
 }
 
 double PdfSignatureWidget::topEdge() const {
-    constexpr double kMiddle = 400;  // whatever the page's height
+    constexpr double kMiddle = 400;  // whatever the page's height: the layouts of callers rely on it
     const double margin = toTenths(numberIn(m_options.text("appearance.margin_y", "20.0")));
     if (m_y.equalsIgnoreCase("top")) return m_cropBox.top - margin;
     if (m_y.equalsIgnoreCase("bottom")) return m_cropBox.bottom + margin + m_n2.m_bboxHeight;
@@ -315,6 +315,7 @@ void PdfSignatureWidget::setRect() {
         shown.bottom < m_cropBox.bottom - kHardlyVisible || shown.top > m_cropBox.top + kHardlyVisible)
         m_log.LogData("warning", "The visible signature lies beyond the edge of the page, wholly or in part.");
     const PdfRect rect = m_view.toPage(shown);
+    // Any two opposite corners will do (ISO 32000, section 7.9.5).
     m_dict->addOrUpdateKeyValue("/Rect", PdfSyntax('[', edge(rect.left), ' ', edge(rect.top), ' ', Decimal{rect.right},
                                                    ' ', Decimal{rect.bottom}, ']'));
 }

@@ -36,6 +36,7 @@ void PdfRevocation::collectCrl(Certificate& signer, ExtPtrArray& crls) {
         m_log.LogError("Unable to find the issuer certificate for a signing certificate.");
     StringBuffer url;
     DataBuffer crl;
+    // The list about the issuer: the signer has an OCSP reply.
     if (!issuer || !issuer->getCrlDistPoint(url, m_log) ||
         !m_http.quickGet(XString(url.getString()), crl, ClsHttp::kStrangersUrl, m_progress, m_log))
         return;

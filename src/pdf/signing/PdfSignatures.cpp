@@ -138,6 +138,7 @@ bool PdfSignatures::getVriKey(int index, StringBuffer& out, LogBase& log) {
     const _zvPdfDict* dict = signature ? signature->checkCacheDict(log) : nullptr;
     DataBuffer contents, digest;
     if (!dict || !dict->getDecodedDictStringBytes("/Contents", contents, log)) return false;
+    // Of the whole string, with what fills it up behind the signature: other programs look for that.
     _zvHash::doHash(contents.getData2(), contents.getSize(), _zvHash::idSha1, digest);
     out.clear();
     if (!PdfSyntax('/', PdfSyntax::Hex{textOf(digest)}).appendTo(out)) return false;

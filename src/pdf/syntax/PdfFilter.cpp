@@ -61,6 +61,7 @@ bool PdfFilter::decode(PdfText stored, uint64_t& budget, DataBuffer& out, bool& 
     isWhole = stored.empty();
     if (deflated.empty()) return true;
 
+    // Without the checksum, and as far as it goes: viewers show streams that are cut off, too.
     InflateState inflater(InflateDecoder::kRaw);
     inflater.m_maxOutput = budget;
     _zvIoParams params;

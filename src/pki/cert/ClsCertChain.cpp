@@ -158,6 +158,7 @@ Certificate* ClsCertChain::shareCert(int index, LogBase& log) const {
     return cert;
 }
 
+// In the chain's order, though X.509 has the certificate itself last: the peers of callers take it so.
 bool ClsCertChain::X509PKIPathv1(XString& out) {
     MethodCall call(*this, "X509PKIPathv1");
     out.clear();

@@ -52,7 +52,7 @@ void ClsCrypt2::put_CryptAlgorithm(const XString& name) {
     if (wanted.getSize() == 0) return;
     m_cryptAlgorithmName.setString(wanted);
     const int id = CryptDefs::encryptAlg_strToInt(name.getUtf8());
-    if (id >= 0) m_cryptAlgorithm = id;
+    if (id >= 0) m_cryptAlgorithm = id;  // else the one before stays, by which stored data was encrypted
 }
 
 int ClsCrypt2::get_BlockSize() const {

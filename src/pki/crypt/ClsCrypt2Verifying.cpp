@@ -71,6 +71,7 @@ bool ClsCrypt2::verifyOpaque(const char* method, const From& signature, const To
     const Verdict verdict = bytes ? verifyOpaqueSignature(*bytes, content) : Verdict::kUnreadable;
     if (to.form == To::kText && signature.form == From::kBytes) cutAtZeroCharacter(m_charset.getCodePage(), content);
     if (verdict != Verdict::kValid) m_log.LogInfo("Failed to verify opaque signature.");  // the cause is in the log
+    // As bytes the content also comes with a bad signature: callers show such a message, and go by the result.
     return call.ends(deliver(to.form == To::kBytes || givesContent(verdict), content, to) &&
                      verdict == Verdict::kValid);
 }

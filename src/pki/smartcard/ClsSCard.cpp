@@ -151,7 +151,7 @@ bool ClsSCard::releaseContext(LogBase& log) {
 
 bool ClsSCard::EstablishContext(const XString& scope) {
     return runMethod("EstablishContext", [&] {
-        put_VerboseLogging(true);
+        put_VerboseLogging(true);  // it stays on afterwards, as callers may rely on it
         return establishContext(scope.getUtf8(), m_log);
     });
 }

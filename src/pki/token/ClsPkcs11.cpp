@@ -90,7 +90,7 @@ void ClsPkcs11::releaseModule(LogBase& log) {
     forgetLogin();
     m_initialized = false;
     m_module = {};
-    m_library.abandon();
+    m_library.abandon();  // and no C_Finalize: others in the process may use the module
     m_loadedLibPath.clear();
 }
 
@@ -153,7 +153,7 @@ bool ClsPkcs11::Initialize() {
             m_log.LogInfo("Already initialized.");
             return true;
         }
-        put_VerboseLogging(true);
+        put_VerboseLogging(true);  // it stays on afterwards, as callers may rely on it
         return pkcs11_initialize(m_log);
     });
 }

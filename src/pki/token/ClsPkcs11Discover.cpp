@@ -86,7 +86,7 @@ bool ClsPkcs11::Discover(bool onlyTokensPresent, ClsJsonObject& out) {
         out.clear(m_log);
         if (m_sharedLibPath.isEmpty()) return scan(out, m_log);
         m_log.LogDataX("sharedLibPath", m_sharedLibPath);
-        put_VerboseLogging(true);
+        put_VerboseLogging(true);  // it stays on afterwards, as callers may rely on it
         if (!loadPkcs11Dll_2(m_log)) return failWith(m_log, "Failed to load the PKCS11 shared library.");
         if (!m_initialized && !pkcs11_initialize(m_log)) return failWith(m_log, "Failed to Initialize");
         if (!C_GetInfo(out, m_log)) return failWith(m_log, "Failed to GetInfo");

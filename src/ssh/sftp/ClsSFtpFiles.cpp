@@ -244,11 +244,13 @@ bool ClsSFtp::closeAfter(bool ok, const XString& handle, SFtpIo io) {
     return false;
 }
 
+// True without a connection, since nothing is open then.
 bool ClsSFtp::CloseHandle(const XString& handle, ProgressEvent* event) {
     Operation call(*this, "CloseHandle", event);
     return call.ends(call.isOutermost() && (!call.isReady() || closeHandle(handle, call.io())));
 }
 
+// True also for a handle that isn't open, or a loop that reads until then would never end.
 bool ClsSFtp::Eof(const XString& handle) {
     Call call(*this, "Eof");
     call.log.LogDataX("handle", handle);
@@ -299,7 +301,7 @@ bool ClsSFtp::readFileBytesToDb(Operation& call, const XString& handle, int64_t 
     if (record) {
         record->lastReadNumBytes = numRead;
         record->lastReadFailed = !ok;
-        record->nextReadOffset += numRead;
+        record->nextReadOffset += numRead;  // from the old place, also after a read at an offset: callers mix both
         record->eof = call.params.m_sshChannelEof;
     }
     if (!ok) checkUserAbortedAndDisconnect(call.io());

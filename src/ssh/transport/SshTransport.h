@@ -28,7 +28,7 @@ struct SshChannelInfo;
 // - It proves that the server holds the key of "hostkeyfingerprint". Whose key that is, the application must judge.
 class SshTransport : public TunnelTransport {
   public:
-    static constexpr char kDefaultIdentification[] = "SSH-2.0-PuTTY_Release_0.70";
+    static constexpr char kDefaultIdentification[] = "SSH-2.0-PuTTY_Release_0.70";  // some servers refuse unknown ones
 
     static SshTransport* createNewSshTransport();  // with the caller's reference; null when memory is short
     ~SshTransport() override;

@@ -210,7 +210,7 @@ bool ClsScMinidriver::acquireContext(const char* readerName, LogBase& log) {
 
 bool ClsScMinidriver::AcquireContext(const XString& readerName) {
     MethodCall method(*this, "AcquireContext");
-    put_VerboseLogging(true);
+    put_VerboseLogging(true);  // it stays on afterwards, as callers may rely on it
     return method.ends(acquireContext(readerName.getUtf8(), m_log));
 }
 

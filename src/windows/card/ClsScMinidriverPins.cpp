@@ -100,6 +100,7 @@ bool ClsScMinidriver::PinDeauthenticate(const XString& pinId) {
     return method.ends(ok);
 }
 
+// In UTF-8, though PinAuthenticate sends ANSI: other bytes than before would be a wrong PIN, and cost a try.
 bool ClsScMinidriver::multiPinAuthenticate(const XString& pins, LogBase& log) {
     CritSecExitor lock(this);
     const char* text = pins.getUtf8();

@@ -86,6 +86,7 @@ bool ClsCertStore::OpenWindowsStore(const XString& location, const XString& name
     m_log.LogDataX("storeLocation", location);
     m_log.LogDataX("storeName", name);
     m_log.LogDataBool("readOnly", readOnly);
+    // Any other text stands for the machine, which programs have several names for.
     const bool isUsers = StringBuffer(trimmed(location.getUtf8()).c_str()).equalsIgnoreCase("currentuser");
     XString upper(name.getUtf8());
     upper.toUpperCase();

@@ -34,6 +34,7 @@ class PfxImport {
             if (!importKey(i)) return false;
         }
         CRYPT_DATA_BLOB blob = {pfx.getSize(), pfx.getData2()};
+        // It brings the keys once more, for the certificates. Programs know them by the names above.
         const CertificateStore imported(WinCrypt32::PFXImportCertStore(&blob, password.getWideStr(), flags()));
         if (!imported.handle()) return failWithOsError(m_log);
         m_certs = imported.getAllCertificates();

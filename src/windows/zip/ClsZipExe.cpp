@@ -16,7 +16,7 @@
 
 using SimpleArchive::Entry;
 
-static constexpr char kWriterVersion[] = "15.0.0";
+static constexpr char kWriterVersion[] = "15.0.0";  // as existing archives have it, whatever the library's version
 
 // ---- Entries ----
 

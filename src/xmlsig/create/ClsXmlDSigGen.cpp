@@ -46,7 +46,8 @@ void ClsXmlDSigGen::putTrimmed(StringBuffer& property, const XString& text) {
 
 void ClsXmlDSigGen::put_CustomKeyInfoXml(const XString& xml) {
     putTrimmed(m_settings.customKeyInfoXml, xml);
-    // Such a caller puts the encoded certificate into a token, where receivers take no line breaks.
+    // Such a caller puts the encoded certificate into a token, where receivers take no line breaks. Which object gives
+    // it can't be told here, so this holds for all.
     if (xml.containsSubstringUtf8("SecurityTokenReference")) ClsCert::m_getEncoded_as_singleLine = true;
 }
 

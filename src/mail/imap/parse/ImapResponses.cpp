@@ -53,7 +53,7 @@ bool appendThreads(ImapCursor& cursor, std::string& json) {
 }
 
 std::string decodedMailboxName(std::string name) {
-    if (!name.empty() && name.back() == '/') name.pop_back();
+    if (!name.empty() && name.back() == '/') name.pop_back();  // some servers list those that hold others so
     DataBuffer utf7, utf16;
     XString text;
     utf7.borrowData(name.data(), static_cast<unsigned int>(name.size()));
