@@ -9,13 +9,14 @@
 
 // Of UTF-16: whether Latin characters separate words in it or stand side by side, as in numbers and line ends.
 static bool hasLatinParts(const unsigned char* p, unsigned int n, unsigned int high) {
-    bool wasLatin = false;
+    bool wasLatin = false, found = false;
     for (const unsigned char* const end = p + n; p < end; p += 2) {
+        if (p[high] >= 0xE0 && p[high] < 0xF9) return false;  // for private use: rather letters of an older charset
         const unsigned char latin = p[high] ? 0 : p[1 - high];
-        if (latin && (wasLatin || strchr("\t\n ,;", latin))) return true;
+        if (latin && (wasLatin || strchr("\t\n ,;", latin))) found = true;
         wasLatin = latin != 0;
     }
-    return false;
+    return found;
 }
 
 // Text with zero bytes between its words, as lists of file names have them, isn't UTF-16: there most characters are

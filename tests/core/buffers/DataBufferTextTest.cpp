@@ -65,6 +65,8 @@ TEST(DataBufferText, ObviousCodePages) {
         {bytes({'a', 'b', 'c', 0, 'd', 'e', 'f', 0}), -1},
         {bytes({'h', 'e', 'l', 'l', 'o', 0, 'w', 'o', 'r', 'l', 'd', '\n'}), -1},
         {bytes({'c', 'a', 'f', 0xC3, 0xA9, 0, 'x', 0xE9, 'z', 0}), -1},
+        // A zero byte for each empty text, as some databases export them
+        {bytes({'K', 0xF6, 'l', 'n', ';', 0, ';', 0, '\r', '\n'}), -1},
         {bytes({0x34, 4, 0x30, 4, ' ', 0, 0x1D, 4}), 1200},                                // Cyrillic
         {bytes({0x4F, 0x60, 0x59, 0x7D, 0x30, 0x02, 0, '\n'}), 1201},                      // Chinese
         {bytes({0x71, 0x67, 0xAC, 0x4E, ',', 0, '1', 0, '2', 0, '\n', 0}), 1200},          // Japanese
