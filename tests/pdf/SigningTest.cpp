@@ -424,7 +424,12 @@ TEST(PdfSigning, SignedFormsGetNothingButTheSignature) {
         "/AcroForm<</Fields[5 0 R 6 0 R]>>");
     Pdf certified(Pdf(form).sign(R"({"docMDP":{"add":true}})"));
     EXPECT_TRUE(has(certified.json(1), "/Perms"));
-    EXPECT_EQ(certified.sign(R"({"docMDP":{"add":true}})"), "");
+    Pdf again(certified.sign(R"({"docMDP":{"add":true}})"));
+    EXPECT_TRUE(has(certified.log(), "warning: This PDF already has /Perms")) << certified.log();
+    EXPECT_EQ(again.verdicts(), "11");
+    EXPECT_EQ(Json(again.json(1)).at("/Perms./DocMDP"), Json(certified.json(1)).at("/Perms./DocMDP"));
+    EXPECT_EQ(again.field(2, "/V./Reference"), "none");
+    EXPECT_EQ(Pdf(Pdf(form).sign()).sign(R"({"docMDP":{"add":true}})"), "") << "signed, but not certified";
     EXPECT_EQ(Pdf(form).sign(R"({"docMDP":{"add":true,"accessPermissions":4}})"), "");
     Pdf final(Pdf(form).sign(R"({"docMDP":{"add":true,"accessPermissions":1}})"));
     EXPECT_EQ(final.verdicts(), "1");

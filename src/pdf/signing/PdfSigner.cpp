@@ -244,12 +244,15 @@ void PdfSigner::addAttestation() {
     m_writesCatalog = true;
 }
 
-// Who certifies a document signs it first.
+// Who certifies a document signs it first. Those who sign after that may have the same options.
 bool PdfSigner::addCertification() {
     constexpr int kNoChanges = 1, kFormsAndSignatures = 2, kNotesToo = 3;
-    if (m_job.signatures.numSignatures() || m_catalogDict->hasDictKey("/Perms"))
-        return failWith(m_log,
-                        "This PDF has been signed or certified already, so that it can't be certified any more.");
+    if (m_catalogDict->hasDictKey("/Perms")) {
+        m_log.LogData("warning", "This PDF already has /Perms, so that the signature doesn't certify it.");
+        return true;
+    }
+    if (m_job.signatures.numSignatures())
+        return failWith(m_log, "This PDF has been signed already, so that it can't be certified any more.");
     int permissions = m_options.integer("docMDP.accessPermissions");
     if (permissions == 0) permissions = kFormsAndSignatures;
     if (permissions < kNoChanges || permissions > kNotesToo)
