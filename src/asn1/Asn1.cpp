@@ -135,6 +135,7 @@ bool Asn1::setContent(const unsigned char* bytes, unsigned int length) {
         memcpy(m_inline, copy, sizeof copy);
     wipeMemory(copy, sizeof copy);
     m_length = length;
+    m_read = kNotRead;
     return true;
 }
 
@@ -225,6 +226,7 @@ bool Asn1::deletePart(int index) {
     memmove(m_parts + index, m_parts + index + 1,
             (m_numParts - 1 - static_cast<unsigned int>(index)) * sizeof *m_parts);
     --m_numParts;
+    m_read = kNotRead;
     part->decRefCount();
     return true;
 }

@@ -15,7 +15,8 @@ class mp_int;
 //   decRefCount; null means failure. AppendPart takes that reference over. Parts that are read stay their parent's.
 // - Content is wiped before its memory is freed.
 // - The decoder is lenient: it takes BER's indefinite and overlong lengths and remembers them, so that signed parts
-//   come out again as they came in. Neither codec goes deeper than kMostLevels.
+//   come out again as they came in. What has been changed since, and what stands around it, gets the shortest length.
+//   Neither codec goes deeper than kMostLevels.
 // - Tests by tag number don't look at the class.
 // - Every operation takes the node's own lock only: a tree belongs to one thread at a time.
 class Asn1 : public RefCountedObject {
@@ -183,6 +184,7 @@ class Asn1 : public RefCountedObject {
     unsigned char* encodeBefore(unsigned char* end, const unsigned char* start, bool keepIndefinite) const;
     int identifierOctets(unsigned char* out) const;
     int outputLength(unsigned int length, unsigned char* out) const;
+    bool isAsRead() const;
 
     Asn1** m_parts = nullptr;  // each with one reference; room for the next power of two
     unsigned int m_numParts = 0;
@@ -190,7 +192,8 @@ class Asn1 : public RefCountedObject {
     unsigned char m_class = kUniversal;
     bool m_primitive = true;
     bool m_indefinite = false;  // came with an indefinite length
-    bool m_longForm = false;    // came with a length in the long form
+    // How its length came. An element that is made or changed here counts as not read.
+    enum : unsigned char { kNotRead, kShortForm, kLongForm } m_read = kNotRead;
     unsigned int m_length = 0;  // of the content; in a constructed node, of what isn't decoded yet
     union {
         unsigned char m_inline[8] = {};

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "asn1/Asn1.h"
@@ -107,12 +108,12 @@ bool Asn1::decodeToAsn_new(const unsigned char* data, unsigned int length, int m
             if (part) part->decRefCount();
             return state.giveUp("Out of memory");
         }
-        part->m_longForm = header.longForm;
         part->m_indefinite = header.indefinite && start < length;
         consumed = start;
         if (!part->decodeContent(data + start, header.indefinite ? length - start : header.contentLength, decodeNested,
                                  consumed, state))
             return false;
+        part->m_read = header.longForm ? kLongForm : kShortForm;
         state.metItsEnd = false;
         if (count == maxCount || length - consumed < 2) return true;
     }
@@ -169,9 +170,15 @@ int Asn1::identifierOctets(unsigned char* out) const {
     return 1 + groups;
 }
 
+bool Asn1::isAsRead() const {
+    CritSecExitor lock(this);
+    return m_read != kNotRead &&
+           std::all_of(m_parts, m_parts + m_numParts, [](Asn1* part) { return part->isAsRead(); });
+}
+
 // A short length that came in the long form gets it again, in a single octet.
 int Asn1::outputLength(unsigned int length, unsigned char* out) const {
-    if (length < 0x80 && m_longForm) {
+    if (length < 0x80 && m_read == kLongForm && isAsRead()) {
         out[0] = 0x81;
         out[1] = static_cast<unsigned char>(length);
         return 2;

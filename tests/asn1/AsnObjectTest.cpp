@@ -139,6 +139,31 @@ TEST(AsnObject, Contents) {
     EXPECT_EQ(hexOf(asn), "failed");
 }
 
+// DER wants the shortest one, but what a signature covers must come out as it came.
+TEST(AsnObject, OnlyWhatChangesGetsAnotherLength) {
+    const string part = "308103020105", neighbour = "3081050481026162";
+    const struct {
+        string before;
+        bool (*change)(const Asn& firstPart);
+        string after;
+    } cases[] = {
+        {"30810e" + part + neighbour, [](const Asn&) { return true; }, "30810e" + part + neighbour},
+        {"30810e" + part + neighbour,
+         [](const Asn& item) { return Asn(item->GetSubItem(0))->SetEncodedContent("07"_x, "hex"_x); },
+         "300d3003020107" + neighbour},
+        {"3080" + part + neighbour + "0000", [](const Asn& item) { return item->AppendNull(); },
+         "300f30050201050500" + neighbour},
+        {"30818b308180047e" + string(252, '0') + neighbour, [](const Asn& item) { return item->DeleteSubItem(0); },
+         "300a3000" + neighbour},
+    };
+    for (const auto& c : cases) {
+        const Asn asn;
+        ASSERT_TRUE(asn->LoadEncoded(Text(c.before), "hex"_x)) << c.before;
+        EXPECT_TRUE(c.change(Asn(asn->GetSubItem(0))));
+        EXPECT_EQ(hexOf(asn), c.after);
+    }
+}
+
 TEST(AsnObject, PartsOutliveATreeOfAnyDepth) {
     const Asn root;
     const Asn cursor(root->AppendSequenceR());
