@@ -14,7 +14,8 @@
 class UnwrittenMethod {
   public:
     enum Header : uint8_t { kNone, kWholeHeader, kVersionOnly };
-    struct State {
+    // Aligned, or Clang would need libatomic.
+    struct alignas(uint32_t) State {
         Header header = kNone;  // kNone: there is nothing to write
         bool hasSucceeded = false;
         bool hasEnded = false;

@@ -62,7 +62,7 @@ static int codePageOf(std::string_view text) {
 
 int ZipArchive::checkFixPathCodePage(int codePage, bool isChosen) {
     if (!m_windowsLead) {
-        m_windowsLead.emplace();
+        m_windowsLead = Lead();
         for (const ZipEntryInfo& entry : m_entries) {
             for (const std::string_view text : {entry.rawName, entry.comment}) {
                 if ((entry.record.flags & kUtf8) || isUtf8(text)) continue;
