@@ -164,6 +164,8 @@ TEST(StringBuilder, Extracts) {
          [](Sb& s, X& o) { return s.GetNth(0, X("\xC2\xA7"), false, false, o); }, true, "\xC3\xA7", nullptr},
         {"GetEncoded", "\xC3\xA9", [](Sb& s, X& o) { return s.GetEncoded(X("url"), X("utf-8"), o); }, true, "%C3%A9",
          nullptr},
+        {"GetEncoded word", "\xC3\xA9", [](Sb& s, X& o) { return s.GetEncoded(X("Q"), X("ISO-8859-1"), o); }, true,
+         "=?iso-8859-1?Q?=E9?=", nullptr},
     };
     for (const auto& c : cases) {
         Sb sb;

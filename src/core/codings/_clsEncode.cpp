@@ -12,6 +12,7 @@
 #include "core/strings/chars/HexDigit.h"
 #include "core/strings/FileText.h"
 #include "core/strings/names/Spelling.h"
+#include "core/text/_zvCharset.h"
 
 _clsEncode::_clsEncode()
     : m_encodingMode(kEncodingBase64), m_uuMode("644"), m_uuFilename("file.dat"), m_qbCharset("utf-8") {}
@@ -185,7 +186,7 @@ void _clsEncode::appendEscaped(const XString& text, StringBuffer& out) const {
     }
 }
 
-bool _clsEncode::encodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log) const {
+bool _clsEncode::encodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log) {
     if (!isEncodingModeKnown(log)) return false;
     if (m_encodingMode == kEncodingUnicodeEscape || m_encodingMode == kEncodingUnicodeEscapeAll) {
         StringBuffer escaped;
@@ -196,7 +197,11 @@ bool _clsEncode::encodeString(const XString& text, const char* charset, bool app
     }
     DataBuffer bytes;
     bytes.m_secure = text.getSecureX();
-    return textForFile(text, charset, false, bytes, &log) && encodeBinary(bytes, out, append, log);
+    if (!textForFile(text, charset, false, bytes, &log)) return false;
+    _zvCharset named;
+    named.setByName(charset);
+    if (*named.getName()) m_qbCharset.setFromUtf8(named.getName());
+    return encodeBinary(bytes, out, append, log);
 }
 
 bool _clsEncode::decodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log) {

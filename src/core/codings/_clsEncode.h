@@ -53,8 +53,9 @@ class _clsEncode {
     // The same for a key, whose text may also be in a charset, such as "utf-8". One of no bytes fails, too.
     static bool decodeKey(const XString& text, const XString& encoding, DataBuffer& out, LogBase& log);
 
-    // The text's bytes in a charset, encoded; or the text with unicode escapes. And back, without the escapes.
-    bool encodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log) const;
+    // The text's bytes in a charset, which becomes QbCharset, encoded; or the text with unicode escapes. And back,
+    // without the escapes.
+    bool encodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log);
     bool decodeString(const XString& text, const char* charset, bool append, XString& out, LogBase& log);
 
   private:
