@@ -426,20 +426,20 @@ static Array* arrayOf(ExtPtrArraySb& parts, bool keepEmpty) {
 
 // At the characters, or into tokens.
 template <class Array>
-static Array* splitText(const XString* s, const char* chars, bool quotes, bool escapes, bool keepEmpty) {
+static Array* splitText(const XString* s, const XString& chars, bool quotes, bool escapes, bool keepEmpty) {
     if (!s) return nullptr;
     ExtPtrArraySb parts;
     parts.m_ownsObjects = true;
-    s->getUtf8Sb().split2(parts, chars, quotes, escapes);
+    s->getUtf8Sb().split2(parts, chars.getUtf8(), quotes, escapes);
     return arrayOf<Array>(parts, keepEmpty);
 }
 
 template <class Array>
-static Array* tokensOf(const XString* s, const char* punctuation) {
+static Array* tokensOf(const XString* s, const XString& punctuation) {
     if (!s) return nullptr;
     ExtPtrArraySb parts;
     parts.m_ownsObjects = true;
-    s->getUtf8Sb().tokenize(parts, punctuation);
+    s->getUtf8Sb().tokenize(parts, punctuation.getUtf8());
     return arrayOf<Array>(parts, false);
 }
 
@@ -454,26 +454,28 @@ ZvStringArrayW* ZvString::w_split(char c, bool quotes, bool escapes, bool keepEm
     return w_split2(chars, quotes, escapes, keepEmpty);
 }
 ZvStringArray* ZvString::split2(const char* chars, bool quotes, bool escapes, bool keepEmpty) const {
-    return splitText<ZvStringArray>(m_str, chars, quotes, escapes, keepEmpty);
+    return splitText<ZvStringArray>(m_str, CharArg(chars, m_utf8), quotes, escapes, keepEmpty);
 }
 ZvStringArrayW* ZvString::w_split2(const char* chars, bool quotes, bool escapes, bool keepEmpty) const {
-    return splitText<ZvStringArrayW>(m_str, chars, quotes, escapes, keepEmpty);
+    return splitText<ZvStringArrayW>(m_str, CharArg(chars, m_utf8), quotes, escapes, keepEmpty);
 }
 ZvStringArray* ZvString::split2W(const wchar_t* chars, bool quotes, bool escapes, bool keepEmpty) const {
-    return split2(WideArg(chars).getAnsi(), quotes, escapes, keepEmpty);
+    return splitText<ZvStringArray>(m_str, WideArg(chars), quotes, escapes, keepEmpty);
 }
 ZvStringArrayW* ZvString::w_split2W(const wchar_t* chars, bool quotes, bool escapes, bool keepEmpty) const {
-    return w_split2(WideArg(chars).getAnsi(), quotes, escapes, keepEmpty);
+    return splitText<ZvStringArrayW>(m_str, WideArg(chars), quotes, escapes, keepEmpty);
 }
 ZvStringArray* ZvString::splitAtWS() const { return split2(kWhiteSpace, true, true, false); }
 ZvStringArrayW* ZvString::w_splitAtWS() const { return w_split2(kWhiteSpace, true, true, false); }
-ZvStringArray* ZvString::tokenize(const char* punctuation) const { return tokensOf<ZvStringArray>(m_str, punctuation); }
+ZvStringArray* ZvString::tokenize(const char* punctuation) const {
+    return tokensOf<ZvStringArray>(m_str, CharArg(punctuation, m_utf8));
+}
 ZvStringArrayW* ZvString::w_tokenize(const char* punctuation) const {
-    return tokensOf<ZvStringArrayW>(m_str, punctuation);
+    return tokensOf<ZvStringArrayW>(m_str, CharArg(punctuation, m_utf8));
 }
 ZvStringArray* ZvString::tokenizeW(const wchar_t* punctuation) const {
-    return tokenize(WideArg(punctuation).getUtf8());
+    return tokensOf<ZvStringArray>(m_str, WideArg(punctuation));
 }
 ZvStringArrayW* ZvString::w_tokenizeW(const wchar_t* punctuation) const {
-    return w_tokenize(WideArg(punctuation).getUtf8());
+    return tokensOf<ZvStringArrayW>(m_str, WideArg(punctuation));
 }

@@ -253,7 +253,7 @@ class StringBuffer : public NonRefCountedObj {
     bool splitByLineEndings(ExtPtrArraySb& out, bool quotes, bool escapes) const;
     bool splitIntoLines(ExtPtrArraySb& out) const;
     bool splitUsingBoundary(const StringBuffer& boundary, ExtPtrArraySb& out, int maxCount) const;
-    // Each byte of `delims` is a token of its own.
+    // Each letter of `delims` is a token of its own.
     bool tokenize(ExtPtrArray& out, const char* delims) const;
     bool tokenizeCPP(ExtPtrArray& out) const;
     unsigned int tokenCount(const char* delims) const;

@@ -1,3 +1,5 @@
+#include <string_view>
+
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/strings/chars/HexDigit.h"
 #include "core/strings/FieldPlaces.h"
@@ -11,7 +13,15 @@ constexpr unsigned int kMaxNewField = 1000000;
 
 bool isSpace(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 
-bool isOneOf(const char* set, char c) { return set && c != 0 && strchr(set, c); }
+// The size of the letter that starts here, when it is one of the set; else 0.
+unsigned int sizeOfOneOf(const char* set, const char& c) {
+    const auto isWithin = [](char byte) { return (byte & 0xC0) == 0x80; };
+    if (!set || c == 0 || isWithin(c)) return 0;
+    if (!(c & 0x80)) return strchr(set, c) ? 1 : 0;
+    unsigned int n = 1;
+    while (isWithin((&c)[n])) ++n;
+    return std::string_view(set).find(std::string_view(&c, n)) != std::string_view::npos ? n : 0;
+}
 
 // Where the field that starts at `from` ends: at the next delimiter that is neither quoted nor escaped, or at the end
 // of the text.
@@ -40,16 +50,16 @@ bool addPiece(ExtPtrArray& out, const char* p, size_t n) {
     return false;
 }
 
-template <class IsDelimiter>
-bool splitText(const StringBuffer& text, ExtPtrArraySb& out, bool quotes, bool escapes, IsDelimiter isDelimiter) {
+template <class DelimiterSize>
+bool splitText(const StringBuffer& text, ExtPtrArraySb& out, bool quotes, bool escapes, DelimiterSize delimiterSize) {
     const char* p = text.getString();
     unsigned int length = text.getSize();
     if (length == 0) return true;
     for (unsigned int start = 0;;) {
-        unsigned int end = fieldEnd(p, length, start, quotes, escapes, isDelimiter);
+        unsigned int end = fieldEnd(p, length, start, quotes, escapes, delimiterSize);
         if (!addPiece(out, p + start, end - start)) return false;
         if (end == length) return true;
-        start = end + 1;
+        start = end + delimiterSize(p[end]);
     }
 }
 
@@ -148,7 +158,7 @@ bool StringBuffer::splitUpToN(ExtPtrArraySb& out, int maxParts, char delim, bool
 }
 
 bool StringBuffer::split2(ExtPtrArraySb& out, const char* delims, bool quotes, bool escapes) const {
-    return splitText(*this, out, quotes, escapes, [delims](char c) { return isOneOf(delims, c); });
+    return splitText(*this, out, quotes, escapes, [delims](const char& c) { return sizeOfOneOf(delims, c); });
 }
 
 bool StringBuffer::splitByLineEndings(ExtPtrArraySb& out, bool quotes, bool escapes) const {
@@ -189,25 +199,26 @@ bool ExtPtrArraySb::splitAndAppend(const char* text, const char* boundary) {
 // The last token is added even when it is empty.
 bool StringBuffer::tokenize(ExtPtrArray& out, const char* delims) const {
     if (m_length == 0) return true;
-    auto isSeparator = [delims](char c) { return isSpace(c) || isOneOf(delims, c); };
+    auto separatorSize = [delims](const char& c) { return isSpace(c) ? 1 : sizeOfOneOf(delims, c); };
     for (unsigned int start = 0;;) {
-        unsigned int end = fieldEnd(m_text, m_length, start, true, true, isSeparator);
+        unsigned int end = fieldEnd(m_text, m_length, start, true, true, separatorSize);
         if ((end != start || end == m_length) && !addPiece(out, m_text + start, end - start)) return false;
         if (end == m_length) return true;
-        if (isOneOf(delims, m_text[end]) && !isSpace(m_text[end]) && !addPiece(out, m_text + end, 1)) return false;
-        start = end + 1;
+        const unsigned int size = separatorSize(m_text[end]);
+        if (!isSpace(m_text[end]) && !addPiece(out, m_text + end, size)) return false;
+        start = end + size;
     }
 }
 
 bool StringBuffer::tokenizeCPP(ExtPtrArray& out) const { return tokenize(out, "*;(){}&+=[],!~"); }
 
 unsigned int StringBuffer::tokenCount(const char* delims) const {
-    auto isSeparator = [delims](char c) { return isSpace(c) || isOneOf(delims, c); };
+    auto separatorSize = [delims](const char& c) { return isSpace(c) ? 1 : sizeOfOneOf(delims, c); };
     unsigned int count = 0;
     for (unsigned int start = 0; start < m_length;) {
-        unsigned int end = fieldEnd(m_text, m_length, start, true, true, isSeparator);
+        unsigned int end = fieldEnd(m_text, m_length, start, true, true, separatorSize);
         count += end != start;
-        start = end + 1;
+        start = end + separatorSize(m_text[end]);
     }
     return count;
 }

@@ -209,6 +209,10 @@ TEST_F(String, Splitting) {
     EXPECT_EQ(joined(utf8("a\\;b;a\\;b").split(';', false, true, true)), "a\\;b|a\\;b|");
     EXPECT_EQ(joined(utf8(" a\t\"b c\" \r\n").splitAtWS()), "a|\"b c\"|");
     EXPECT_EQ(joined(utf8("f(a, b)").tokenize("(),")), "f|(|a|,|b|)|");
+    // The last letter has two of the mark's bytes.
+    EXPECT_EQ(joined(utf8("あ、\"い、う\"、䀁").split2(";、", true, false, true)), "あ|\"い、う\"|䀁|");
+    EXPECT_EQ(joined(utf8("あ、い").split2W(L"、", false, false, true)), "あ|い|");
+    EXPECT_EQ(joined(utf8("あ、い う").tokenize("、")), "あ|、|い|う|");
     std::unique_ptr<ZvStringArrayW> wide(utf8("ä b").w_tokenizeW(L""));
     EXPECT_TRUE(wide->getString(0) == std::wstring(L"ä"));
 }
