@@ -4,6 +4,7 @@
 #include "core/log/LogBase.h"
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/CodePages.h"
 
 bool textForFile(const XString& text, const char* charsetName, bool withPreamble, DataBuffer& out, LogBase* log) {
     _zvCharset charset;
@@ -13,8 +14,9 @@ bool textForFile(const XString& text, const char* charsetName, bool withPreamble
         return false;
     }
     out.m_secure = out.m_secure || text.getSecureX();
-    if (withPreamble ? text.getConvertedWithPreamble(charsetName, out) : text.getConverted(charsetName, out))
-        return true;
+    // As it is read, so that a file keeps its bytes.
+    const char* const written = charset.getCodePage() == kEucKr ? "ks_c_5601-1987" : charsetName;
+    if (withPreamble ? text.getConvertedWithPreamble(written, out) : text.getConverted(written, out)) return true;
     if (!log) return false;
     log->LogError(out.isIncomplete() ? "Out of memory" : "The charset lacks some of the text's characters.");
     log->LogData("charset", charsetName);

@@ -130,6 +130,7 @@ bool EncodingConvert::EncConvert(int from, int to, const unsigned char* data, un
     const bool splitsPairs = from == kUtf8 && !m_allow4ByteUtf8;
     if (from == 0 || to == 0 || (from == to && !splitsPairs)) return out.append(data, n);
     if (!isCodePage(from) || !isCodePage(to)) return false;
+    if (from == kEucKr && m_errorAction == kKeepByte) from = kUhc;
     m_fromCodePage = from;
 
     if (isIso2022Jp(from) || from == kIso2022Kr || from == kHz)

@@ -24,7 +24,8 @@ class EncodingConvert {
         kWidenByte = 8,    // of single-byte pages: the byte as U+0000 to U+00FF
         kReference = 9,    // &#, the character's number and ;, which HTML and XML read as it; nothing for bad bytes
         // For texts that go back to where they came from. Of UTF-8: the byte's letter in Windows-1252. Of single-byte
-        // pages: the control character whose number an undefined byte has, and the byte for that.
+        // pages: the control character whose number an undefined byte has, and the byte for that. What is called EUC-KR
+        // is read as code page 949, since Windows writes its syllables under that name.
         kKeepByte = 10,
     };
 

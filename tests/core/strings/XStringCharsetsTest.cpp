@@ -240,6 +240,13 @@ TEST(XStringFiles, LoseNoLetter) {
     EXPECT_TRUE(XString("ü😀").saveToFile(path.c_str(), "utf-8"));
     EXPECT_TRUE(back.readFile(path.c_str(), "shift_jis", nullptr));  // which lacks some of the bytes
     EXPECT_STREQ("ü😀", back.getUtf8());
+
+    // Only code page 949 has the first letter.
+    const std::string korean = "\x8C\x63 \xC7\xD1";
+    dir.write("text", korean);
+    EXPECT_TRUE(back.readFile(path.c_str(), "euc-kr", nullptr));
+    EXPECT_STREQ("똠 한", back.getUtf8());
+    EXPECT_EQ(korean, written(back, "euc-kr"));
 }
 
 TEST(XStringFiles, LeavesAnUnchangedFileAlone) {
