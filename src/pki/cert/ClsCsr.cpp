@@ -274,22 +274,34 @@ bool ClsCsr::AddSan(const XString& type, const XString& value) {
 
 // ---- Generating ----
 
-// Those of the last request, with the alternative names in place of any that it had.
+static bool holds(const DataBuffer& names, const BerSlice& name) {
+    BerSlice at(names);
+    while (at && !at.equals(name)) at = at.next();
+    return static_cast<bool>(at);
+}
+
+// Those of the last request. Its alternative names come before those that were added; of equal ones the latter stay.
 bool ClsCsr::writeAttributes(DataBuffer& out) {
     const BerSlice attributes = attributesOf(m_request);
     if (m_sanTypes.getSize() == 0) return putInto(attributes, kAttributes, {}, out);
     if (m_sanTypes.getSize() != m_sanValues.getSize()) return false;
+    DataBuffer added;
     for (int i = 0; i < m_sanTypes.getSize(); ++i) {
-        if (!appendGeneralName(*m_sanTypes.sbAt(i), *m_sanValues.sbAt(i), out, m_log)) return false;
+        if (!appendGeneralName(*m_sanTypes.sbAt(i), *m_sanValues.sbAt(i), added, m_log)) return false;
     }
-    const BerSlice attribute = findByOid(attributes, kExtensionRequest), extensions = attribute.part(1).first();
-    return DerFrame(out)
+    const BerSlice attribute = findByOid(attributes, kExtensionRequest), extensions = attribute.part(1).first(),
+                   old = findByOid(extensions, X509Oids::kSubjectAltName);
+    for (const BerSlice& name : old.find(BerSlice::kOctetString).encapsulated()) {
+        if (!holds(added, name) && !name.appendTo(out)) return false;
+    }
+    return out.append(added) &&
+           DerFrame(out)
                .wrap(BerSlice::kSequence)
                .wrap(BerSlice::kOctetString)
                .prepend(Asn1::newOid(X509Oids::kSubjectAltName))
                .wrap(BerSlice::kSequence)
                .finish() &&
-           putInto(extensions, BerSlice::kSequence, findByOid(extensions, X509Oids::kSubjectAltName), out) &&
+           putInto(extensions, BerSlice::kSequence, old, out) &&
            DerFrame(out)
                .wrap(BerSlice::kSet)
                .prepend(Asn1::newOid(kExtensionRequest))
@@ -379,6 +391,8 @@ bool ClsCsr::LoadCsrPem(const XString& text) {
     m_request.swapData(request);
     m_subject.swapData(subject);
     m_loadedExtensions.clear();
+    m_sanTypes.removeAllSbs();
+    m_sanValues.removeAllSbs();
     const BerSlice attribute = attributesOf(m_request).first();
     if (attribute.first().isOid(kExtensionRequest) && attribute.part(1).first().appendTo(m_loadedExtensions))
         m_log.LogInfo("Found PKCS9 extensions..");

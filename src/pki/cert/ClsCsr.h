@@ -36,7 +36,7 @@ class ClsCsr : public ClsBase {
     bool SetSubjectField(const XString& oid, const XString& value, const XString& asn1Type);
     // Also an extension of a loaded request that is a list of names, which are joined by commas.
     bool GetSubjectField(const XString& oid, XString& out);
-    bool AddSan(const XString& type, const XString& value);  // stays for all later requests
+    bool AddSan(const XString& type, const XString& value);  // for all later requests, until one is loaded
 
     // ---- Generating. A hash that the key's kind doesn't have is SHA-256. ----
     void get_HashAlgorithm(XString& out) const { copy(m_hashAlgorithm, out); }

@@ -127,6 +127,7 @@ TEST(RequestPeer, ItsRequestKeepsWhatIsNotChanged) {
                            " -addext keyUsage=digitalSignature -addext subjectAltName=critical,DNS:a.test,DNS:b.test";
     const Csr csr;
     XString text;
+    csr->AddSan("dnsName"_x, "forgotten.test"_x);
     ASSERT_TRUE(csr->LoadCsrPem(Text(peerSays(request + " -newhdr -subj /CN=a"))));
     EXPECT_TRUE(csr->GetSubjectField("2.5.29.17"_x, text));
     EXPECT_STREQ(text.getUtf8(), "a.test,b.test");
@@ -141,8 +142,10 @@ TEST(RequestPeer, ItsRequestKeepsWhatIsNotChanged) {
     EXPECT_STREQ(text.getUtf8(), "a_b");
     EXPECT_TRUE(csr->VerifyCsr());
     EXPECT_TRUE(csr->GetPublicKey(*Held<ClsPublicKey>()));
+    csr->AddSan("dnsName"_x, "a.test"_x);
     csr->AddSan("dnsName"_x, "c.test"_x);
-    expectPeerReads(generate(csr, key), {":word", "Digital Signature", "  DNS:c.test\n"});
+    for (int i = 0; i < 2; ++i)
+        expectPeerReads(generate(csr, key), {":word", "Digital Signature", "  DNS:b.test, DNS:a.test, DNS:c.test\n"});
 
     const auto asPem = [](const string& der) {
         StringBuffer base64;
