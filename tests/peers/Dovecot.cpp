@@ -41,6 +41,9 @@ mail_path = {dir}/mail
 ssl_server_cert_file = {dir}/cert.pem
 ssl_server_key_file = {dir}/key.pem
 auth_allow_cleartext = yes
+oauth2_introspection_mode = post
+oauth2_active_attribute = active
+oauth2_active_value = true
 passdb passwd-file {
   passwd_file_path = {dir}/passwd
 }
@@ -103,7 +106,14 @@ service imap-login {
 }
 )";
 
-Dovecot::Dovecot() {
+static void judgeToken(Conversation& client) {
+    const bool isRight = client.readHttpMessage().find(Dovecot::kPassword) != std::string::npos;
+    const std::string answer = std::string(R"({"email":"user","active":)") + (isRight ? "true}" : "false}");
+    client.send("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(answer.size()) +
+                "\r\n\r\n" + answer);
+}
+
+Dovecot::Dovecot() : m_tokens(judgeToken) {
     const std::string overlay = "unshare -rm sh -c 'mount -t overlay overlay -o lowerdir={unpacked}/usr:/usr /usr";
     std::string version;
     if (runCommand(m_server.expand(overlay + " && (dovecot --version; true)'"), &version) != 0)
@@ -112,7 +122,8 @@ Dovecot::Dovecot() {
     m_server.write("cert.pem", TempDir::read(cert.chainFile));
     m_server.write("key.pem", cert.keyPem());
     m_server.write("passwd", std::string(kUser) + ":{PLAIN}" + kPassword + "\n");
-    m_server.write("dovecot.conf", std::string(version < "2.4" ? kOlderSettings : kNewerSettings) + kSettings);
+    const std::string newer = kNewerSettings + ("oauth2_introspection_url = " + m_tokens.url("/")) + "\n";
+    m_server.write("dovecot.conf", (version < "2.4" ? kOlderSettings : newer) + kSettings);
     for (const char* folder : {"home", "mail/cur", "mail/new", "mail/tmp"})
         fs::create_directories(m_server.path(folder));
     EXPECT_TRUE(m_server.startUnprivileged(

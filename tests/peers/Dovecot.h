@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "peers/PeerServer.h"
+#include "peers/ScriptedServer.h"
 
 // A real POP3 and IMAP server with one user, until the end of the scope. It offers TLS with TestCa's rsaLeaf, and every
 // kind of login that we have but NTLM; the password serves as the token of XOAUTH2, too. A mailbox holds 1 GB.
@@ -25,6 +26,7 @@ class Dovecot {
     std::vector<std::string> messages() const;
 
   private:
+    ScriptedServer m_tokens;  // whom version 2.4 asks about those of XOAUTH2
     PeerServer m_server;
     int m_numDelivered = 0;
 };

@@ -202,7 +202,9 @@ TEST(SlowImapPeer, AMessageIsOnlyAMessageHoweverItIsFetched) {
         EXPECT_EQ(client.ask(&ClsImap::FetchAttachmentString, *email, 1, Text("iso-8859-1")), "grün");
         const TempDir dir;
         ASSERT_TRUE(client->FetchAttachment(*email, 0, Text(dir.path("")), nullptr));
-        EXPECT_EQ(TempDir::read(dir.path("a X.pdf")), "\0\1\2\xFF"s);
+        std::string content;  // under "a X.pdf", or "aX.pdf" where the server has decoded the name
+        runCommand("cat " + dir.path("a*X.pdf"), &content);
+        EXPECT_EQ(content, "\0\1\2\xFF"s);
         EXPECT_FALSE(client->FetchAttachment(*email, 2, Text(dir.path("none")), nullptr));
 
         // There, another one has its id.
