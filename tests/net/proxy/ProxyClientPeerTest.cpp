@@ -48,7 +48,8 @@ TEST_F(ProxyClientPeer, Tinyproxy) {
     EXPECT_TRUE(logged("cause: The HTTP proxy doesn't connect to the server: HTTP/1."));
     useHttp(proxy.port(), "", "joe", "wrong");
     EXPECT_EQ(greetingOf("127.0.0.1", destination.port()), "refused");
-    EXPECT_TRUE(logged("cause: The HTTP proxy doesn't connect to the server: HTTP/1.0 401 Unauthorized"));
+    EXPECT_TRUE(logged("cause: The HTTP proxy doesn't connect to the server: HTTP/1.0 401 Unauthorized") ||
+                logged("cause: The HTTP proxy wants a valid login: "));  // newer versions answer 407
     useHttp(proxy.port());
     EXPECT_EQ(greetingOf("127.0.0.1", destination.port()), "refused");
     EXPECT_TRUE(logged("cause: The HTTP proxy wants a valid login: Basic "));

@@ -158,6 +158,8 @@ TEST(SlowTlsCertPathPeer, AgreesWithOpensslOnNameConstraints) {
             TlsEnd end;
             end.trust(*root);
             EXPECT_EQ(validates(chain, end), isValid) << row.constraints << subject << names << end.text();
+            // OpenSSL 3.5.5 takes an at sign in the path for one behind a login.
+            if (std::string(names).find("/x@") != std::string::npos) continue;
             EXPECT_EQ(opensslAccepts(chain, *root, ""), isValid) << row.constraints << subject << names;
         }
     }
