@@ -510,6 +510,7 @@ TEST(FtpPeer, PatternsAndPlans) {
 
     const Tree uploaded = readTree(up);
     writeTree(up, {{"sub/new/deep/f", "5"}});
+    client->put_RestartNext(true);
     for (const int mode : {0, 1}) {
         EXPECT_TRUE(client->SyncRemoteTree2(x(up), mode, true, true, nullptr));
         const std::string preview = client.text(&ClsFtp2::get_SyncPreview);
@@ -517,6 +518,8 @@ TEST(FtpPeer, PatternsAndPlans) {
         EXPECT_NE(preview.find(up + "/sub/new/deep/f\r\n"), std::string::npos);
     }
     EXPECT_EQ(readTree(server.served()), uploaded);
+    EXPECT_TRUE(client->get_RestartNext());  // it waits for a transfer
+    client->put_RestartNext(false);
     fs::remove_all(up + "/sub/new");
 
     EXPECT_EQ(client->MGetFiles(x("sub/*.txt"), x(down), nullptr), -1);

@@ -78,8 +78,12 @@ bool ClsFtp2::SyncRemoteTree(const XString& localDir, int mode, ProgressEvent* e
 }
 
 bool ClsFtp2::SyncRemoteTree2(const XString& localDir, int mode, bool recurse, bool previewOnly, ProgressEvent* event) {
+    if (previewOnly) {
+        Call call(*this, "SyncRemoteTree2", event);
+        return putTree(call, localDir, mode, recurse, true);
+    }
     TransferCall call(*this, "SyncRemoteTree2", event);
-    return putTree(call, localDir, mode, recurse, previewOnly);
+    return putTree(call, localDir, mode, recurse, false);
 }
 
 bool ClsFtp2::CreatePlan(const XString& localDir, XString& out, ProgressEvent* event) {
