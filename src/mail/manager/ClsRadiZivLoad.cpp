@@ -110,6 +110,9 @@ static bool hasTimeAndYear(Text line) {
     return hasTime && hasYear;
 }
 
+// Servers that pass a message on keep the line that stood before it.
+static bool isFormerDivider(Text line) { return beginsWith(line, ">From ") && hasTimeAndYear(line); }
+
 // The one that stands before the next message.
 static void dropLastEmptyLine(StringBuffer& message) {
     constexpr Text kEmptyLine = "\r\n\r\n";
@@ -153,7 +156,7 @@ bool MailboxSplitter::beginMessage(const StringBuffer& firstField) {
 bool MailboxSplitter::endLine() {
     const Text line = textOf(m_message).substr(m_lineStart);
     const bool isEmpty = line.empty();
-    if (m_divider != kNone && isField(line)) {
+    if (m_divider != kNone && (isField(line) || isFormerDivider(line))) {
         if (!beginMessage(stringOf(line))) return false;
     } else {
         const bool isDivider = beginsWith(line, "From ") && (m_afterEmptyLine || hasTimeAndYear(line));
