@@ -147,6 +147,10 @@ TEST(Email, ANewTextLeavesFilesAlone) {
     const Ref<E> letterWithName = mail(multi("mixed", {inlineFile + part("text/plain", "letter"), attached("a")}));
     letterWithName->put_Body(Text("new"));
     EXPECT_EQ(shapeOf(letterWithName), "mixed[plain,pdf]");
+    const Ref<E> plainBehindHtml = mail(multi("mixed", {kHtml, kPlain}));
+    plainBehindHtml->put_Body(Text("new"));
+    EXPECT_EQ(shapeOf(plainBehindHtml), "mixed[html,plain]");
+    EXPECT_EQ(got(plainBehindHtml, &E::GetPlainTextBody), "new");
 }
 
 TEST(Email, TextIsNeverWrittenUnderALabelThatIsWrong) {

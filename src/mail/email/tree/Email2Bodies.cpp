@@ -312,6 +312,15 @@ Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* ty
     return enclosure ? enclosure->replaceOrAddNonMultipart(false, body, isText, type) : nullptr;
 }
 
+// One that is no file.
+Email2* Email2::findPlainTextBeside() {
+    for (int i = 0; isMultipartMixed() && i < getNumParts(); i++) {
+        Email2* const part = getPart(i);
+        if (part->hasType("text/plain") && !*part->getName() && !part->isEmailAttachment(true)) return part;
+    }
+    return nullptr;
+}
+
 Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
     if (hasType("multipart/signed")) dropSignatures();
     if (isMultipartMixed()) gatherText();
@@ -329,12 +338,13 @@ Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase
     Email2* leaf = isText ? findFirstBody(type) : nullptr;
     if (!leaf) {
         Email2* const other = isMultipart() && isText ? findFirstBody(otherType) : nullptr;
+        Email2* const plainBehindHtml = isPlain && other && other == getPart(0) ? findPlainTextBeside() : nullptr;
         if (findMultipartEnclosure(kAlternative) || (isHtml && findMultipartEnclosure(kRelated)) ||
-            (other && !other->m_body.empty()))
+            (other && !other->m_body.empty() && !plainBehindHtml))
             return addAlternativeBody(body, isText, type, log);
         if (isHtml) prepHtmlBody(body, log);
         if (isMultipart() && !other) return replaceOrAddNonMultipart(true, body, isText, type);
-        leaf = other ? other : this;
+        leaf = plainBehindHtml ? plainBehindHtml : other ? other : this;
     }
     leaf->replaceEmailBody(body, isText, type);
     return leaf;
