@@ -69,7 +69,7 @@ ClsXml* ClsXml::NewChildAfter(int index, const XString& tag, const XString& cont
 void ClsXml::AddToChildContent(const XString& tag, int value) {
     Call call(*this, "AddToChildContent");
     if (!call) return;
-    TreeNode* child = call->getChild(trimmed(tag).getString());
+    TreeNode* child = getAtTagPath(tag.getUtf8(), m_log);
     if (!child) child = withLegalTags(appendAtTagPath(tag.getUtf8(), "", m_log, true), m_tree);
     if (child) child->setTnContentUtf8(sumOf(child->getContentPtr(), value, m_log).getString());
 }

@@ -384,13 +384,14 @@ TEST(ClsXml, FindsTheChildThatItHasMade) {
         for (const char* path : {"my tag", " a b|c&d ", "*,first"})
             EXPECT_TRUE(XmlHandle(xml->FindOrAddNewChild(X(path))));
         for (const char* path : {"my tag", "x y|z&"}) xml->UpdateChildContent(X(path), X(i ? "2" : "1"));
-        for (const char* path : {"my tag", "x y|z&", "x y|s t"}) xml->AddToChildContent(X(path), 1);
+        for (const char* path : {"my tag", "x y|z&", "x y|s t", "fir|st"}) xml->AddToChildContent(X(path), 1);
     }
     for (const char* tag : {"my tag", "x y"}) EXPECT_TRUE(xml->UpdateAttrAt(X(tag), true, X("i"), X("1")));
     for (const char* tag : {"my tag", "x y"}) EXPECT_TRUE(XmlHandle(xml->GetChildWithAttr(X(tag), X("i"), X("1"))));
     EXPECT_EQ(xml->GetChildIntValue(X("x y|z")) + xml->NumChildrenHavingTag(X("x y")), 4);
     EXPECT_EQ(written(xml),
-              "<r><first/><my_tag i=\"1\">3</my_tag><a_b><cd/></a_b><xy i=\"1\"><z>3</z><s_t>2</s_t></xy></r>");
+              "<r><first/><my_tag i=\"1\">3</my_tag><a_b><cd/></a_b><xy "
+              "i=\"1\"><z>3</z><s_t>2</s_t></xy><fir><st>2</st></fir></r>");
 }
 
 // Whatever names are set, others can read the document.
