@@ -31,9 +31,9 @@ TEST(XmlCanon, AgreesWithXmllint) {
             canon.m_method = method.method;
             canon.m_withComments = true;
             std::string expected;
-            ASSERT_EQ(
-                runCommand("xmllint --nonet --noent --dtdattr " + std::string(method.option) + " " + path, &expected),
-                0);
+            ASSERT_EQ(runCommand("xmllint --nonet --noent --dtdattr " + std::string(method.option) + " '" + path + "'",
+                                 &expected),
+                      0);
             EXPECT_TRUE(canonical(TempDir::read(path), canon) == expected) << name << " " << method.option;
         }
     }

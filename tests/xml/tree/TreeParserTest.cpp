@@ -73,7 +73,7 @@ TEST(TreeParser, ReadsWhatXmllintReads) {
         std::string path = std::string(TEST_DATA_DIR "/xml/") + name + ".xml";
         Document doc(TempDir::read(path), kKeepSpace);
         std::string expected;
-        ASSERT_EQ(runCommand("xmllint --nonet --noblanks --c14n " + path, &expected), 0);
+        ASSERT_EQ(runCommand("xmllint --nonet --noblanks --c14n '" + path + "'", &expected), 0);
         for (bool compact : {true, false}) {
             std::string ours = dir.write("ours.xml", written(doc.root(), compact)), found;
             EXPECT_EQ(runCommand("xmllint --nonet --noblanks --c14n " + ours, &found), 0);
