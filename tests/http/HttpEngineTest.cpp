@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <filesystem>
+#include <mutex>
 #include <thread>
 
 #include "codec/gzip/Gzip.h"

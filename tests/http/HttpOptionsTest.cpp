@@ -1,3 +1,5 @@
+#include <mutex>
+
 #include "core/platform/Psdk.h"
 #include "http/signing/_zvAwsS3.h"
 #include "TestClient.h"
