@@ -116,7 +116,7 @@ static void judgeToken(Conversation& client) {
 Dovecot::Dovecot() : m_tokens(judgeToken) {
     const std::string overlay = "unshare -rm sh -c 'mount -t overlay overlay -o lowerdir={unpacked}/usr:/usr /usr";
     std::string version;
-    if (runCommand(m_server.expand(overlay + " && (dovecot --version; true)'"), &version) != 0)
+    if (runCommand(m_server.expand(overlay + " && (/usr/sbin/dovecot --version; true)'"), &version) != 0)
         skipTest("This machine allows no overlay in a user namespace.");
     const TestCert& cert = TestCa::shared().rsaLeaf();
     m_server.write("cert.pem", TempDir::read(cert.chainFile));
