@@ -56,7 +56,7 @@ TEST(SlowTlsServerPeer, ServesEverySuite) {
 }
 
 TEST(SlowTlsServerPeer, ChoosesWhatCanWork) {
-    const char* const curl = "curl -sS --cacert $ROOT https://127.0.0.1:$PORT/";
+    const char* const curl = "curl -sS --noproxy '*' --cacert $ROOT https://127.0.0.1:$PORT/";
     const struct {
         bool isEc;
         const char *protocol, *ciphers;
