@@ -188,7 +188,7 @@ bool _zvCrypt::cryptSource(bool encrypt, _zvSymSettings& settings, _zvDataSource
         DataBuffer chunk;
         chunk.borrowData(in.getData2(), n);
         result.clear();
-        // In the AEAD mode no tag follows short data, while one follows longer data: stored files are like that.
+        // In the mode "aead" no tag follows short data, while one follows longer data: stored files are like that.
         if (first && last) {
             if (n == 0 && !settings.isAeadMode()) return true;
             const bool ok =
