@@ -53,7 +53,7 @@ bool SshServer::startWithSubsystem(const std::string& command, const std::string
                    "account required pam_permit.so\nsession required pam_permit.so\npassword required pam_permit.so\n");
     m_server.write("sshd.conf", config + m_hostKeyLines + settingsOfNewerVersions() + "Subsystem sftp " + command +
                                     "\nListenAddress 127.0.0.1:{port}\nPidFile none\nStrictModes no\nUsePAM no\n"
-                                    "AuthorizedKeysFile {dir}/authorized\nPermitRootLogin yes\nMaxStartups 200\n"
+                                    "AuthorizedKeysFile {dir}/authorized\nPermitRootLogin yes\nMaxStartups 200:30:200\n"
                                     "MaxSessions 50\nPrintMotd no\nPrintLastLog no\nAcceptEnv TEST_*\n");
     const bool usesPam = config.find("UsePAM yes") != std::string::npos;
     return m_server.startUnprivileged(
