@@ -145,6 +145,9 @@ TEST(SlowSshHostileServer, FloodsFillNoMemory) {
         });
         const auto ssh = make<ClsSsh>();
         ssh->put_IdleTimeoutMs(0);
+        // Without window scaling. With it, Linux can refuse the client's acknowledgements while the server's buffer is
+        // full, and both ends wait for minutes.
+        ssh->put_SoRcvBuf(32768);
         ASSERT_TRUE(logsIn(ssh, peer.port()));
         EXPECT_PRED2(has, run(ssh, "true"), c.second);
     }
