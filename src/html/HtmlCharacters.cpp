@@ -85,8 +85,7 @@ bool makeXmlName(const char* p, size_t size, StringBuffer& out) {
     return !out.isIncomplete();
 }
 
-// ---- References. Each reader gets the place of the "&", and answers where the reference ends; null when it is none
-// ----
+// ---- References. A reader gets the place of the "&", and answers where the reference ends, or null ----
 
 static const char* readNumber(const char* p, bool ofText, uint32_t& value) {
     if (p[0] != '&' || p[1] != '#') return nullptr;

@@ -4,8 +4,8 @@
 
 // The functions that a C program can set for the events of an object: what each receives. They run on the thread that
 // does the work, one at a time for each object. Texts are valid during the call only. To answer yes, write a 1 to where
-// the last argument points; there is a 0 before. A byteCount is a running total, over HTTP that of the connection, which
-// may serve several requests.
+// the last argument points; there is a 0 before. A byteCount is a running total, over HTTP that of the connection,
+// which may serve several requests.
 //
 // For bindings to other languages:
 // - A function pointer must stay valid until the object's Dispose function has returned, or the next setFn call for the
@@ -13,8 +13,8 @@
 //   for that, never ends. So where callbacks run on the main thread of your language, disposing an object there while a
 //   task runs waits for ever, and so do a finalizer and ZvZipU_lastErrorTextW and its like: let another thread do it.
 // - A callback must return normally, without an exception or a long jump. Before your language's runtime ends, dispose
-//   the objects or set their functions to null. (A thread that the runtime ends within a callback, by pthread_exit, ends
-//   the call or the task with it.)
+//   the objects or set their functions to null. (A thread that the runtime ends within a callback, by pthread_exit,
+//   ends the call or the task with it.)
 // - A callback may set the functions of the object that it comes from, and its AbortCurrent, but not dispose it.
 // - TaskIdCompleted can read the task's result, but not run, cancel or wait for it: ZvTaskU_WaitW is false there.
 // - A task that is canceled while it waits in the queue reports no TaskIdCompleted. That of any other may come shortly

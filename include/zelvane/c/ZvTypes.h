@@ -11,8 +11,8 @@
 // - They and the callbacks have the C calling convention, cdecl.
 //
 // Objects
-// - Each function takes the object first. Objects come from a Create function, which gives null when memory is short, or
-//   are returned by other functions; the class's Dispose function destroys them, and ignores null.
+// - Each function takes the object first. Objects come from a Create function, which gives null when memory is short,
+//   or are returned by other functions; the class's Dispose function destroys them, and ignores null.
 // - A null object, or a null pointer where an object is expected, makes a function answer 0, -1 or null at once. Null
 //   texts count as empty.
 // - Objects live by themselves: deleting the one that returned another leaves that alive. But an entry of a ZvZipU is
@@ -30,18 +30,18 @@
 //   the next nine such calls on the same object. The last ten stay in memory until the object is disposed. Some texts
 //   have zero units of their own, such as "a\u0000b" in JSON: fill a ZvString then, and ask its getSizeUtf8.
 // - What a function hands back through out replaces what was there, unless its lines say that it appends.
-// - An encoding says how a text stands for bytes: "base64", "base64url", "base32", "base58", "hex" with capital letters,
-//   "hex_lower", "url", "qp" for quoted-printable, "ascii85", "declist", "uu" and a few more. What begins like one may
-//   count as it, as "hexx" does; an unknown one fails.
+// - An encoding says how a text stands for bytes: "base64", "base64url", "base32", "base58", "hex" with capital
+//   letters, "hex_lower", "url", "qp" for quoted-printable, "ascii85", "declist", "uu" and a few more. What begins like
+//   one may count as it, as "hexx" does; an unknown one fails.
 // - A call that gets the name of a charset that isn't known fails, unless its lines say something else.
 // - Bytes that are no text in the charset that is named are left out, with a warning; where it is UTF-8, they are read
 //   as Windows-1252.
 // - The ZvStringArray that ZvString_split and its like return is for C++: no C function takes one.
 //
 // What went wrong
-// - LastErrorText, LastErrorXml and LastErrorHtml are the log of the object's last call, and SaveLastError writes the XML
-//   to a file. VerboseLogging adds more to it. The file at DebugLogFilePath gets the same notes as they are made, also when
-//   the program crashes. Simple classes, such as ZvStringBuilderU and ZvBinDataU, have none of these in C.
+// - LastErrorText, LastErrorXml and LastErrorHtml are the log of the object's last call, and SaveLastError writes the
+//   XML to a file. VerboseLogging adds more to it. The file at DebugLogFilePath gets the same notes as they are made,
+//   also when the program crashes. Simple classes, such as ZvStringBuilderU and ZvBinDataU, have none of these in C.
 // - LastMethodSuccess says whether the last call succeeded. Many functions leave it as it was: go by what they return.
 
 #include <stddef.h>

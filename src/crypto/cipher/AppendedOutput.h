@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/base/Wipe.h"
 #include "core/buffers/DataBuffer.h"
 
 // What one call appends to a buffer. That may be the buffer that it reads, which moves as it grows: then it reads a

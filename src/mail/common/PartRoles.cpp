@@ -65,8 +65,8 @@ static void judgeParts(const PartFacts& message, bool underMixed, const TakeRole
 
 static void judgeRelated(const PartFacts& message, const TakeRole& take) {
     for (const PartFacts& part : message.parts) {
-        const bool isBody = &part == &message.parts[0] || part.type == "text/html" ||
-                            (part.type == "text/plain" && part.name.empty());
+        const bool isBody =
+            &part == &message.parts[0] || part.type == "text/html" || (part.type == "text/plain" && part.name.empty());
         if (isMultipart(part.type))
             judgeParts(part, false, take);
         else if (isStrictAttachment(part))

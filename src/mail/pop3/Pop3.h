@@ -78,8 +78,7 @@ class Pop3 {
     int getLastMsgNumWithUidl() const { return m_uidlsByMsgNum.getSize() - 1; }
     int lookupMsgNum(const char* uidl) const;
 
-    // ---- Messages. An e-mail has its UIDL in "X-UIDL" and none of the sender's private fields; it is the caller's.
-    // ----
+    // ---- Messages. An e-mail has its UIDL in "X-UIDL", no private fields of the sender, and is the caller's ----
     bool fetchSingleMime(int msgNum, DataBuffer& out, SocketParams& params, LogBase& log);
     ClsEmail* fetchSingleFull(int msgNum, SystemCerts* unwrapWith, SocketParams& params, LogBase& log);
     ClsEmail* fetchSingleHeader(int numBodyLines, int msgNum, SocketParams& params, LogBase& log);

@@ -55,8 +55,8 @@ class _clsCades {
     ClsBase* referenceTsaHttp() const;  // with a reference for the caller; null when there is none
 
     // ---- What the options say. In CmsOptions only true switches something on, not 1. ----
-    // SigningAttributes as a document that nobody may change, with a reference for the caller. What isn't known there, or
-    // can't be read, is off, with a warning. Null without memory.
+    // SigningAttributes as a document that nobody may change, with a reference for the caller. What isn't known there,
+    // or can't be read, is off, with a warning. Null without memory.
     ClsJsonObject* referenceSigningAttributes(LogBase& log) const;
     bool isIcpBrasilPolicy() const;           // the policy's URI contains "icpbrasil"
     bool detectUseConstructedOctets() const;  // SigningAttributes does

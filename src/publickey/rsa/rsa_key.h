@@ -19,8 +19,7 @@ class rsa_key : public ZelvaneObject {
     unsigned int get_ModulusBitLen() const { return static_cast<unsigned int>(n.bitLength()); }
     unsigned int getModulusByteLen() const { return static_cast<unsigned int>(n.byteLength()); }
 
-    // ---- DER. Any form is read; RSAPublicKey and RSAPrivateKey of PKCS #1 are written. What writes replaces `out`.
-    // ----
+    // ---- DER. Any form is read, that of PKCS #1 is written. What writes replaces `out`. ----
     bool loadRsaDer(const DataBuffer& der, LogBase& log);
     bool toRsaPkcs1PublicKeyDer(DataBuffer& out, LogBase& log) const;
     bool toRsaPkcs1PrivateKeyDer(DataBuffer& out, LogBase& log) const;

@@ -92,8 +92,7 @@ bool ClsSFtp::uploadFileSftp(const XString& handle, int64_t offset, int64_t numT
         return failWith(io.log, "Failed to seek ahead on local file.");
     expect(size, numThere, io);
     if (!writeDataSource(handle, offset, source, io)) return failWith(io.log, "Failed to upload file.");
-    return !source.isCutFrom(size) ||
-           failWith(io.log, "The local file has become shorter while it was uploaded.");
+    return !source.isCutFrom(size) || failWith(io.log, "The local file has become shorter while it was uploaded.");
 }
 
 bool ClsSFtp::createRemoteFile(const XString& remotePath, const XString& localPath, OpenedFile& file, SFtpIo io) {

@@ -37,8 +37,7 @@ SshCarrier::Outcome SshSocketCarrier::send(SshBytes bytes, unsigned int& numSent
     const bool isThrottled = m_socket.m_sendThrottle.getMaxBytesPerSec() > 0;
     WireParams params(monitor, isThrottled || m_socket.m_enablePerf);
     const unsigned int n = isThrottled ? std::min(bytes.size, kThrottledChunk) : bytes.size;
-    if (m_socket.sockSend(bytes.data, n, ZelvaneSocket::kBulkChunk, kNoWait, 0, numSent, log, params))
-        return kFine;
+    if (m_socket.sockSend(bytes.data, n, ZelvaneSocket::kBulkChunk, kNoWait, 0, numSent, log, params)) return kFine;
     if (m_socket.isInvalidSocket() && params.outcome() == kFine) return kLost;  // another thread has closed it
     return params.outcome();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/strings/XString.h"
 #include "pki/store/SystemCertsHolder.h"
 #include "xmlsig/_clsXmlDSigBase.h"
 
