@@ -4,11 +4,15 @@
 #include <thread>
 #include <vector>
 
+#include "core/base/_zvUnownedData.h"
 #include "core/base/_zvWeakPtr.h"
 #include "core/base/RefCountedObjectOwner.h"
+#include "core/base/ResetToFalse.h"
 #include "core/base/UseCountedObject.h"
 #include "core/base/Utf8StringOwner.h"
 #include "core/base/ZelvaneQSorter.h"
+#include "core/buffers/rcDataBuffer.h"
+#include "core/streams/OutputOwner.h"
 #include "core/strings/StringBuffer.h"
 
 namespace {
@@ -37,6 +41,28 @@ TEST(Holders, TextIsTakenOrCopied) {
     owner.copyUtf8String(source);
     EXPECT_STREQ(owner.m_text, "second");
     EXPECT_EQ(source.getSize(), 6u);
+}
+
+TEST(Holders, EndWithTheirScope) {
+    struct Output : _zvOutput {
+        explicit Output(bool& isThere) : m_isThere(isThere) {}
+        ResetToFalse m_isThere;
+    };
+    const unsigned char bytes[] = "abc";
+    auto* shared = new rcDataBuffer;
+    shared->incRefCount();
+    bool isThere = false;
+    {
+        const RefCountedObjectOwner reader(shared);
+        OutputOwner writer;
+        writer.m_object = new Output(isThere);
+        EXPECT_TRUE(isThere);
+        const _zvUnownedData view(bytes, 3);
+        EXPECT_TRUE(shared->m_bytes.append(view.m_data, view.m_length));
+    }
+    EXPECT_FALSE(isThere);
+    EXPECT_TRUE(shared->m_bytes.equals2(bytes, 3));
+    EXPECT_EQ(shared->decRefCount(), 0);
 }
 
 TEST(WeakPtr, ClearingWaitsForItsUser) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <string>
 
 #include "core/buffers/DataBuffer.h"
@@ -7,11 +8,17 @@
 #include "core/platform/CpuFeatures.h"
 #include "core/strings/XString.h"
 #include "crypto/hash/_zvBlake2b.h"
+#include "crypto/hash/_zvMd2.h"
 #include "crypto/hash/_zvMd4.h"
 #include "crypto/hash/_zvMd5.h"
 #include "crypto/hash/_zvSha1.h"
 #include "crypto/hash/_zvSha2.h"
+#include "crypto/hash/_zvSha3.h"
 #include "crypto/hash/Haval2.h"
+#include "crypto/hash/Ripemd128.h"
+#include "crypto/hash/Ripemd160.h"
+#include "crypto/hash/Ripemd256.h"
+#include "crypto/hash/Ripemd320.h"
 #include "crypto/hash/ShaBlocks.h"
 
 namespace {
@@ -110,6 +117,29 @@ TEST_P(Digests, DoNotDependOnHowTheMessageIsCut) {
             fork.add(message.data() + at, message.size() - at);
             ASSERT_EQ(expected, finished(fork)) << at;
         }
+    }
+}
+
+TEST(DigestClasses, GiveTheAlgorithmOfTheirName) {
+    const struct {
+        const HashAlgorithm& algorithm;
+        std::function<void(const unsigned char*, unsigned int, unsigned char*)> digest;
+    } cases[] = {
+        {kMd2, _zvMd2::md2_bytes},
+        {kRipemd128, Ripemd128::ripemd128_bytes},
+        {kRipemd160, Ripemd160::ripemd160_bytes},
+        {kRipemd256, Ripemd256::ripemd256_bytes},
+        {kRipemd320, Ripemd320::ripemd320_bytes},
+        {kSha3_224, _zvSha3::calcSha3_224_bytes},
+        {kSha3_256, _zvSha3::calcSha3_256_bytes},
+        {kSha3_384, _zvSha3::calcSha3_384_bytes},
+        {kSha3_512, _zvSha3::calcSha3_512_bytes},
+    };
+    for (const auto& c : cases) {
+        unsigned char expected[HashState::kMaxDigest], digest[HashState::kMaxDigest];
+        digestOf(c.algorithm, "abc", 3, expected);
+        c.digest(reinterpret_cast<const unsigned char*>("abc"), 3, digest);
+        EXPECT_EQ(hex(expected, c.algorithm.digestSize), hex(digest, c.algorithm.digestSize));
     }
 }
 

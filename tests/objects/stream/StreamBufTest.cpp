@@ -7,6 +7,7 @@
 
 #include "core/buffers/DataBuffer.h"
 #include "core/log/LogNull.h"
+#include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "objects/stream/_zvStreamBuf.h"
 
@@ -14,7 +15,10 @@ namespace {
 
 class StreamBuf : public testing::Test {
   protected:
-    StreamBuf() { queue->initStreamBufSem(log); }
+    StreamBuf() {
+        queue->initStreamBufSem(log);
+        stopped.forceAsyncAbort();
+    }
     ~StreamBuf() override { queue->decRefCount(); }
 
     bool deposit(const std::string& s) {
@@ -32,6 +36,8 @@ class StreamBuf : public testing::Test {
 
     LogNull log;
     _zvIoParams params;
+    ProgressMonitor stopped;
+    _zvIoParams withoutPause{&stopped};  // deposits that would pause fail
     _zvStreamBuf* queue = _zvStreamBuf::createNewStreamBuf();
     DataBuffer out;
     bool timedOut = false;
@@ -104,11 +110,12 @@ TEST_F(StreamBuf, HandsWholeBuffersOver) {
     DataBuffer bytes;
     bytes.appendCharN('x', 5000000);
     const unsigned char* block = bytes.getData2();
-    EXPECT_LT(msOf([&] { EXPECT_TRUE(queue->depositDb(bytes, true, params, log)); }), 1000);
+    EXPECT_TRUE(queue->depositDb(bytes, true, withoutPause, log));
     EXPECT_TRUE(bytes.empty());
     EXPECT_TRUE(take(0));
     EXPECT_EQ(out.getData2(), block);
     EXPECT_EQ(out.getSize(), 5000000u);
+    EXPECT_FALSE(queue->depositDb(out, false, withoutPause, log));
 }
 
 // A writer waits for a slow reader, but not again and again for one that isn't there yet.
@@ -139,7 +146,7 @@ TEST_F(StreamBuf, PausesOnceForAnAbsentReader) {
         known->decRefCount();
     });
     EXPECT_GE(msOf([&] { EXPECT_TRUE(deposit(piece)); }), 1900);
-    EXPECT_LT(msOf([&] { EXPECT_TRUE(deposit(piece)); }), 1000);
+    EXPECT_TRUE(queue->depositData(piece.data(), 5000000, withoutPause, log));
     EXPECT_TRUE(take(0, 3000000));
     EXPECT_TRUE(waitsForReader(*queue));
     slow.join();
