@@ -217,7 +217,12 @@ bool ZelvaneHandle::flushHandle(LogBase* log) {
     return false;
 }
 
-bool ZelvaneHandle::syncToDisk(LogBase* log) { return flushHandle(log) && SystemFiles::sync(m_stream); }
+bool ZelvaneHandle::syncToDisk(LogBase* log) {
+    if (!flushHandle(log)) return false;
+    if (SystemFiles::sync(m_stream)) return true;
+    logOsError(log);
+    return false;
+}
 
 bool ZelvaneHandle::claim(const char* path) const {
     FileStatus own, there;

@@ -6,6 +6,7 @@
 #include "core/files/FileAccess.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
+#include "core/log/_zvLogger.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Portable.h"
@@ -17,6 +18,7 @@
 #include "support/AnsiCodePage.h"
 #include "support/Skip.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 namespace {
 
@@ -122,6 +124,16 @@ TEST_F(Files, TruncateDropsWhatIsStillBuffered) {
     struct stat st;
     stat(path.c_str(), &st);
     EXPECT_TRUE(kIsWindows || (st.st_mode & 0777) == 0600);
+}
+
+TEST_F(Files, SyncingSaysWhyItFails) {
+    skipOnWindows("The device is Linux's.");
+    ZelvaneHandle device;
+    int code;
+    ASSERT_TRUE(FileSys::OpenForReadWrite3(device, XString("/dev/null"), code, &log));
+    _zvLogger errors;
+    EXPECT_FALSE(device.syncToDisk(&errors));
+    EXPECT_PRED2(has, logText(errors), "cause: The system can't go on with the open file: Invalid argument");
 }
 
 TEST_F(Files, RandomAccessBoundsWhatItReserves) {
