@@ -89,7 +89,7 @@ void Pkcs7_EnvelopedData::logRecipients(LogBase& log) const {
 // ---- Finding the recipient ----
 
 bool Pkcs7_EnvelopedData::noKeyFound(LogBase& log) const {
-    log.LogError("No certificate with private key found.");
+    log.LogError("No certificate with private key found. None of the recipients' certificates is among those given.");
     if (log.m_verboseLogging) logRecipients(log);
     return false;
 }

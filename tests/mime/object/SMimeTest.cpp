@@ -122,6 +122,7 @@ TEST(SlowSMimePeer, WeOpenOpenSsls) {
         Cert another(TestCa::shared().ecLeaf());
         Mime knowsKey(message);
         EXPECT_FALSE(knowsKey.DecryptUsingCert(another));
+        EXPECT_PRED2(has, knowsKey.log(), "No certificate with private key found. None of the recipients'");
         EXPECT_TRUE(knowsKey.AddPfxSourceData(pfxBytes, x("pw")));
         EXPECT_TRUE(knowsKey.DecryptUsingCert(another));
         ASSERT_TRUE(atOnce.UnwrapSecurity()) << atOnce.log();
