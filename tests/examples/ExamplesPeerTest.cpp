@@ -54,6 +54,8 @@ TEST_F(SlowExamplesPeer, Download) {
     EXPECT_TRUE(fails("download " + server.url("/file") + " no/place", "No such file"));
     trusting = false;
     EXPECT_TRUE(fails("download " + server.url("/file") + " got", "trusted"));
+    shell("SSL_CERT_FILE=. '" EXAMPLE_PREFIX "download' " + server.url("/file") + " got");
+    EXPECT_TRUE(printed("No roots of the system are in use: .: Is a directory."));
 }
 
 TEST_F(SlowExamplesPeer, Rest) {

@@ -29,6 +29,8 @@ void release(WindowsCertStores* stores);
 // ---- Trust ----
 // Fills SysTrustedRoots, once for the process.
 void loadRoots();
+// When it found none: the file that should have them, and what is wrong with it. False without such a file.
+bool appendRootsFault(StringBuffer& out);
 // Whether a root with this subject and key is in the stores right now.
 bool hasRoot(const ZelvaneX509& x509, LogBase& log);
 // Whether the system builds a chain from it to one of its roots.

@@ -1,8 +1,10 @@
+#include <stdio.h>
 #include <stdlib.h>
 #include <unistd.h>
 
 #include <initializer_list>
 
+#include "core/strings/StringBuffer.h"
 #include "pki/store/TrustedRoots.h"
 #include "pki/system/SystemStores.h"
 
@@ -16,16 +18,35 @@ Certificate* addBySubjectOid(const SystemCerts&, const XString&, const XString&,
 Certificate* addIssuerOf(const SystemCerts&, const Certificate&, LogBase&) { return nullptr; }
 void release(WindowsCertStores*) {}
 
-void loadRoots() {
-    if (SysTrustedRoots::isFilled()) return;
+static const char* rootsFile() {
     for (const char* path : {static_cast<const char*>(secure_getenv("SSL_CERT_FILE")),
                              "/etc/ssl/certs/ca-certificates.crt",                 // Debian
                              "/etc/pki/ca-trust/extracted/pem/tls-ca-bundle.pem",  // Fedora
                              "/etc/ssl/ca-bundle.pem",                             // SUSE
                              "/etc/ssl/cert.pem"}) {                               // Alpine
-        if (path && access(path, F_OK) == 0) return SysTrustedRoots::loadOnce(path);
+        if (path && access(path, F_OK) == 0) return path;
     }
+    return nullptr;
 }
+
+void loadRoots() {
+    const char* const path = SysTrustedRoots::isFilled() ? nullptr : rootsFile();
+    if (path) SysTrustedRoots::loadOnce(path);
+}
+
+bool appendRootsFault(StringBuffer& out) {
+    const char* const path = rootsFile();
+    if (!path) return false;
+    out.append2(path, ": ");
+    FILE* const file = fopen(path, "re");
+    if (file && (fgetc(file) != EOF || !ferror(file)))
+        out.append("no certificates in PEM");
+    else
+        out.appendLastOsErrorText();
+    if (file) fclose(file);
+    return true;
+}
+
 bool hasRoot(const ZelvaneX509&, LogBase&) { return false; }
 bool leadsToRoot(const Certificate&, LogBase&) { return false; }
 

@@ -130,6 +130,8 @@ static bool isWithdrawn(const CertView& root, Stores& stores) {
                             [&root](const CertificateStore& store, Name) { return store.findCopy(root.der()); }));
 }
 
+bool appendRootsFault(StringBuffer&) { return false; }
+
 void loadRoots() {
     static std::once_flag once;
     if (!ZvSettings::m_autoSearchWinCertStores || SysTrustedRoots::isFilled()) return;

@@ -11,6 +11,7 @@
 #include "net/tls/certs/TlsCertificates.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/store/TrustedRoots.h"
+#include "pki/system/SystemStores.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/PathRules.h"
 #include "pki/x509/X509Oids.h"
@@ -123,10 +124,12 @@ void PathSearch::logFault() const {
     StringBuffer error;
     error.append3("The certificate \"", m_faultName.getUtf8(), "\" ");
     error.append2(m_fault, ".");
-    if (strcmp(m_faultTag, kIssuerNotFound) == 0 && !SysTrustedRoots::isFilled())
-        error.append(
-            " No roots of the system are in use: its package ca-certificates is missing, or TrustSystemCaRoots is "
-            "false.");
+    if (strcmp(m_faultTag, kIssuerNotFound) == 0 && !SysTrustedRoots::isFilled()) {
+        error.append(" No roots of the system are in use: ");
+        if (!ZvSettings::m_trustSystemCaRoots || !SystemStores::appendRootsFault(error))
+            error.append("its package ca-certificates is missing, or TrustSystemCaRoots is false");
+        error.append(".");
+    }
     m_log.LogDataX(m_faultTag, m_faultName);
     m_log.LogError(error.getString());
 }
