@@ -270,6 +270,22 @@ TEST(ImapScriptedPeer, AnOkIsNotTakenForAChangeThatTheServerNeverPromised) {
         EXPECT_TRUE(has(sent, question)) << question;
 }
 
+TEST(ImapScriptedPeer, AllMailIsNewInAMailboxThatWasMadeAnew) {
+    const auto selected = [](int uidValidity, int uidNext) {
+        return "* OK [UIDVALIDITY " + std::to_string(uidValidity) + "]|* OK [UIDNEXT " + std::to_string(uidNext) +
+               "]|@ OK|";
+    };
+    const std::string appended = "@ OK [APPENDUID 99 1] in another mailbox|", ok = "@ OK|";
+    const ScriptedServer server(imapScript({"* OK [CAPABILITY x] hi|", ok, selected(7, 3), "+ go|", "", appended,
+                                            selected(7, 3), selected(8, 3), "* SEARCH 1 2|@ OK|", selected(9, 2),
+                                            "@ NO|", selected(9, 2), "* SEARCH 1|@ OK|", selected(9, 2)}));
+    const ImapClient client(server.port());
+    ASSERT_TRUE(client.open());
+    EXPECT_TRUE(client->AppendMime(Text("Sent"), Text("x"), nullptr));
+    for (const char* const found : {"", "1,2", "(null)", "1", ""})
+        EXPECT_EQ(idsOf(client->CheckForNewEmail(nullptr)), found);
+}
+
 TEST(ImapScriptedPeer, OnlyTheTaggedLineEndsALogin) {
     const Ref<ClsNtlm> ntlm(ClsNtlm::createNewCls());
     ntlm->put_TargetName(Text("server"));

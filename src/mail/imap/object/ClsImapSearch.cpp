@@ -118,12 +118,14 @@ ClsMessageSet* ClsImap::GetAllUids(ProgressEvent* event) {
 
 ClsMessageSet* ClsImap::CheckForNewEmail(ProgressEvent* event) {
     Call call(*this, "CheckForNewEmail", event);
-    const uint32_t known = m_uidNext;
+    uint32_t known = m_uidNext;
+    const StringBuffer mailbox(m_mailboxId);
     call.log.LogDataUint32("currentUidNext", known);
     // Without CLOSE, which would remove what is marked as deleted.
     if (!call.ensureSelectedState() ||
         !selectOrExamineMailbox(call, XString(m_selectedMailbox.getString()), m_imap.m_mailboxExamined))
         return call.finish(ClsRef<ClsMessageSet>());
+    if (m_uidValidity != 0 && !m_mailboxId.equals(mailbox)) known = 1;  // it was made anew, and so were its UIDs
     if (known != 0 && known == m_uidNext) {
         call.log.LogInfo("No new messages.");
         return call.finish(setOf(ExtIntArray(), true, call.log));
