@@ -82,13 +82,22 @@ TEST(ImapScriptedPeer, AnUmlautInThePasswordIsUtf8WhateverTheLocale) {
 }
 
 TEST(ImapScriptedPeer, AFarewellIsTheCause) {
-    for (const std::vector<std::string>& script : {std::vector<std::string>{"* BYE Internal error|"},
-                                                   {"* OK [CAPABILITY IMAP4rev1] hi|", "* BYE Internal error|"}}) {
+    const char cause[] = "cause: The server has answered: BYE Internal error";
+    const std::string greeting = "* OK [CAPABILITY IMAP4rev1] hi|", farewell = "* BYE Internal error|";
+    for (const std::vector<std::string>& script :
+         {std::vector<std::string>{farewell}, {greeting, farewell}, {greeting, farewell + farewell + "@ OK|"}}) {
         const ScriptedServer server(imapScript(script));
         const ImapClient client(server.port());
         EXPECT_FALSE(client.connect() && client.login());
-        EXPECT_TRUE(has(client.log(), "cause: The server has answered: BYE Internal error"));
+        EXPECT_TRUE(has(client.log(), cause));
     }
+    const ScriptedServer server(afterSelect({farewell + "@ OK|", "+ idling|" + farewell + "@ OK|"}));
+    const ImapClient client(server.port());
+    ASSERT_TRUE(client.open());
+    EXPECT_TRUE(client->Noop(nullptr));
+    EXPECT_TRUE(client->IdleStart(nullptr));
+    EXPECT_EQ(client.ask(&ClsImap::IdleCheck, 60000), "(false)");
+    EXPECT_TRUE(has(client.log(), cause));
 }
 
 // Servers cut or refuse longer ones. A move lowers the sequence numbers behind it.

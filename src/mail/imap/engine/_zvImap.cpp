@@ -247,9 +247,10 @@ bool _zvImap::readEntry(DataBuffer& line, const ImapIo& io) {
 }
 
 _zvImap::Answer _zvImap::awaitContinuation(const ImapIo& io, const Hear& hear) {
+    int numFarewells = 0;  // one provider repeats it until the client hangs up
     for (DataBuffer line;;) {
         const bool aborted = io.params.spAbortCheck(io.log);
-        if (aborted || !getServerResponseLine2(line, m_readTimeoutMs, io) || !readEntry(line, io)) {
+        if (aborted || numFarewells > 1 || !getServerResponseLine2(line, m_readTimeoutMs, io) || !readEntry(line, io)) {
             const std::string_view last = io.response.entry(io.response.size() - 1);
             if (ImapCursor(last).takeUntagged("BYE")) logFarewell(last, io.log);
             fail(aborted ? "Aborted when getting response lines from IMAP server."
@@ -260,6 +261,7 @@ _zvImap::Answer _zvImap::awaitContinuation(const ImapIo& io, const Hear& hear) {
         const std::string_view entry = io.response.entry(io.response.size() - 1);
         if (io.response.isTagged(entry)) return kTagged;
         if (entry[0] == '+') return kContinuation;
+        if (ImapCursor(entry).takeUntagged("BYE")) ++numFarewells;
         if (hear) hear(io.response.size() - 1);
     }
 }
@@ -394,7 +396,9 @@ bool _zvImap::idleCheck(int maxWaitMs, std::string& xml, const ImapIo& io) {
         m_isQuiet = true;
         const bool isWhole = readEntry(line, io);
         m_isQuiet = false;
-        if (!isWhole) return fail("Failed to receive IDLE data on socket.", io.log);
+        const bool isFarewell = ImapCursor(io.response.entry(0)).takeUntagged("BYE");
+        if (isFarewell) logFarewell(io.response.entry(0), io.log);
+        if (!isWhole || isFarewell) return fail("Failed to receive IDLE data on socket.", io.log);
         if (!io.response.statusLine().empty()) m_idleTag.clear();  // the server has ended it
         if (!parseAddIdleResponseLine(io.response, 0, xml, io.log))
             io.log.LogData("idleResponseParseError", std::string(withoutLineEnd(io.response.entry(0))).c_str());
