@@ -167,6 +167,8 @@ TEST(ImapScriptedPeer, AFetchGivesThatMessageOrNothing) {
         {"* 4 FETCH (FLAGS ())|* OK {3}|* 1 FETCH (BODY[] {10}|@ OK\r\r\n UID 5)|* 2 EXISTS|@ OK|", "aaad OK\r\r\n",
          true},
         {"* 1 FETCH (UID 5 BODY[] \"a\\\"b\")|@ OK|", "a\"b", true},
+        {"* 1 FETCH (UID 5 BODY[]{4}|a: b)|@ OK|", "a: b", true},
+        {"* 1 FETCH (UID 5 BODY[] )|@ OK|", "(false)", true},
         {"* 1 FETCH (UID 5 BODY[] NIL)|@ OK|", "(false)", true},
         {"* 1 FETCH (UID 6 BODY[] \"other\")|@ OK|", "(false)", true},
         {"* 1 FETCH (UID 5 BODY[] \"half\")|@ NO broken|", "(false)", true},
@@ -181,6 +183,30 @@ TEST(ImapScriptedPeer, AFetchGivesThatMessageOrNothing) {
         ASSERT_TRUE(client.open());
         EXPECT_EQ(client.ask(&ClsImap::FetchSingleAsMime, 5, true), c.expected);
         EXPECT_EQ(client->Noop(nullptr), c.staysConnected);
+    }
+}
+
+TEST(ImapScriptedPeer, AnAttachmentIsWhatStandsBehindItsNumber) {
+    const struct {
+        const char *items, *expected;
+    } cases[] = {
+        {"BODY[2] {4}|)a b UID 5", ")a b"},
+        {"UID 5 BODY[2]{3}|a)b", "a)b"},
+        {"BODY[2] \") x\" FLAGS ()", ") x"},
+        {"BODY[2.MIME] {3}|a:b BODY[1.2] NIL BODY[2]<0> {2}|ok", "ok"},
+        {"BODY[2]<0>\"ok\" BODY[HEADER.FIELDS (To)]{2}|a:", "ok"},
+        {"UID 5 BODY[2] \"\"", ""},
+        {"UID 5 BODY[2] ", ""},
+        {"BODY[2]", ""},
+        {"BODY[2] NIL", "(false)"},
+        {"BODY[HEADER] ", "(false)"},
+    };
+    const Ref<ClsEmail> email = loaded(lines("zvx-imap-uid: 5|zvx-imap-attach-pt-1: 2||"));
+    for (const auto& c : cases) {
+        const ScriptedServer server(afterSelect({"* 1 FETCH ("s + c.items + ")|@ OK|"}));
+        const ImapClient client(server.port());
+        ASSERT_TRUE(client.open());
+        EXPECT_EQ(client.ask(&ClsImap::FetchAttachmentString, *email, 0, Text("utf-8")), c.expected) << c.items;
     }
 }
 

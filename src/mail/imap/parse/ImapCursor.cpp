@@ -97,11 +97,13 @@ std::string_view ImapCursor::readAtom() {
 }
 
 std::string_view ImapCursor::readItemName() {
-    std::string_view name = readAtom();
-    if (name.find('[') == name.npos || name.find(']') != name.npos) return name;
-    readUpTo(m_rest.find(']'));
-    readAtom();
-    return {name.data(), static_cast<size_t>(m_rest.data() - name.data())};
+    peek();
+    const std::string_view start = m_rest, name = readAtom();
+    if (name.find('[') == name.npos) return name;
+    m_rest = start;
+    readUpTo(start.find(']') + 1);
+    if (!m_rest.empty() && m_rest[0] == '<') readUpTo(m_rest.find('>') + 1);
+    return start.substr(0, start.size() - m_rest.size());  // not every server has a blank behind it
 }
 
 bool ImapCursor::readQuoted(std::string* out) {

@@ -74,7 +74,9 @@ static bool parseItem(std::string_view name, ImapCursor& cursor, ImapMsgSummary&
     if (!sameWord(name.substr(0, 5), "BODY[") || summary.sections.size() >= kMostSections) return cursor.skipValue();
 
     ImapString value;
-    if (!cursor.readString(value)) return false;
+    const bool isNumbered = name[5] >= '0' && name[5] <= '9';
+    // One server leaves out the value of an empty part.
+    if (!(isNumbered && cursor.peek() == ')') && !cursor.readString(value)) return false;
     if (sameWord(name, "BODY[HEADER]") && !value.isNil) summary.header = value.view();
     summary.sections.emplace_back(name.substr(0, name.find(']') + 1), std::move(value));
     return true;
