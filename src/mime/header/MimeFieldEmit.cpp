@@ -176,8 +176,8 @@ void MimeField::Emitter::emitAttrValue(Text attribute, Text raw, StringBuffer& o
 // A parameter with encoded words gets a line of its own when that of the others would become too long.
 static void breakBefore(size_t parameter, StringBuffer& out) {
     const Text text = textOf(out), added = text.substr(parameter);
-    const size_t lineStart = text.rfind('\n', parameter) + 1, lineEnd = text.find('\r', parameter);
     if (!isBlank(out.charAt(static_cast<int>(parameter))) || !contains(added, "=?")) return;
+    const size_t lineStart = text.rfind('\n', parameter) + 1, lineEnd = text.find('\r', parameter);
     if (std::min(lineEnd, text.size()) - lineStart <= kLongestEncodedLine) return;
     const StringBuffer moved(added.data());
     out.rollback(static_cast<unsigned int>(parameter));

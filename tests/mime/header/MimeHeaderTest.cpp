@@ -249,6 +249,8 @@ TEST(SlowMimeHeader, ManyFieldsStayLinear) {
     header.collapseMultiple("a", header.log);
     header.addFrom(other, header.log);
     EXPECT_EQ(header.getNumFields(), 200002);
+    const std::string parameters = "Content-Type: a/b" + repeated(";name=value", 1000000);
+    EXPECT_EQ(Header(parameters).text().size(), parameters.size());
 }
 
 TEST(MimeHeader, HttpValuesStayAsTheyAre) {
