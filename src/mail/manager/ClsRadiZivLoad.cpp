@@ -142,6 +142,7 @@ class MailboxSplitter {
     unsigned int m_lineStart = 0;
     unsigned int m_divider = kNone;  // where the line before this one begins, if it may stand between two messages
     bool m_afterEmptyLine = true;
+    bool m_afterDate = false;  // in a line "From …"
     bool m_isMailbox = false;
 };
 
@@ -156,13 +157,15 @@ bool MailboxSplitter::beginMessage(const StringBuffer& firstField) {
 bool MailboxSplitter::endLine() {
     const Text line = textOf(m_message).substr(m_lineStart);
     const bool isEmpty = line.empty();
+    const bool hasDate = beginsWith(line, "From ") && hasTimeAndYear(line);
     if (m_divider != kNone && (isField(line) || isFormerDivider(line))) {
         if (!beginMessage(stringOf(line))) return false;
-    } else {
-        const bool isDivider = beginsWith(line, "From ") && (m_afterEmptyLine || hasTimeAndYear(line));
+    } else if (!hasDate || !m_afterDate) {  // else the message was stored with a line of its own
+        const bool isDivider = beginsWith(line, "From ") && (m_afterEmptyLine || hasDate);
         m_divider = isDivider ? m_lineStart : kNone;
     }
     m_afterEmptyLine = isEmpty;
+    m_afterDate = hasDate;
     m_message.append("\r\n");
     m_lineStart = m_message.getSize();
     return !m_message.isIncomplete();
