@@ -98,6 +98,8 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
          "alternative[plain,mixed[html,gif,html]]", "alternative[plain,mixed[html,gif,html]]"},
         {multi("mixed", {kImage, kPlain}), "mixed[plain,gif]", "mixed[alternative[plain],gif]"},
         {multi("mixed", {kPlain, kImage, kPlain}), "mixed[plain,gif]", "mixed[alternative[plain],gif]"},
+        {multi("mixed", {"|untyped", kImage}), "mixed[plain,gif]", "mixed[alternative[plain],gif]"},
+        {multi("mixed", {"|untyped", kHtml}), "mixed[plain,html]", "mixed[alternative[plain,html]]"},
     };
     for (const auto& [text, set, added] : cases) {
         const Ref<E> first = mail(text), second = mail(text);
@@ -129,7 +131,7 @@ TEST(Email, ANewTextLeavesFilesAlone) {
     const std::pair<std::string, std::string> cases[] = {
         {kHtml, inlineFile + part("text/plain", "file")},         {kHtml, part("text/plain; name=f", "file")},
         {kPlain, inlineFile + part("text/html", "file")},         {kPlain, part("text/html; name=f", "file")},
-        {attached("a"), inlineFile + part("text/plain", "file")},
+        {attached("a"), inlineFile + part("text/plain", "file")}, {"|untyped", part("text/html; name=f", "file")},
     };
     const std::function<void(E&)> ways[] = {
         [](E& email) { email.put_Body(Text("new")); },

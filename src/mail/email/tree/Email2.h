@@ -391,6 +391,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
 
     Email2& firstLeaf();
     Email2* findFirstBody(const char* type);
+    bool isHtmlOf(const Email2& text) const;
     void collectAlternatives(ExtPtrArray& out);
     void labelUtf8();  // a file of text that has no label: readers would take another charset
     void replaceEmailBody(DataBuffer& body, bool isText, const char* type);

@@ -103,13 +103,16 @@ Email2* Email2::getAlternativeByContentType(const char* type) {
     return nullptr;
 }
 
+// Right behind it.
+bool Email2::isHtmlOf(const Email2& text) const {
+    return text.hasType("text/plain") && hasType("text/html") && !isNotAlternativeBody() && !m_isFile;
+}
+
 Email2* Email2::getHtmlOfLetter() {
     for (int i = 0; isMultipartMixed() && i < getNumParts(); i++) {
         Email2 &part = *getPart(i), *next = getPart(i + 1);
         if (part.getNumAlternatives() == 0) continue;
-        const bool isBeside = part.hasType("text/plain") && next && next->hasType("text/html") &&
-                              !next->isNotAlternativeBody() && !next->m_isFile;
-        return isBeside ? next : part.getHtmlOfLetter();
+        return next && next->isHtmlOf(part) ? next : part.getHtmlOfLetter();
     }
     return isMultipartMixed() ? nullptr : getHtmlAlternative();
 }
@@ -117,7 +120,8 @@ Email2* Email2::getHtmlOfLetter() {
 // An attachment that comes first is no body: setting one would overwrite it.
 Email2* Email2::findFirstBody(const char* type) {
     if (isMultipartAlternative()) return getAlternativeByContentType(type);
-    if (!isMultipart()) return hasType(type) ? this : nullptr;
+    const bool isUntypedText = !*getContentType() && equalsNoCase(type, "text/plain");
+    if (!isMultipart()) return hasType(type) || isUntypedText ? this : nullptr;
     return getNumParts() && !getPart(0)->isStrictAttachment() ? getPart(0)->findFirstBody(type) : nullptr;
 }
 
@@ -254,15 +258,20 @@ Email2* Email2::replaceOrAddNonMultipart(bool htmlFirst, DataBuffer& body, bool 
 
 Email2* Email2::ensureAlternativeEnclosure() {
     if (Email2* enclosure = findMultipartEnclosure(kAlternative)) return enclosure;
+    if (isMultipartMixed()) gatherText();
+    if (Email2& text = firstLeaf(); !*text.getContentType() && !text.isStrictAttachment())
+        text.setContentTypeUtf8("text/plain", {});
     if (!isMultipartMixed()) return convertToMultipartX("multipart/alternative") ? this : nullptr;
-    gatherText();
     Email2* enclosure = createEmptyMultipart(m_common, "multipart/alternative");
     if (!insertSubPartAtIndex(enclosure, 0)) return nullptr;
     // The body that is there already is one of the forms; behind the enclosure it would count as an attachment.
     const Email2* former = getPart(1);
     const bool isFile = former && former->m_isFile && former->isEmailAttachment(true);
-    if (former && !isFile && (former->typeBeginsWith("text/") || former->isMultipartRelated()))
+    if (former && !isFile && (former->typeBeginsWith("text/") || former->isMultipartRelated())) {
+        const bool hasHtml = getPart(2) && getPart(2)->isHtmlOf(*former);
         enclosure->appendSubPart(extractSubpartByIndex(1));
+        if (hasHtml) enclosure->appendSubPart(extractSubpartByIndex(1));
+    }
     return enclosure;
 }
 
