@@ -11,6 +11,7 @@
 #include "core/files/EnclosedDir.h"
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
+#include "core/log/ErrnoKeeper.h"
 #include "core/log/LogBase.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatusPosix.h"
@@ -125,15 +126,16 @@ unsigned int EnclosedDir::rightsOfNew() {
     constexpr mode_t kAll = 0777, kOwner = 0700;
     if (m_rightsOfNew) return m_rightsOfNew;
     Descriptor probe;
+    StringBuffer name;
     probe.take(openat(m_dir.fd, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, kAll));
     if (probe.fd < 0) {  // not every file system has files without a name
-        StringBuffer name;
         drawDraftName("", name);
         probe.take(openat(m_dir.fd, name.getString(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, kAll));
-        if (probe.fd >= 0) unlinkat(m_dir.fd, name.getString(), 0);
     }
     struct stat st;
     m_rightsOfNew = probe.fd >= 0 && fstat(probe.fd, &st) == 0 ? st.st_mode & kAll : kOwner;
+    probe.take(-1);  // FUSE renames an open file in the place of deleting it
+    if (name.getSize()) unlinkat(m_dir.fd, name.getString(), 0);
     return m_rightsOfNew;
 }
 
@@ -204,7 +206,7 @@ bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
         discard(draft.getString(), log);
         return false;
     }
-    if (errno != EPERM && errno != EOPNOTSUPP) return fail("Failed to create link.", name, log);
+    if (errno != EPERM && errno != EOPNOTSUPP && errno != ENOSYS) return fail("Failed to create link.", name, log);
 
     ZelvaneHandle from;
     const int fd = openat(dir.fd, lastOfFile, O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
@@ -235,7 +237,7 @@ bool EnclosedDir::getStatus(const char* name, FileStatus& status, LogBase& log) 
 
 // ---- Drafts ----
 
-static constexpr int kOwnerOnly = 0600;
+static constexpr int kOwnerOnly = 0600, kNew = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
 
 bool EnclosedDir::createUnnamed(const char* name, ZelvaneHandle& file, LogBase& log) {
     if (m_unnamed.fd >= 0 || !createDirOf(name, log)) return false;
@@ -249,9 +251,29 @@ bool EnclosedDir::createUnnamed(const char* name, ZelvaneHandle& file, LogBase& 
     return false;
 }
 
+// In the place of a link or of a second name, not into the file behind it.
+static bool moveByCopy(int dir, const char* from, const char* to) {
+    ZelvaneHandle source, target;
+    const int in = openat(dir, from, O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
+    if (in >= 0) source.takeFp(fdopen(in, "r"));
+    if (!source.isHandleOpen()) return false;
+    unlinkat(dir, to, 0);
+    const int out = openat(dir, to, kNew, kOwnerOnly);
+    if (out < 0) return false;
+    target.takeFp(fdopen(out, "w"));
+    const bool isWhole = FileSys::copyFileData(source, target, source.fileSize64(nullptr), false, nullptr, nullptr);
+    const bool isMoved = target.closeHandle() && isWhole;
+    source.closeHandle();
+    const ErrnoKeeper keeper;
+    unlinkat(dir, isMoved ? from : to, 0);
+    return isMoved;
+}
+
 bool EnclosedDir::rename(const char* from, const char* to) const {
     if (m_replacesEmptyDirs) unlinkat(m_dir.fd, to, AT_REMOVEDIR);
-    return renameat(m_dir.fd, from, m_dir.fd, to) == 0;
+    if (renameat(m_dir.fd, from, m_dir.fd, to) == 0) return true;
+    // An object store that is mounted as a volume can't.
+    return (errno == ENOSYS || errno == EOPNOTSUPP) && moveByCopy(m_dir.fd, from, to);
 }
 
 EnclosedDir::Placing EnclosedDir::nameUnnamed(const char* name, bool replaces, LogBase& log) {
@@ -278,7 +300,6 @@ EnclosedDir::Placing EnclosedDir::nameUnnamed(const char* name, bool replaces, L
 }
 
 EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle& file, LogBase& log) {
-    constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
     if (!createDirOf(name, log)) return kFailed;
     const int fd = openat(m_dir.fd, _zvFilePath::finalPart(name), kNew, kOwnerOnly);
     if (fd < 0 && errno == EEXIST) return kNameTaken;

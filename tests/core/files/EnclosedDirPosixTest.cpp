@@ -1,0 +1,51 @@
+#include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+
+#include "core/buffers/DataBuffer.h"
+#include "core/log/LogNull.h"
+#include "core/streams/EnclosedOutput.h"
+#include "support/TempDir.h"
+
+static int refusal = 0;
+
+// In the place of the system's, for a volume that can't rename.
+extern "C" int renameat(int fromDir, const char* from, int toDir, const char* to) noexcept {
+    if (refusal == 0) return static_cast<int>(syscall(SYS_renameat2, fromDir, from, toDir, to, 0));
+    errno = refusal;
+    return -1;
+}
+
+namespace {
+
+TEST(EnclosedDirs, ReplaceFilesOnVolumesThatCannotRename) {
+    namespace fs = std::filesystem;
+    LogNull log;
+    DataBuffer text;
+    text.appendStr("new");
+    for (const int error : {ENOSYS, EOPNOTSUPP, EACCES}) {
+        const TempDir temp;
+        const std::string outside = temp.write("outside", "old"), inside = temp.path("dir/");
+        fs::create_directory(inside);
+        fs::copy(outside, inside + "file");
+        fs::create_symlink(outside, inside + "link");
+        fs::create_hard_link(outside, inside + "second name");
+        EnclosedDir dir;
+        ASSERT_TRUE(dir.open(inside.c_str(), log));
+        const bool isReplaced = error != EACCES;
+        for (const char* const name : {"file", "link", "second name"}) {
+            refusal = error;
+            EXPECT_EQ(EnclosedOutput(dir, name).writeAll(text, log), isReplaced) << name;
+            refusal = 0;
+            EXPECT_EQ(TempDir::read(inside + name), isReplaced ? "new" : "old") << name;
+        }
+        EXPECT_EQ(TempDir::read(outside), "old");
+        EXPECT_EQ(std::distance(fs::directory_iterator(inside), {}), 3);  // no draft is left
+    }
+}
+
+}  // namespace
