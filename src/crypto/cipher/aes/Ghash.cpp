@@ -2,6 +2,7 @@
 
 #include "core/platform/CpuFeatures.h"
 #include "crypto/ByteOrder.h"
+#include "crypto/cipher/_zvGcmContext.h"
 #include "crypto/cipher/aes/GhashClmul.h"
 
 // ---- Portable: integer multiplications of numbers with holes, into which the carries fall. No tables, so the time
