@@ -12,7 +12,7 @@
 
 namespace {
 
-bool isAsciiChar(char c) { return c > 0; }
+bool isAsciiChar(char c) { return static_cast<signed char>(c) > 0; }
 
 // The UTF-16 unit that a character begins with; 0 when there is none.
 unsigned short firstUnit(int codePage, const void* character, unsigned int size) {
