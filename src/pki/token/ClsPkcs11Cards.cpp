@@ -20,7 +20,8 @@ constexpr char kCardData[] = R"({
    "driver": "00000000000000000000000000000003"}],
 "drivers": [
   {"id": "00000000000000000000000000000001", "name": "OpenSC driver", "file": {"linux": [
-    "/usr/lib/opensc-pkcs11.so", "/usr/local/lib/opensc-pkcs11.so", "/usr/lib/x86_64-linux-gnu/opensc-pkcs11.so"]}},
+    "/usr/lib/opensc-pkcs11.so", "/usr/local/lib/opensc-pkcs11.so", "/usr/lib/x86_64-linux-gnu/opensc-pkcs11.so",
+    "/usr/lib/aarch64-linux-gnu/opensc-pkcs11.so"]}},
   {"id": "00000000000000000000000000000002", "name": "Belgian eID Middleware",
    "file": {"linux": "/usr/lib/libbeidpkcs11.so"}},
   {"id": "00000000000000000000000000000003", "name": "Athena IDProtect",

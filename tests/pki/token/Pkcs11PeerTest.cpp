@@ -307,7 +307,7 @@ TEST(CardDataPeer, NamesTheModulesOfACard) {
         int numPaths;
         const char* firstPath;
         bool readOnly;
-    } cases[] = {{" 3b7f960000006a444e4965200101550410039000 ", 3, "/usr/lib/opensc-pkcs11.so", true},
+    } cases[] = {{" 3b7f960000006a444e4965200101550410039000 ", 4, "/usr/lib/opensc-pkcs11.so", true},
                  {"3B9813400AA503010101AD1311", 1, "/usr/lib/libbeidpkcs11.so", false},
                  {"3BD595FF8091FE1FC38073C8211385", 1, "/usr/lib/x64-athena/libASEP11.so", false},
                  {"3B00", 0, nullptr, false}};
