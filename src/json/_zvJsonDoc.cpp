@@ -160,12 +160,7 @@ bool _zvJsonDoc::insertMember(_zvJsonNode* object, int index, _zvJsonValue name,
     }
     place[0] = name;
     place[1] = value;
-    _zvJsonIndex* const names = indexOf(object);
-    if (names && names->isFull()) {
-        buildIndex(object);
-    } else if (names) {
-        names->add(static_cast<uint32_t>((place - object->slots()) / 2));
-    }
+    addToIndex(object, static_cast<uint32_t>((place - object->slots()) / 2));
     return true;
 }
 
@@ -229,12 +224,11 @@ void _zvJsonDoc::setValue(_zvJsonNode* node, unsigned int index, _zvJsonValue va
 }
 
 void _zvJsonDoc::rename(_zvJsonNode* object, unsigned int index, _zvJsonValue name) {
-    _zvJsonIndex* const names = indexOf(object);
-    if (names) names->remove(index);
+    if (_zvJsonIndex* const names = indexOf(object)) names->remove(index);
     memberChanges(object->nameAt(index), {_zvJsonValue::kNone});
     memberChanges(name, {_zvJsonValue::kNone});
     put(object->nameAt(index), name);
-    if (names) names->add(index);
+    addToIndex(object, index);
 }
 
 void _zvJsonDoc::remove(_zvJsonNode* node, unsigned int index) {

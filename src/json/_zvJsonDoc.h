@@ -169,7 +169,8 @@ class _zvJsonDoc : public RefCountedObject {
     }
     void buildIndex(_zvJsonNode* object) const;
     void dropIndex(_zvJsonNode* node) const;
-    void shiftIndex(_zvJsonNode* node, uint32_t distance) const;  // when members go so far, in their order
+    void addToIndex(_zvJsonNode* object, uint32_t position) const;  // a member that has a new name
+    void shiftIndex(_zvJsonNode* node, uint32_t distance) const;    // when members go so far, in their order
 
     DataBuffer m_text;
     bool m_hasLosses = false;

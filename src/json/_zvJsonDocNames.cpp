@@ -110,6 +110,15 @@ void _zvJsonDoc::dropIndex(_zvJsonNode* node) const {
     anchored->searched = 0;
 }
 
+void _zvJsonDoc::addToIndex(_zvJsonNode* object, uint32_t position) const {
+    _zvJsonIndex* const names = indexOf(object);
+    if (names && names->isFull()) {
+        buildIndex(object);
+    } else if (names) {
+        names->add(position);
+    }
+}
+
 void _zvJsonDoc::shiftIndex(_zvJsonNode* node, uint32_t distance) const {
     _zvJsonIndex* const names = indexOf(node);
     if (names && !names->shift(distance)) dropIndex(node);

@@ -265,6 +265,13 @@ TEST(JsonObject, ManyMembersByName) {
     EXPECT_TRUE(json->Rename(x("1999"), x("1")));
     EXPECT_EQ(json->intOf("1", log), 1999);
     EXPECT_FALSE(json->hasMember("1999", log));
+
+    json = jsonObject("");
+    for (int i = 0; i < 40; ++i) EXPECT_TRUE(json->updateInt(nameOf(i), i, log));
+    for (int i = 0; i < 40; ++i) EXPECT_EQ(json->intOf(nameOf(i), log), i);
+    for (int i = 40; i < 140; ++i) EXPECT_TRUE(json->AppendInt(x("same"), i));
+    for (int i = 40; i < 140; ++i) EXPECT_TRUE(json->Rename(x("same"), XString(nameOf(i))));
+    for (int i = 0; i < 140; ++i) EXPECT_EQ(json->intOf(nameOf(i), log), i);
 }
 
 }  // namespace
