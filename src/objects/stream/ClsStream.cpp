@@ -35,11 +35,15 @@ void ClsStream::noteChange(bool isInUse) {
     if (m_running && isInUse) m_obstacle = "The stream was given another source or sink meanwhile.";
 }
 
-// Another file is another source, and the same one begins anew, unless a pump has it.
 void ClsStream::put_SourceFile(const XString& path) {
     CritSecExitor run(&m_runLock);
     CritSecExitor lock(this);
     m_isFileOfBefore = false;
+    beginSourceFile(path);
+}
+
+// Another file is another source, and the same one begins anew, unless a pump has it.
+void ClsStream::beginSourceFile(const XString& path) {
     if (path.equalsX(m_sourceFile)) {
         if (path.isEmpty() || m_running) return;
         if (m_isCopied) reopenEnds();  // it may be copied to the same place again
@@ -75,7 +79,10 @@ void ClsStream::put_SinkFile(const XString& path) {
 }
 
 void ClsStream::put_SourceFilePart(int part) {
-    if (part >= 0) m_sourceFilePart = part;
+    if (part < 0) return;
+    CritSecExitor lock(this);
+    m_sourceFilePart = part;
+    beginSourceFile(m_sourceFile);
 }
 
 void ClsStream::put_SourceFilePartSize(int size) {

@@ -196,6 +196,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public _zvDataSource
     void awaitEndpoint(bool (ClsStream::*isThere)() const, unsigned int waitMs, _zvIoParams& params, LogBase& log);
 
     void forgetFileOfBefore();
+    void beginSourceFile(const XString& path);
     void dropSource();
     void dropSink();
     _zvStreamBuf* lendSource();

@@ -87,6 +87,27 @@ TEST(Stream, PartsOfAFile) {
     }
 }
 
+TEST(Stream, OnePartAfterTheOther) {
+    TempDir dir;
+    Stream s;
+    s->put_SourceFile(X(dir.write("f", "0123456789")));
+    s->put_SourceFilePartSize(4);
+    const char* const parts[] = {"0123", "4567", "89"};
+    for (const int part : {0, 1, 1, 2, 0}) {
+        s->put_SourceFilePart(part);
+        EXPECT_EQ(s->get_Length(), static_cast<long long>(strlen(parts[part])));
+        EXPECT_EQ(s.readAll(), parts[part]);
+        s->put_SourceFilePart(part);
+        s->put_SinkFile(X(dir.path("out")));
+        EXPECT_TRUE(s->RunStream(nullptr));
+        EXPECT_EQ(TempDir::read(dir.path("out")), parts[part]);
+    }
+    s->Reset();
+    s->put_SourceFilePart(0);  // the file of before makes way for another source all the same
+    EXPECT_TRUE(s->SetSourceBytes(Bytes("bytes")));
+    EXPECT_EQ(s.readAll(), "bytes");
+}
+
 TEST(Stream, FailuresTellTheirReason) {
     TempDir dir;
     Stream s;
