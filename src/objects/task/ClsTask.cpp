@@ -143,6 +143,7 @@ bool ClsTask::getBinaryArg(unsigned int i, DataBuffer& out) const {
     if (!arg || !arg->getBytes()) return false;
     out.m_secure = out.m_secure || arg->getBytes()->m_secure;
     if (m_inChain) return out.append(*arg->getBytes());
+    if (!arg->getBytes()->empty()) m_gaveBytes = true;
     out.takeData(*arg->getBytes());
     return true;
 }

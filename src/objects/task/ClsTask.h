@@ -116,6 +116,7 @@ class ClsTask : public _clsTaskBase {
     };
 
     std::atomic<bool> m_inChain{false};
+    mutable std::atomic<bool> m_gaveBytes{false};  // to its method, so that a second run would have none
 
   private:
     bool pushArg(int kind, ZelvaneObject* owned);

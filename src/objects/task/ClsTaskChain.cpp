@@ -19,6 +19,7 @@ ClsTask* ClsTaskChain::takeTask(int index) {
 bool ClsTaskChain::Append(ClsTask& task) {
     CritSecExitor lock(this);
     LightContext context(*this, "Append");
+    if (task.m_gaveBytes) return failWith(m_log, "The task has run, and the bytes that it was given are gone.");
     if (task.m_inChain.exchange(true)) return failWith(m_log, "Task is already contained in a task chain.");
     task.incRefCount();
     if (!m_tasks.appendRefCounted(&task)) {

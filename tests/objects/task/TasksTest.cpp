@@ -262,6 +262,14 @@ TEST_F(Tasks, AChainThatRunsAgainHasTheSameBytes) {
         ASSERT_TRUE(chain->RunSynchronously());
     }
     EXPECT_EQ(worker->order, (std::vector<int>{3, 3, 5}));
+
+    for (const bool hasBytes : {false, true}) {  // the first run took them
+        DataBuffer bytes;
+        ASSERT_TRUE(!hasBytes || bytes.append("bytes", 5));
+        ClsTask& alone = task(takeBytes);
+        ASSERT_TRUE(alone.pushBinaryArg(bytes) && alone.RunSynchronously());
+        EXPECT_EQ(chain->Append(alone), !hasBytes);
+    }
 }
 
 TEST_F(Tasks, ArgumentsAndResultsKeepTheirKinds) {
