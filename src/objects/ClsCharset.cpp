@@ -139,6 +139,11 @@ void ClsCharset::narrow(DataBuffer& text) const {
     if (needsBstrCheck() && text.altBytesNull()) text.dropNullBytes();
 }
 
+// Windows writes more Korean syllables under the name EUC-KR than that has.
+int ClsCharset::pageToRead(int to) const {
+    return m_from.m_codePage == kEucKr && to != kEucKr ? kUhc : m_from.m_codePage;
+}
+
 void ClsCharset::setUp(EncodingConvert& converter) const {
     converter.setErrorAction(m_errorAction);
     converter.setAltDestCodepage(m_altToCodePage);
@@ -201,7 +206,7 @@ bool ClsCharset::ConvertData(const DataBuffer& in, DataBuffer& out) {
     } else {
         m_log.LogDataQP2("defaultBytesQP", m_errorBytes.getData2(), m_errorBytes.getSize());
     }
-    const bool ok = convert(m_from.m_codePage, m_to.m_codePage, text, out);
+    const bool ok = convert(pageToRead(m_to.m_codePage), m_to.m_codePage, text, out);
     m_log.LogDataUint32("outSizeInBytes", out.getSize());
     if (!ok) logLoss(1);
     keepOutput(out);
@@ -211,7 +216,7 @@ bool ClsCharset::ConvertData(const DataBuffer& in, DataBuffer& out) {
 bool ClsCharset::toUtf16(const DataBuffer& in, DataBuffer& out) {
     keepInput(in);
     DataBuffer text;
-    int codePage = m_from.m_codePage;
+    int codePage = pageToRead(kUtf16);
     const unsigned int mark = takeMark(in, codePage);
     text.borrowData(in.getData2() + mark, in.getSize() - mark);
     const bool ok = convert(codePage, kUtf16, text, out);

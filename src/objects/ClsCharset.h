@@ -92,6 +92,7 @@ class ClsCharset : public ClsBase {
     // Text of these charsets has no zero bytes: with one behind every letter it is UTF-16 in truth.
     bool needsBstrCheck() const;
     void narrow(DataBuffer& text) const;
+    int pageToRead(int to) const;  // when text is converted from FromCharset to that code page
     void keepInput(const DataBuffer& in);
     void keepOutput(const DataBuffer& out);
     void setUp(EncodingConvert& converter) const;

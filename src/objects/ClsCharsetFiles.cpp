@@ -45,7 +45,7 @@ bool ClsCharset::convertWhole(const XString& inPath, const XString& outPath, boo
     DataBuffer in, text, out;
     if (!in.loadFileX(inPath, m_log)) return failWith(m_log, "Failed to load input file");
     keepInput(in);
-    int codePage = m_from.m_codePage;
+    int codePage = pageToRead(m_to.m_codePage);
     const unsigned int mark = takeMark(in, codePage);
     EncodingConvert converter;
     setUp(converter);
@@ -79,7 +79,7 @@ bool ClsCharset::convertInPieces(ZelvaneHandle& in, ZelvaneHandle& out, const XS
     setUp(converter);
     converter.m_keepsZeros = true;
     DataBuffer text, converted;
-    int codePage = m_from.m_codePage;
+    int codePage = pageToRead(m_to.m_codePage);
     long long left = in.fileSize64(&m_log);
     bool isStart = true, lossy = false;
     for (unsigned int step = kPiece; left > 0;) {

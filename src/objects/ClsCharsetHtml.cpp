@@ -93,8 +93,8 @@ bool ClsCharset::HtmlEntityDecode(const DataBuffer& in, DataBuffer& out) {
     narrow(html);
     keepInput(html);
     StringBuffer text;
-    if (conforms(m_from.m_codePage, html)) {
-        convertText(m_from.m_codePage, kUtf8, html.getData2(), html.getSize(), utf8);
+    if (const int codePage = pageToRead(kUtf8); conforms(codePage, html)) {
+        convertText(codePage, kUtf8, html.getData2(), html.getSize(), utf8);
         text.takeFromDb(utf8);
     } else {
         text.takeFromDb(html);

@@ -72,6 +72,8 @@ TEST(Charset, ConvertsBytes) {
         {"utf-8", "windows-1252", 2, "\xFC.", "&#xFC;.", true},
         {"shift_jis", "utf-8", 0, "a\x93", "a", true},
         {"us-ascii", "utf-8", 0, "a\xFC", "a", true},
+        {"euc-kr", "utf-8", 0, "\x81\x41", "갂", true},
+        {"euc-kr", "euc-kr", 0, "\x81\x41", "\x81\x41", true},
         {"utf-32", "utf-8", 0, "a\0\0\0b"s, "a", true},
         {"utf-16", "utf-8", 0, "a\0b"s, "a", true},
         {"utf-16", "utf-8", 0, "\x3D\xD8\x61\0"s, "a", true},
