@@ -118,6 +118,8 @@ bool ClsWebSocket::ValidateServerHandshake() {
     if (!m_rest) return call.end(failWith(call.log, "Call UseConnection first."));
     CritSecExitor restLock(m_rest.get());
     call.log.LogDataLong("statusCode", m_rest->get_ResponseStatusCode());
+    for (const auto& field : kFixedFields) m_rest->removeHeader(field.name);
+    m_rest->removeHeader(kKeyField);
     Socket2* const connection = m_rest->releaseUpgradedConnection();
     if (!connection) return call.end(failWith(call.log, "The REST object has no connection that got status 101."));
     resetSession(call.log);
@@ -127,8 +129,6 @@ bool ClsWebSocket::ValidateServerHandshake() {
         return call.end(false);
     }
     m_socket->setTcpNoDelay(true, call.log);
-    for (const auto& field : kFixedFields) m_rest->removeHeader(field.name);
-    m_rest->removeHeader(kKeyField);
     m_isConnected = true;
     return call.end(true);
 }

@@ -62,6 +62,19 @@ TEST(WebSocketPeer, OneRestObjectServesManyConnections) {
     }
 }
 
+TEST(WebSocketPeer, ARefusalLeavesNoHeadersBehind) {
+    ScriptedServer server([](Conversation& c) {
+        while (!c.readHttpMessage().empty()) c.send("HTTP/1.1 403 No\r\nContent-Length: 0\r\n\r\n");
+    });
+    const Own<ClsRest> rest;
+    const WebSocketClient ws(*rest, server.port());
+    EXPECT_FALSE(ws->get_IsConnected());
+    XString out;
+    EXPECT_TRUE(rest->FullRequestNoBody(x("GET"), x("/"), out, nullptr));
+    rest->get_LastRequestHeader(out);
+    EXPECT_EQ(out.getUtf8Sb().indexOfNoCase("upgrade"), -1) << out.getUtf8();
+}
+
 TEST(WebSocketPeer, HostileFramesEndTheConnection) {
     const struct {
         string frames;
