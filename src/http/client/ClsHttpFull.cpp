@@ -354,6 +354,7 @@ ClsHttpResponse* ClsHttp::postUrlEncoded(const UrlObject& url, ClsHttpRequest& f
     }
     request.setRequestVerb("POST");
     request.contentType.setString("application/x-www-form-urlencoded");
+    const Temporarily<bool> asForm(request.leavesBodyOut, request.get_NumParams() > 0);
     m_control.percentDoneOnReceive = true;
     return fullRequestC(HttpOrigin(url), request, progress, log);
 }

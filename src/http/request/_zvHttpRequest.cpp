@@ -245,7 +245,7 @@ const char* _zvHttpRequest::typeToSend() const {
 
 bool _zvHttpRequest::hasOwnBody() const {
     const bool isForm = contentType.beginsWithIgnoreCase("multipart/") && !isGetOrHead();
-    return !(isForm && reqData.hasNewerItems && get_NumParams() > 0) &&
+    return !leavesBodyOut && !(isForm && reqData.hasNewerItems && get_NumParams() > 0) &&
            (!reqData.altBody.empty() || reqData.bodyFile.filename.getSize() > 0);
 }
 

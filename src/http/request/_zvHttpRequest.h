@@ -118,6 +118,7 @@ class _zvHttpRequest : public ZelvaneObject {
     StringBuffer charset;
     bool sendCharset = false;
     bool explicitContentType = false;  // it is sent even without a body
+    bool leavesBodyOut = false;        // the parameters go in place of the body that is set
     StringBuffer contentType;
     StringBuffer m_host;  // the Host value, in place of the generated one
     MimeHeader mimeHeader;

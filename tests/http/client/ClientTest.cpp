@@ -108,6 +108,11 @@ TEST(HttpClient, WhatEachMethodSends) {
     EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("é я"), X("koi8-r"), X(""), false, false, nullptr)), "no response");
     EXPECT_FALSE(http.PutText(url, X("é я"), X("koi8-r"), X(""), false, false, out, nullptr));
     EXPECT_EQ(payloadOf(bodyOf(http.PText(X("get"), url, X("q"), X("utf-8"), X(""), false, false, nullptr))), "q");
+    // The body of an earlier request isn't the form's; without parameters it is.
+    EXPECT_TRUE(form.LoadBodyFromString(X("{}"), X("utf-8")));
+    EXPECT_EQ(payloadOf(bodyOf(http.PostUrlEncoded(url, form, nullptr))), "k=v%26");
+    form.RemoveAllParams();
+    EXPECT_EQ(payloadOf(bodyOf(http.PostUrlEncoded(url, form, nullptr))), "{}");
     EXPECT_TRUE(form.AddFileForUpload(X("f"), X(dir.path("f"))));
     EXPECT_EQ(bodyOf(http.PostUrlEncoded(url, form, nullptr)), "no response");
 }
