@@ -240,7 +240,8 @@ bool _zvHttpRequest::loadBodyFromString(const XString& text, const char* charset
 
 const char* _zvHttpRequest::typeToSend() const {
     const bool isForm = contentType.getSize() == 0 || contentType.containsSubstringNoCase("urlencoded");
-    return isForm && reqData.hasUploads() ? "multipart/form-data" : contentType.getString();
+    const bool sendsItems = reqData.hasNewerItems || !hasOwnBody();
+    return isForm && sendsItems && reqData.hasUploads() ? "multipart/form-data" : contentType.getString();
 }
 
 bool _zvHttpRequest::hasOwnBody() const {
@@ -259,7 +260,8 @@ int _zvHttpRequest::getRqdType(bool authOnly) const {
 
 bool _zvHttpRequest::checkItems(LogBase& log) const {
     const int kind = getRqdType(false);
-    const bool hasUploads = reqData.hasUploads();
+    // Those of an earlier request stay behind when a body of another type goes out.
+    const bool hasUploads = reqData.hasUploads() && (isMultipart() || !hasOwnBody());
     if (hasUploads && hasOwnBody()) return failWith(log, "The request has both a body and files to upload.");
     if (kind == kRqdFormData || kind == kRqdMultipart || (kind == kRqdEncoded && !hasUploads && isPlainText()))
         return true;

@@ -581,6 +581,15 @@ TEST(HttpRequestObject, SendsAllOrFails) {
          "refused"},
         {[&](Request& r) { r.LoadBodyFromBytes(Bytes("b")), r.UseUpload(), r.AddFileForUpload(X("f"), file); },
          "POST / ", form, filePart},
+        {[&](Request& r) {
+             r.UseUpload(), r.AddFileForUpload(X("f"), file), r.put_ContentType(X("a/b")), r.AddParam(X("a"), X("1")),
+                 r.LoadBodyFromBytes(Bytes("b"));
+         },
+         "POST /?a=1 ", "a/b", "b"},
+        {[&](Request& r) { r.AddFileForUpload(X("f"), file), r.UsePost(), r.LoadBodyFromBytes(Bytes("a=1")); },
+         "POST / ", "application/x-www-form-urlencoded", "a=1"},
+        {[&](Request& r) { r.LoadBodyFromBytes(Bytes("b")), r.UsePost(), r.AddFileForUpload(X("f"), file); },
+         "refused"},
         {[&](Request& r) { r.StreamBodyFromFile(file), r.UsePostMultipartForm(), r.AddParam(X("f"), X("1")); },
          "POST / ", form, part(name, "", "1")},
         {[&](Request& r) { r.UsePost(), r.put_ContentType(X("a/b")), r.AddFileForUpload(X("f"), file); }, "refused"},
