@@ -15,10 +15,16 @@
 // - A callback must return normally, without an exception or a long jump. Before your language's runtime ends, dispose
 //   the objects or set their functions to null. (A thread that the runtime ends within a callback, by pthread_exit,
 //   ends the call or the task with it.)
+// - Ruby, Perl, PHP and LuaJIT can't be called on a task's thread. Set no functions there for an object whose tasks
+//   run, and ask ZvTaskU_getPercentDoneW instead.
+// - A runtime that waits for all threads at its end, as Mono does for those that have called back, needs
+//   ZvGlobalU_FinalizeThreadPoolW before it.
 // - A callback may set the functions of the object that it comes from, and its AbortCurrent, but not dispose it.
 // - TaskIdCompleted can read the task's result, but not run, cancel or wait for it: ZvTaskU_WaitW is false there.
 // - A task that is canceled while it waits in the queue reports no TaskIdCompleted. That of any other may come shortly
 //   after ZvTaskU_WaitW has returned, and not at all when the object is disposed by then.
+// - Where a finalizer disposes of objects, keep each alive until the call has returned and its text is copied, or the
+//   program crashes: by runtime.KeepAlive in Go, Reference.reachabilityFence in Java, GC.KeepAlive in C#.
 
 // ---- Every class with events ----
 typedef void (*ZvAbortCheckFn)(ZvBool* abort);
