@@ -537,6 +537,10 @@ TEST(FtpPeer, PatternsAndPlans) {
     EXPECT_TRUE(client->PutTree(x(up), nullptr));
     EXPECT_EQ(readTree(server.served()), (Tree{{"a,1.txt", "1"}, {"b.dat", "2"}, {"data1/", ""}, {"data1/f", "5"}}));
     client->put_SyncMustMatchDir(x(""));
+    client->put_SyncMustNotMatchDir(x("up;*/data1/more"));  // a path, and not only a name
+    EXPECT_TRUE(client->PutTree(x(up), nullptr));
+    EXPECT_TRUE(fs::exists(server.served("sub")) && !fs::exists(server.served("data1/more")));
+    client->put_SyncMustNotMatchDir(x("up"));
     EXPECT_TRUE(client->PutTree(x(up), nullptr));
     EXPECT_EQ(readTree(server.served()), readTree(up));
 

@@ -68,7 +68,12 @@ void logMode(int mode, bool binary, LogBase& log) {
 class FtpWalk::Upward {
   public:
     Upward(FtpWalk& walk, const Upload& upload)
-        : w(walk), m_upload(upload), m_isRelative(walk.m_ftp.hasQuirk(kWantsRelativePaths)) {}
+        : w(walk), m_upload(upload), m_isRelative(walk.m_ftp.hasQuirk(kWantsRelativePaths)) {
+        OwnedTexts patterns;
+        walk.m_spec.m_mustNotMatchDir.getUtf8Sb().splitAndTrim(patterns, ';', true, true);
+        for (int i = 0; i < patterns.getSize(); ++i)
+            if (patterns.sbAt(i)->containsChar('/')) m_excludedPaths.appendString(patterns.strAt(i));
+    }
 
     bool sizeTree(const XString& root);
     bool run(const XString& root);
@@ -94,7 +99,8 @@ class FtpWalk::Upward {
     StringBuffer m_remoteBase;  // as PWD has said
     StringBuffer m_current;     // the directory that the connection is in
     OwnedTexts m_pending;
-    _zvHashMap m_remoteDirs;  // of directories, where the server writes their paths otherwise
+    OwnedTexts m_excludedPaths;  // patterns
+    _zvHashMap m_remoteDirs;     // of directories, where the server writes their paths otherwise
 };
 
 bool FtpWalk::putTree2(const XString& localRoot, const Upload& upload) {
@@ -186,6 +192,7 @@ bool FtpWalk::Upward::visit(const StringBuffer& dir) {
     for (const bool areDirectories : {false, true}) {
         const OwnedTexts& paths = areDirectories ? subdirectories : files;
         for (int i = 0; i < paths.getSize(); ++i) {
+            if (areDirectories && zvMatchesAny(*paths.sbAt(i), m_excludedPaths, false)) continue;
             const StringBuffer name = textOfLocalName(_zvFilePath::finalPart(paths.strAt(i)));
             if (!visitEntry(dir, name.getString(), areDirectories, remote)) return false;
         }
