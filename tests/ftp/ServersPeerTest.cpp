@@ -226,6 +226,105 @@ TEST(FtpPeer, FilesMoveAwayWhileTheListingIsGoneThrough) {
     }
 }
 
+// What a program that moves files away asks for. A name is empty behind the last one.
+struct FtpSteps {
+    std::function<int()> count;
+    std::function<std::string(int)> name;
+    std::function<void(const std::string&)> move;
+};
+
+const struct {
+    const char* name;
+    void (*run)(const FtpSteps& ftp);
+    bool mustEmpty = false;  // ends only when nothing is listed
+} kMovingLoops[] = {
+    {"names first",
+     [](const FtpSteps& ftp) {
+         std::vector<std::string> names;
+         for (int i = 0, n = ftp.count(); i < n; ++i) names.push_back(ftp.name(i));
+         for (const std::string& name : names) ftp.move(name);
+     }},
+    {"upwards",
+     [](const FtpSteps& ftp) {
+         for (int i = 0, n = ftp.count(); i < n; ++i) ftp.move(ftp.name(i));
+     }},
+    {"upwards, counted each time, all shown before",
+     [](const FtpSteps& ftp) {
+         for (int i = 0; i < ftp.count(); ++i) ftp.name(i);
+         for (int i = 0; i < ftp.count(); ++i) ftp.move(ftp.name(i));
+     }},
+    {"downwards",
+     [](const FtpSteps& ftp) {
+         for (int i = ftp.count() - 1; i >= 0; --i) ftp.move(ftp.name(i));
+     }},
+    {"upwards until there is none",
+     [](const FtpSteps& ftp) {
+         std::string name;
+         for (int i = 0; !(name = ftp.name(i)).empty(); ++i) ftp.move(name);
+     }},
+    {"the last one while there are any",
+     [](const FtpSteps& ftp) {
+         for (int n; (n = ftp.count()) > 0;) ftp.move(ftp.name(n - 1));
+     },
+     true},
+    {"the first one while there are any",
+     [](const FtpSteps& ftp) {
+         while (ftp.count() > 0) ftp.move(ftp.name(0));
+     },
+     true},
+    {"the first one until there is none",
+     [](const FtpSteps& ftp) {
+         for (std::string name; !(name = ftp.name(0)).empty();) ftp.move(name);
+     },
+     true},
+};
+
+TEST(FtpPeer, FilesMoveAwayRoundAfterRound) {
+    constexpr int kMostSteps = 50;
+    FtpServer server;
+    fs::create_directories(server.served("in/done"));
+    fs::create_directories(server.served("away"));
+    ASSERT_TRUE(server.startVsftpd());
+    for (const auto& loop : kMovingLoops) {
+        for (const std::string way : {std::string("done/"), server.served("away/"), std::string(".bak")}) {
+            for (const std::string pattern : {"*", "*.csv"}) {
+                if (loop.mustEmpty && pattern == "*") continue;  // which lists "done", too
+                SCOPED_TRACE(std::string(loop.name) + ", " + way + ", " + pattern);
+                FtpClient client(server.port());
+                ASSERT_TRUE(client->Connect(nullptr) && client->ChangeRemoteDir(x("in"), nullptr));
+                client->put_ListPattern(x(pattern));
+                int round = 0, numSteps = 0;
+                const auto count = [&] {
+                    if (++numSteps > kMostSteps) return 0;
+                    return round % 2 ? client->get_NumFilesAndDirs() : client->GetDirCount(nullptr);
+                };
+                const auto name = [&](int index) {
+                    XString found;
+                    if (++numSteps <= kMostSteps) client->GetFilename(index, found, nullptr);
+                    return std::string(found.getUtf8());
+                };
+                const auto move = [&](const std::string& from) {
+                    if (fs::path(from).extension() != ".csv") return;
+                    const std::string to = way == ".bak" ? from + way : way + from;
+                    EXPECT_TRUE(client->RenameRemoteFile(x(from), x(to), nullptr)) << from;
+                };
+                for (const int numFiles : {3, 1, 2}) {
+                    ++round;
+                    for (int i = 0; i < numFiles; ++i)
+                        server.serve("in/" + std::to_string(10 * round + i) + ".csv", "x");
+                    numSteps = 0;
+                    loop.run({count, name, move});
+                    EXPECT_LE(numSteps, kMostSteps);
+                    for (const auto& entry : fs::directory_iterator(server.served("in")))
+                        EXPECT_NE(entry.path().extension(), ".csv") << "round " << round << ": " << entry.path();
+                }
+                fs::remove_all(server.served("in"));
+                fs::create_directories(server.served("in/done"));
+            }
+        }
+    }
+}
+
 const Tree kTree = {{"a,b.txt", "1"},  {"empty/", ""},    {"sub/", ""},
                     {"sub/é x", "22"}, {"sub/deep/", ""}, {"sub/deep/zero", ""}};
 

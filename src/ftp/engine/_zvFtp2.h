@@ -160,7 +160,15 @@ class _zvFtp2 : public FtpSettings {
     std::atomic<bool> m_dirCacheFresh{false};
     // Whether it may no longer tell of this name, by an upload or a rename since.
     bool hasChanged(const char* path) const;
-    bool m_hasRenamed = false;
+    bool hasRenamed() const { return m_renamedNames.getNumEntries() > 0; }
+    // But some move files away round after round over one connection. So a listing goes
+    // - before the entries are counted, when files were renamed, unless names were asked for but not yet the last one.
+    //   From then on each count lists anew, until a name is asked for;
+    // - before a name is asked for that was renamed;
+    // - before both, when it is empty.
+    void renewForCount(LogBase& log);
+    void renewForName(int index, LogBase& log);
+    void noteNamed(int index);
 
     // ---- What the application sets and reads ----
 
@@ -320,5 +328,8 @@ class _zvFtp2 : public FtpSettings {
     _zvHashMap m_listedNames;                                // to their bytes, where commands would have others
     _zvHashMap m_listedTildes;                               // listed names that servers take for a home directory
     _zvHashMap m_changedNames;                               // since the listing, without their directories
-    StringBuffer m_listingDir;                               // as PWD has said for the first probe; else empty
+    _zvHashMap m_renamedNames;                               // those that renamed files had before
+    int m_firstNamed = -1, m_lastNamed = -1;                 // the index asked for first, and the highest
+    bool m_countsAnew = false;
+    StringBuffer m_listingDir;  // as PWD has said for the first probe; else empty
 };

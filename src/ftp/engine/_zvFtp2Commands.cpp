@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "core/files/_zvFilePath.h"
 #include "core/strings/parse/_zvStdio.h"
 #include "core/time/ZelvaneSysTime.h"
 #include "ftp/engine/_zvFtp2.h"
@@ -132,7 +133,8 @@ bool _zvFtp2::renameFileUtf8(const char* from, const char* to, const FtpIo& io) 
         return false;
     noteChange(from);
     noteChange(to);
-    return m_hasRenamed = true;
+    if (m_dirCacheFresh) m_renamedNames.hashAddKey(_zvFilePath::finalPart(from));
+    return true;
 }
 
 // ---- Sizes, checksums and times ----

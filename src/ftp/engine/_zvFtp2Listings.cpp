@@ -1,5 +1,6 @@
 // Fetching listings, and the one that is held.
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/streams/OutputDataBuffer.h"
@@ -121,9 +122,11 @@ bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const 
                                FtpReply& reply, const FtpIo& io) {
     LogContextExitor context(io.log, "fetchDirListing2", io.showsSteps());
     const UncountedTraffic uncounted(io.monitor());
-    m_dirCacheFresh = m_hasRenamed = false;
+    m_dirCacheFresh = false;
     m_listing.clear();
     m_changedNames.hashClear();
+    m_renamedNames.hashClear();
+    m_firstNamed = m_lastNamed = -1;
     m_listingDir.clear();
     StringBuffer text;
     if (!receiveListing(command, argument, text, reply, io)) return false;
@@ -181,6 +184,26 @@ bool _zvFtp2::fetchDirListing(const char* pattern, const FtpIo& io) { return lis
 
 bool _zvFtp2::checkDirCache(const FtpIo& io) {
     return m_dirCacheFresh || fetchDirListing(m_listPattern.copy().getString(), io);
+}
+
+void _zvFtp2::renewForCount(LogBase& log) {
+    const bool isOnTheWay = m_lastNamed >= 0 && m_lastNamed < m_listing.size() - 1;
+    m_countsAnew = m_countsAnew || (hasRenamed() && !isOnTheWay);
+    if ((m_countsAnew || m_listing.size() == 0) && isConnected(log)) m_dirCacheFresh = false;
+}
+
+void _zvFtp2::renewForName(int index, LogBase& log) {
+    const char* const name = m_listing.name(index);
+    const bool isOutdated = m_listing.size() == 0 || (name && m_renamedNames.hashContains(name));
+    m_countsAnew = false;
+    if (isOutdated && isConnected(log)) m_dirCacheFresh = false;
+}
+
+void _zvFtp2::noteNamed(int index) {
+    // Some show all names before they begin.
+    const bool begins = m_firstNamed < 0 || (index == m_firstNamed && !hasRenamed());
+    if (begins) m_firstNamed = index;
+    m_lastNamed = begins ? index : std::max(m_lastNamed, index);
 }
 
 // Whether a listing by this pattern is also one by m_listPattern.

@@ -54,11 +54,13 @@ int ClsFtp2::get_NumFilesAndDirs() {
     SocketParams params(nullptr);
     const Timeout idle(m_ftp.m_idleTimeoutMs, brief(m_ftp.m_idleTimeoutMs));
     const Timeout read(m_ftp.m_receiveTimeoutMs, brief(m_ftp.m_receiveTimeoutMs));
+    m_ftp.renewForCount(quiet);
     return m_ftp.isConnected(quiet) && m_ftp.checkDirCache({*this, params, quiet}) ? m_ftp.m_listing.size() : -1;
 }
 
 int ClsFtp2::GetDirCount(ProgressEvent* event) {
     Call call(*this, "GetDirCount", event);
+    if (!m_asyncInProgress) m_ftp.renewForCount(call.log);
     const int count = checkDirCache(call) ? m_ftp.m_listing.size() : -1;
     call.log.LogDataLong("N", count);
     call.finish(count >= 0);
@@ -67,7 +69,10 @@ int ClsFtp2::GetDirCount(ProgressEvent* event) {
 
 bool ClsFtp2::getEntryText(const char* method, int index, FtpListing::Field field, XString& out, ProgressEvent* event) {
     Call call(*this, method, event);
+    const bool isName = field == FtpListing::kName;
+    if (isName && !m_asyncInProgress) m_ftp.renewForName(index, call.log);
     const bool isListed = checkDirCache(call);
+    if (isName && isListed) m_ftp.noteNamed(index);
     const char* const text = isListed ? m_ftp.m_listing.text(index, field) : nullptr;
     if (isListed && !text) notFoundAt(call.log, "entry", index);
     return call.finish(text != nullptr, text, out);
@@ -134,7 +139,7 @@ bool ClsFtp2::GetSizeStr(int index, XString& out, ProgressEvent* event) {
 int64_t ClsFtp2::getSize64ByName(const char* name, const FtpIo& io) {
     LogContextExitor context(io.log, "getSize64ByName");
     FtpListing& listing = m_ftp.m_listing;
-    const bool hasChanged = m_ftp.hasChanged(name) || (m_ftp.m_hasRenamed && m_ftp.m_supportsSize);
+    const bool hasChanged = m_ftp.hasChanged(name) || (m_ftp.hasRenamed() && m_ftp.m_supportsSize);
     const int index = m_ftp.m_dirCacheFresh && !hasChanged ? listing.dirHashLookup(name) : -1;
     const FtpEntry* entry = listing.entry(index);
     // A list of names has no sizes, and one that is written a little otherwise may be that of another file.
