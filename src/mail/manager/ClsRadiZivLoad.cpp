@@ -141,8 +141,8 @@ class MailboxSplitter {
     StringBuffer m_message;
     unsigned int m_lineStart = 0;
     unsigned int m_divider = kNone;  // where the line before this one begins, if it may stand between two messages
+    bool m_isCertain = false;        // that it does: it has a date, or nothing else
     bool m_afterEmptyLine = true;
-    bool m_afterDate = false;  // in a line "From …"
     bool m_isMailbox = false;
 };
 
@@ -150,6 +150,7 @@ bool MailboxSplitter::beginMessage(const StringBuffer& firstField) {
     m_message.rollback(m_divider);
     dropLastEmptyLine(m_message);
     m_divider = kNone;
+    m_isCertain = false;
     m_isMailbox = true;
     return m_take(m_message) && m_message.append(firstField);
 }
@@ -157,15 +158,15 @@ bool MailboxSplitter::beginMessage(const StringBuffer& firstField) {
 bool MailboxSplitter::endLine() {
     const Text line = textOf(m_message).substr(m_lineStart);
     const bool isEmpty = line.empty();
-    const bool hasDate = beginsWith(line, "From ") && hasTimeAndYear(line);
+    const bool isFrom = beginsWith(line, "From ");
     if (m_divider != kNone && (isField(line) || isFormerDivider(line))) {
         if (!beginMessage(stringOf(line))) return false;
-    } else if (!hasDate || !m_afterDate) {  // else the message was stored with a line of its own
-        const bool isDivider = beginsWith(line, "From ") && (m_afterEmptyLine || hasDate);
-        m_divider = isDivider ? m_lineStart : kNone;
+    } else if (!isFrom || !m_isCertain) {  // else the message was stored with such a line of its own
+        const bool hasDate = isFrom && hasTimeAndYear(line);
+        m_divider = hasDate || (isFrom && m_afterEmptyLine) ? m_lineStart : kNone;
+        m_isCertain = m_divider != kNone && (hasDate || line == "From ");
     }
     m_afterEmptyLine = isEmpty;
-    m_afterDate = hasDate;
     m_message.append("\r\n");
     m_lineStart = m_message.getSize();
     return !m_message.isIncomplete();
