@@ -63,6 +63,11 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"Harp", "mixed[alternative[plain,related[html,gif]],pdf]"},
         {"phra", "mixed[alternative[plain,related[html,gif]],pdf]"},
         {"Pcc", "alternative[plain,calendar]"},
+        // D and d drop the files of the letter before
+        {"PaDH", "mixed[html]"},
+        {"HaDaP", "mixed[plain,pdf]"},
+        {"HradDaP", "mixed[related[plain],pdf]"},
+        {"PaDHaP", "mixed[alternative[plain,html],pdf]"},
     };
     for (const auto& [steps, shape] : cases) {
         const Ref<E> email = newEmail();
@@ -75,10 +80,12 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
             if (*step == 'c') email->AddiCalendarAlternativeBody(Text("BEGIN:VCALENDAR"), Text("REQUEST"));
             if (*step == 'a') email->AddDataAttachment(Text("a.pdf"), Bytes("%PDF"));
             if (*step == 'r') email->AddRelatedData(Text("i.gif"), Bytes("GIF"), id);
+            if (*step == 'D') email->DropAttachments();
+            if (*step == 'd') email->DropRelatedItems();
         }
         const Ref<E> again = loaded(mimeOf(email));
         EXPECT_EQ(shapeOf(again), shape) << steps;
-        EXPECT_EQ(again->get_NumAttachments(), has(steps, "a")) << steps;
+        EXPECT_EQ(again->get_NumAttachments(), has(shape, "pdf")) << steps;
         EXPECT_EQ(got(again, &E::GetHtmlBody), has(shape, "html") ? "<b>html</b>" : "(false)") << steps;
         EXPECT_EQ(got(again, &E::GetPlainTextBody), has(shape, "plain") ? "plain" : "(false)") << steps;
     }

@@ -420,6 +420,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     void logAttachmentReason(const char* reason, LogBase& log) const;
     void collectEnclosed(Test isWanted, bool inReportsOfReports, ExtPtrArray& out);
     Email2* detach(const Email2* node, int guess = 0);  // which of its parts that may be
+    void noteFormerText();
     void dropAttachmentsForTempMht(const StringBuffer& html, LogBase& log);
     Email2* loadMessageInside(SystemCerts* unwrapWith, LogBase& log) const;
     const DataBuffer* findDeliveryStatus(int callerNumber, LogBase& log);
@@ -434,6 +435,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     _zvEmailCommon& m_common;  // one reference
     int m_ownCodePage = 0;     // of a file
     bool m_isFile = false;     // its body isn't text in UTF-8
+    bool m_isFormer = false;   // the text of a letter whose files were dropped: the next one takes its place
     DataBuffer m_body;
     ExtPtrArray m_parts;  // never null; changed through editParts
     // Read through header() and changed through editHeader(), which write the recipients' fields when they are due:

@@ -234,6 +234,7 @@ void Email2::replaceEmailBody(DataBuffer& body, bool isText, const char* type) {
     m_contentType.m_params.removeParam("delsp", true);
     editBody().takeData(body);
     m_isFile = false;
+    m_isFormer = false;
     refreshContentTypeHeader();
 }
 
@@ -348,8 +349,9 @@ Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase
     if (!leaf) {
         Email2* const other = isMultipart() && isText ? findFirstBody(otherType) : nullptr;
         Email2* const plainBehindHtml = isPlain && other && other == getPart(0) ? findPlainTextBeside() : nullptr;
-        if (findMultipartEnclosure(kAlternative) || (isHtml && findMultipartEnclosure(kRelated)) ||
-            (other && !other->m_body.empty() && !plainBehindHtml))
+        const bool isFormer = other && other->m_isFormer;
+        if (!isFormer && (findMultipartEnclosure(kAlternative) || (isHtml && findMultipartEnclosure(kRelated)) ||
+                          (other && !other->m_body.empty() && !plainBehindHtml)))
             return addAlternativeBody(body, isText, type, log);
         if (isHtml) prepHtmlBody(body, log);
         if (isMultipart() && !other) return replaceOrAddNonMultipart(true, body, isText, type);
@@ -401,7 +403,8 @@ void Email2::removeAlternative(const char* type, LogBase& log) {
 }
 
 void Email2::moveMtMixedPlainTextToAlt() {
-    if (isMultipartMixed() && hasPlainTextBody() && !getPart(0)->isMultipart()) ensureAlternativeEnclosure();
+    const Email2* const text = isMultipartMixed() ? findPlainTextPart() : nullptr;
+    if (text && !text->m_isFormer && !getPart(0)->isMultipart()) ensureAlternativeEnclosure();
 }
 
 void Email2::unSpamify() {

@@ -120,6 +120,14 @@ bool Email2::dropSingleAttachment(int i, LogBase& log) {
 void Email2::dropAttachments() {
     LogNull log;
     dropParts(getAttachments(log));
+    noteFormerText();
+}
+
+// One e-mail object often serves several recipients, and none of them is to get another's text.
+void Email2::noteFormerText() {
+    Email2* only = isMultipartMixed() ? this : nullptr;
+    while (only && only->isMultipart()) only = only->getNumParts() == 1 ? only->getPart(0) : nullptr;
+    if (only) only->m_isFormer = true;
 }
 
 void Email2::warnOfMissingAttachments(LogBase& log) {
@@ -294,6 +302,7 @@ void Email2::dropRelatedItems() {
     if (!related) return;
     for (int i = related->getNumParts() - 1, kept = firstDroppableIn(*related); i >= kept; i--)
         delete related->extractSubpartByIndex(i);
+    noteFormerText();
 }
 
 // Some mailers put pictures between several pieces of HTML, which together are one of the forms. Null when that is a
