@@ -1,11 +1,9 @@
 // Has zv.py call the functions of the Windows DLL: dll.exe DLL PORT, under Wine. Each byte on standard input starts a
 // thread, which takes calls over a connection of its own to that port of 127.0.0.1; the input's end ends the program.
-#include <winsock2.h>
-#include <windows.h>
-
 #include <stdint.h>
 #include <stdlib.h>
 #include <string.h>
+#include <winsock2.h>
 
 enum { kArguments = 12, kText = -1, kDouble = -2 };
 
@@ -13,15 +11,19 @@ typedef struct {
     uint32_t size;     // of all this
     uint32_t offsets;  // a bit for each word that is one: it becomes a pointer
     int64_t wanted;    // how many bytes are wanted of what the result points to, or kText; or it is a kDouble
-    // The folder, the function's name, and the arguments, doubles by their bits. Without a name the first is the result.
+    // The folder, the function's name, its arguments, doubles by their bits. Without a name the first is the result.
     union {
         uint64_t words[2 + kArguments];
-        struct { const wchar_t* folder; const char* function; double arguments[kArguments]; };
+        struct {
+            const wchar_t* folder;
+            const char* function;
+            double arguments[kArguments];
+        };
     };
     char texts[];
 } Call;
 
-// Doubles that have no parameter are passed in both kinds of registers, so these bits arrive whatever the function takes.
+// Doubles for which no parameter is named go in both kinds of registers: these bits arrive whatever the function takes.
 typedef uint64_t (*Function)(uint64_t, ...);
 typedef double (*DoubleFunction)(uint64_t, ...);
 #define ARGUMENTS c->words[2], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9], a[10], a[11]
@@ -52,7 +54,8 @@ static int receive(SOCKET s, void* to, int size) {
 static DWORD WINAPI serve(void* unused) {
     (void)unused;
     const SOCKET s = socket(AF_INET, SOCK_STREAM, 0);
-    const struct sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr.s_addr = htonl(INADDR_LOOPBACK)};
+    const struct sockaddr_in address = {
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr.s_addr = htonl(INADDR_LOOPBACK)};
     connect(s, (const struct sockaddr*)&address, sizeof address);
     setsockopt(s, IPPROTO_TCP, TCP_NODELAY, (const char*)&(int){1}, sizeof(int));
     for (uint32_t size; receive(s, &size, sizeof size);) {
@@ -62,7 +65,9 @@ static DWORD WINAPI serve(void* unused) {
         for (int i = 0; i < 2 + kArguments; i++)
             if (c->offsets >> i & 1) c->words[i] += (uint64_t)c;
         const uint64_t value = result(c);
-        const int64_t length = !value || c->wanted == kDouble ? 0 : c->wanted == kText ? 2 * (int64_t)wcslen((wchar_t*)value) : c->wanted;
+        const int64_t length = !value || c->wanted == kDouble ? 0
+                               : c->wanted == kText           ? 2 * (int64_t)wcslen((wchar_t*)value)
+                                                              : c->wanted;
         WSABUF parts[] = {{sizeof value, (char*)&value}, {sizeof length, (char*)&length}, {length, (char*)value}};
         WSASend(s, parts, length ? 3 : 2, &(DWORD){0}, 0, NULL, NULL);
         free(c);
@@ -77,6 +82,7 @@ int wmain(int argc, wchar_t** argv) {
     if (!library) return 1;
     port = _wtoi(argv[2]);
     char byte;
-    for (DWORD got; ReadFile(GetStdHandle(STD_INPUT_HANDLE), &byte, 1, &got, NULL) && got;) CreateThread(NULL, 0, serve, NULL, 0, NULL);
+    for (DWORD got; ReadFile(GetStdHandle(STD_INPUT_HANDLE), &byte, 1, &got, NULL) && got;)
+        CreateThread(NULL, 0, serve, NULL, 0, NULL);
     return !TerminateProcess(GetCurrentProcess(), 0);  // whatever the DLL's threads are doing
 }
