@@ -358,7 +358,8 @@ static bool loadText(XString* s, const XString& path, const char* charset) {
     bytes.m_secure = s->getSecureX();
     text.setSecureX(bytes.m_secure);
     if (!bytes.loadFileUtf8(path.getUtf8(), &log)) return false;
-    const int shown = bytes.detectObviousCodePage();
+    const int named = charset && *charset ? XString::charsetToCodePage(XString(charset)) : 0;
+    const int shown = bytes.detectObviousCodePage(named);
     return (shown > 0 ? text.setFromDb_cp(shown, bytes) : text.setFromDb(charset, bytes)) && s->copyFromX(text);
 }
 

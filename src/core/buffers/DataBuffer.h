@@ -232,8 +232,9 @@ class DataBuffer : public ZelvaneObject {
     bool appendEncodedById(const char* text, int id);
 
     // ---- Character sets ----
-    // By a byte-order mark, or the zero bytes of UTF-16; -1 when the bytes show no code page.
-    int detectObviousCodePage() const;
+    // By a byte-order mark, or the zero bytes of UTF-16; -1 when the bytes show no code page. `named` is that which the
+    // caller gives them, or 0.
+    int detectObviousCodePage(int named = 0) const;
     // Whether bytes declared as `codePage` look like UTF-8 and don't convert from that code page.
     bool isReallyUtf8(int codePage) const;
     // By byte-order mark, zero bytes or the XML declaration; else from UTF-8 or Windows-1252. False only without data.

@@ -7,23 +7,29 @@
 #include "core/text/_zvUtf.h"
 #include "core/text/CodePages.h"
 
-// Of UTF-16: whether Latin characters separate words in it or stand side by side, as in numbers and line ends.
+// Of UTF-16: whether Latin characters separate words in it or stand side by side, as in numbers and line ends. Where
+// nearly all others would be two Latin bytes, the text is in an older charset.
 static bool hasLatinParts(const unsigned char* p, unsigned int n, unsigned int high) {
+    constexpr uint64_t kMostPairs = 4;  // for each other character; Chinese has some, too
+    const auto isLatin = [](unsigned char c) { return c < 0x7F && (c >= ' ' || strchr("\t\r\n", c)); };  // or zero
+    const auto isHiragana = [=](const unsigned char* c) { return c[high] == 0x30 && c[1 - high] > 0x40; };
     bool wasLatin = false, found = false;
+    uint64_t pairs = 0, others = 0;
     for (const unsigned char* const end = p + n; p < end; p += 2) {
         if (p[high] >= 0xE0 && p[high] < 0xF9) return false;  // for private use: rather letters of an older charset
         const unsigned char latin = p[high] ? 0 : p[1 - high];
         if (latin && (wasLatin || strchr("\t\n ,;", latin))) found = true;
         wasLatin = latin != 0;
+        if (p[high]) ++(isLatin(p[0]) && isLatin(p[1]) && !isHiragana(p) ? pairs : others);
     }
-    return found;
+    return found && pairs <= others * kMostPairs;
 }
 
 // Text with zero bytes between its words, as lists of file names have them, isn't UTF-16: there most characters are
 // Latin, or many have a byte that other text hasn't. In Japanese, Chinese and Korean neither may be so, but that isn't
-// valid UTF-8. Binary files, which have zero characters or halves of surrogate pairs, aren't UTF-16 either. `high` is
-// where a unit has its high byte.
-static bool looksLikeUtf16(const unsigned char* text, unsigned int n, unsigned int high) {
+// valid UTF-8, and nobody says that it is in an older charset. Binary files, which have zero characters or halves of
+// surrogate pairs, aren't UTF-16 either. `high` is where a unit has its high byte.
+static bool looksLikeUtf16(const unsigned char* text, unsigned int n, unsigned int high, bool isOlder) {
     constexpr unsigned int kPlenty = 32;
     const auto isControl = [](unsigned char c) { return c && c < 0x20 && !strchr("\t\n\f\r\x1B", c); };
     while (n > 0 && !text[n - 2] && !text[n - 1]) n -= 2;  // some write the end of a string, too
@@ -42,15 +48,16 @@ static bool looksLikeUtf16(const unsigned char* text, unsigned int n, unsigned i
     const bool hasZeros = latin > kPlenty || latin >= std::max(n / 8, 1u);
     if (!hasZeros || zeros * 16 > units) return false;
     return latin * 4 >= units * 3 || foreign * 16 >= units ||
-           (!_zvUtf::isWellFormedUtf8(text, n) && hasLatinParts(text, n, high));
+           (!isOlder && !_zvUtf::isWellFormedUtf8(text, n) && hasLatinParts(text, n, high));
 }
 
-int DataBuffer::detectObviousCodePage() const {
+int DataBuffer::detectObviousCodePage(int named) const {
     if (!alive() || m_size == 0) return -1;
     if (const _zvUtf::Mark* const mark = _zvUtf::markAt(m_data, m_size)) return mark->codePage;
     if (m_size % 2 || !memchr(m_data, 0, m_size)) return -1;
-    if (looksLikeUtf16(m_data, m_size, 1)) return kUtf16;
-    if (looksLikeUtf16(m_data, m_size, 0)) return kUtf16BigEndian;
+    const bool isOlder = named && named != kUtf8 && !isWideCodePage(named);
+    if (looksLikeUtf16(m_data, m_size, 1, isOlder)) return kUtf16;
+    if (looksLikeUtf16(m_data, m_size, 0, isOlder)) return kUtf16BigEndian;
     return -1;
 }
 

@@ -50,7 +50,7 @@ int codePageOf(const DataBuffer& bytes, const char* charsetName) {
     charset.setByName(charsetName);
     const int named = charset.getCodePage() ? charset.getCodePage() : Psdk::getAnsiCodePage();
     if (named == kUtf8) return named;  // under which all others are looked for anyway
-    const int shown = bytes.detectObviousCodePage();
+    const int shown = bytes.detectObviousCodePage(*charsetName ? named : 0);
     const bool isWide = codeUnitSize(named) > 1;
     if (shown == kUtf8 && !isWide && !losesBytes(bytes, named)) return named;
     const bool isSure = !isWide || _zvUtf::markAt(bytes.getData2(), bytes.getSize());

@@ -226,9 +226,10 @@ bool ClsCsv::loadFile(const XString& path, const XString* charset) {
     DataBuffer bytes;
     if (!bytes.loadFileX(path, m_log)) return false;
     XString text;
-    const int detected = bytes.detectObviousCodePage();
+    const int named = charset ? XString::charsetToCodePage(*charset) : 0;
+    const int detected = bytes.detectObviousCodePage(charset && charset->isEmpty() ? 0 : named);
     int codePage = detected;
-    if (detected <= 0) codePage = charset ? XString::charsetToCodePage(*charset) : ansiCodePageOfFile(bytes);
+    if (detected <= 0) codePage = charset ? named : ansiCodePageOfFile(bytes);
     if (!text.setFromDb_cp(codePage, bytes, &m_log)) {
         m_log.LogError(detected > 0 ? "Failed to convert from detected code page." : "Failed to convert from charset.");
         if (detected <= 0 && charset) m_log.LogDataX("charset", *charset);

@@ -48,7 +48,7 @@ TEST(DataBufferText, HexLines) {
 TEST(DataBufferText, ObviousCodePages) {
     const struct {
         std::string bytes;
-        int codePage;
+        int codePage, named = 0;
     } cases[] = {
         {wide("aaaaaaaaaa", 2, false), 1200},
         {wide("aaaaaaaaaa", 2, true), 1201},
@@ -67,10 +67,14 @@ TEST(DataBufferText, ObviousCodePages) {
         {bytes({'c', 'a', 'f', 0xC3, 0xA9, 0, 'x', 0xE9, 'z', 0}), -1},
         // A zero byte for each empty text, as some databases export them
         {bytes({'K', 0xF6, 'l', 'n', ';', 0, ';', 0, '\r', '\n'}), -1},
+        {"12;Green tea;" + bytes({0, ';', 0, ';', 0, ';', 0}) + ";12.50 \xA3\r\n", -1},
         {bytes({0x34, 4, 0x30, 4, ' ', 0, 0x1D, 4}), 1200},                                // Cyrillic
         {bytes({0x4F, 0x60, 0x59, 0x7D, 0x30, 0x02, 0, '\n'}), 1201},                      // Chinese
         {bytes({0x71, 0x67, 0xAC, 0x4E, ',', 0, '1', 0, '2', 0, '\n', 0}), 1200},          // Japanese
         {bytes({0xAC, 0xC0, 0xB7, 0xB9, 0, ',', 0xBD, 0x80, 0xC0, 0xB0, 0, '\n'}), 1201},  // Korean
+        {bytes({0x71, 0x67, 0xAC, 0x4E, ',', 0, '1', 0, '2', 0, '\n', 0}), 1200, 65001},
+        {bytes({0x71, 0x67, 0xAC, 0x4E, ',', 0, '1', 0, '2', 0, '\n', 0}), -1, 1252},
+        {wide("Gr\xFC\xDF", 2, false), 1200, 1252},
         {wide("aa", 2, false) + std::string(4, '\0'), 1200},
         // Binary files: a picture's header, and packed data
         {bytes({0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n', 0, 0, 0, '\r', 'I', 'H', 'D', 'R'}), -1},
@@ -79,7 +83,7 @@ TEST(DataBufferText, ObviousCodePages) {
     for (auto& c : cases) {
         DataBuffer b;
         b.append(c.bytes.data(), c.bytes.size());
-        EXPECT_EQ(b.detectObviousCodePage(), c.codePage) << c.bytes;
+        EXPECT_EQ(b.detectObviousCodePage(c.named), c.codePage) << c.bytes;
     }
 }
 

@@ -209,7 +209,7 @@ bool ClsEmail::GetAttachmentBd(int index, ClsBinData& out) {
 static int sourceCodePage(const DataBuffer& bytes, int requested, LogBase& log) {
     constexpr unsigned int kLeastToTell = 32;
     const Text text = textOf(bytes);
-    if (const int obvious = bytes.detectObviousCodePage(); obvious > 0) {
+    if (const int obvious = bytes.detectObviousCodePage(requested); obvious > 0) {
         log.LogDataLong("detectedCodePage", obvious);
         return obvious;
     }
