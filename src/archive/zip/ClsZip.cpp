@@ -134,6 +134,7 @@ void ClsZip::forgetReadComment() {
 bool ClsZip::newZip(const XString& path, LogBase& log) {
     if (!m_system->clearZipSystem(log)) return false;
     forgetReadComment();
+    m_unopened.clear();
     return m_fileName.copyFromX(path);
 }
 
@@ -183,7 +184,10 @@ bool ClsZip::openZip(const XString& path, bool keepEntries, LogBase& log) {
     if (&path != &m_fileName) m_fileName.copyFromX(path);
     if (path.isEmpty()) return failWith(log, "No path is given.");
     auto archive = std::make_unique<ZipArchive>();
-    return archive->openFile(path.getUtf8(), log) && openFromMemData(std::move(archive), log);
+    m_unopened.copyFromX(path);
+    if (!archive->openFile(path.getUtf8(), log)) return false;
+    m_unopened.clear();
+    return openFromMemData(std::move(archive), log);
 }
 
 bool ClsZip::OpenZip(const XString& path, ProgressEvent*) {

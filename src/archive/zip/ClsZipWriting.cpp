@@ -274,8 +274,9 @@ bool ClsZip::Writing::toFile(const XString& path) {
     ending.isReplacing = FileSys::filePathType(path, false, m_log) == FileSys::kRegularFile;
     XString temp;
     const DraftRemover remover(temp);
-    // What only somebody else may write can still be replaced.
-    const bool isOthers = ending.isReplacing && SystemFiles::belongsToOther(path.getUtf8()) &&
+    // What only somebody else may write can still be replaced, unless OpenZip has failed to read it.
+    const bool isOthers = ending.isReplacing && !path.equalsX(m_zip.m_unopened) &&
+                          SystemFiles::belongsToOther(path.getUtf8()) &&
                           !StandIn::mayReplace(path, StandIn::kSecret, nullptr);
     ReplacingOutput file(isOthers ? StandIn::kNewFile : StandIn::kSecret);
     const bool isCreated = ending.isReplacing && !isOthers ? createSuccessor(path, !opened.empty(), file, temp)
