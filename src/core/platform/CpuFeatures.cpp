@@ -4,6 +4,10 @@
 
 #include "core/base/Lasting.h"
 
+#if defined(__aarch64__)
+#include <sys/auxv.h>
+#endif
+
 static CpuFeatures detect() {
     CpuFeatures f;
 #if defined(__x86_64__)
@@ -32,6 +36,11 @@ static CpuFeatures detect() {
         f.sha = (b >> 29 & 1) && f.sse41;
         f.vaes = (c >> 9 & 1) && (c >> 10 & 1) && f.avx2 && f.aes && f.pclmul;
     }
+#elif defined(__aarch64__)
+    const unsigned long can = getauxval(AT_HWCAP);
+    f.aes = can & HWCAP_AES;
+    f.pclmul = can & HWCAP_PMULL;
+    f.sha = can & HWCAP_SHA2;
 #endif
     return f;
 }

@@ -135,6 +135,8 @@ void sha1Blocks(uint32_t* state, const unsigned char* blocks, size_t count) {
 void sha256Blocks(uint32_t* state, const unsigned char* blocks, size_t count) {
 #if defined(__x86_64__)
     if (CpuFeatures::get().sha) return sha256BlocksNi(state, blocks, count);
+#elif defined(__aarch64__)
+    if (CpuFeatures::get().sha) return sha256BlocksArm(state, blocks, count);
 #endif
     sha256Portable(state, blocks, count);
 }

@@ -11,6 +11,7 @@ void sha512Blocks(uint64_t state[8], const unsigned char* blocks, size_t count);
 // Variants for processors with the SHA instructions.
 void sha1BlocksNi(uint32_t state[5], const unsigned char* blocks, size_t count);
 void sha256BlocksNi(uint32_t state[8], const unsigned char* blocks, size_t count);
+void sha256BlocksArm(uint32_t state[8], const unsigned char* blocks, size_t count);
 // Variants for AVX2 with BMI2, and for AVX-512.
 void sha512BlocksAvx2(uint64_t state[8], const unsigned char* blocks, size_t count);
 void sha512BlocksAvx512(uint64_t state[8], const unsigned char* blocks, size_t count);

@@ -15,6 +15,8 @@ const AesCode& aesCode() {
     const CpuFeatures& cpu = CpuFeatures::get();
     if (cpu.vaes && cpu.avx512) return aesVaes;
     if (cpu.aes && cpu.pclmul && cpu.sse41) return aesNi;
+#elif defined(__aarch64__)
+    if (CpuFeatures::get().aes) return aesArm;
 #endif
     return aesPortable;
 }

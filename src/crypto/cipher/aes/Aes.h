@@ -33,6 +33,7 @@ struct AesCode {
 extern const AesCode aesPortable;
 extern const AesCode aesNi;    // the AES instructions with SSE4.1 and the carry-less multiplication
 extern const AesCode aesVaes;  // four blocks an instruction, with AVX-512
+extern const AesCode aesArm;   // the AES instructions of ARMv8
 
 // The fastest that this processor runs.
 const AesCode& aesCode();

@@ -106,6 +106,8 @@ void ghash(_zvGcmContextTables& key, unsigned char* hash, const unsigned char* d
 #if defined(__x86_64__)
     const CpuFeatures& cpu = CpuFeatures::get();
     if (cpu.pclmul && cpu.sse41) return ghashClmul(key, hash, data, numBlocks);
+#elif defined(__aarch64__)
+    if (CpuFeatures::get().pclmul) return ghashArm(key, hash, data, numBlocks);
 #endif
     ghashPortable(key, hash, data, numBlocks);
 }
