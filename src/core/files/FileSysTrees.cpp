@@ -1,3 +1,4 @@
+#include <cerrno>
 #include <cstring>
 
 #include "core/containers/ExtPtrArraySb.h"
@@ -10,9 +11,11 @@
 #include "core/strings/StringBuffer.h"
 
 // What was listed goes by that very name. The other calls let '\\' stand for '/', with which a name could lead out of
-// the tree.
-static bool removeListed(const char* path, bool isDir, LogBase& log) {
-    if (isDir ? SystemFiles::removeDirectory(path) : SystemFiles::remove(path)) return true;
+// the tree. Who has waited for one file that others hold in vain has waited for the rest, too.
+static bool removeListed(const char* path, bool isDir, bool readOnlyToo, bool& waits, LogBase& log) {
+    if (isDir ? SystemFiles::removeDirectory(path) : SystemFiles::remove(path, waits)) return true;
+    if (readOnlyToo && errno == EPERM && SystemFiles::removeReadOnly(path)) return true;
+    waits &= errno != EBUSY;
     SystemFiles::logFailure(isDir ? "Failed to remove directory." : "Failed to remove file", "path", XString(path),
                             log);
     return false;
@@ -25,7 +28,7 @@ static bool deleteBelow(const XString& top, FileMatchingSpec& spec, LogBase& log
     ExtPtrArraySb dirs;
     dirs.m_ownsObjects = true;
     dirs.appendString(top.getUtf8());
-    bool ok = true;
+    bool ok = true, waits = true;
     for (int i = 0; i < dirs.getSize(); ++i) {
         const XString dir(dirs.strAt(i));
         ExtPtrArraySb files;
@@ -38,9 +41,9 @@ static bool deleteBelow(const XString& top, FileMatchingSpec& spec, LogBase& log
             continue;
         }
         for (int j = 0; j < subdirectories.getSize(); ++j) dirs.appendString(subdirectories.strAt(j));
-        for (int j = 0; j < files.getSize(); ++j) ok &= removeListed(files.strAt(j), false, log);
+        for (int j = 0; j < files.getSize(); ++j) ok &= removeListed(files.strAt(j), false, true, waits, log);
     }
-    for (int i = dirs.getSize() - 1; i >= 0; --i) ok &= removeListed(dirs.strAt(i), true, log);
+    for (int i = dirs.getSize() - 1; i >= 0; --i) ok &= removeListed(dirs.strAt(i), true, true, waits, log);
     return ok;
 }
 
@@ -81,8 +84,9 @@ void FileSys::deleteMatchingUtf8(const char* pathOrPattern, bool listOnly, LogBa
     files.m_ownsObjects = true;
     FileMatchingSpec everything;
     _zvFileList2::getFilesInDirectory(dir, pattern, everything, files, log);
+    bool waits = true;
     for (int i = 0; i < files.getSize(); ++i) {
         log.LogData("DeleteMatchingFile", files.strAt(i));
-        removeListed(files.strAt(i), false, log);
+        removeListed(files.strAt(i), false, false, waits, log);
     }
 }

@@ -27,22 +27,34 @@ FILE* SystemFiles::openOrCreate(const char* path, bool mustBeNew, int) {
 
 bool SystemFiles::createWhole(const char*, int, const void*, unsigned int) { return false; }
 
-bool SystemFiles::remove(const char* path) { return removeName(systemPath(path)); }
+bool SystemFiles::remove(const char* path, bool waits) { return removeName(systemPath(path), waits); }
+
+bool SystemFiles::removeReadOnly(const char* path) {
+    const std::wstring name = systemPath(path);
+    const DWORD old = GetFileAttributesW(name.c_str()), plain = old & ~FILE_ATTRIBUTE_READONLY;
+    if (old == INVALID_FILE_ATTRIBUTES || old == plain ||
+        !SetFileAttributesW(name.c_str(), plain ? plain : FILE_ATTRIBUTE_NORMAL))
+        return false;
+    if (removeName(name)) return true;
+    ErrnoKeeper keeper;
+    SetFileAttributesW(name.c_str(), old);
+    return false;
+}
 
 // A complete copy beside the target takes its place in one step, and only then does the source go.
 static bool moveAcross(const std::wstring& from, const std::wstring& to) {
     const std::wstring beside =
         longForm(to) + L'.' + std::to_wstring(GetCurrentThreadId()) + L'-' + std::to_wstring(GetTickCount());
     if (!check(CopyFileW(from.c_str(), beside.c_str(), TRUE))) return false;
-    if (check(MoveFileExW(beside.c_str(), to.c_str(), MOVEFILE_REPLACE_EXISTING))) return removeName(from);
+    if (moveFile(beside, to, MOVEFILE_REPLACE_EXISTING)) return removeName(from);
     ErrnoKeeper keeper;
-    DeleteFileW(beside.c_str());
+    removeName(beside);
     return false;
 }
 
 bool SystemFiles::rename(const char* from, const char* to) {
     const std::wstring source = systemPath(from), target = systemPath(to);
-    return check(MoveFileExW(source.c_str(), target.c_str(), MOVEFILE_REPLACE_EXISTING)) ||
+    return moveFile(source, target, MOVEFILE_REPLACE_EXISTING) ||
            (GetLastError() == ERROR_NOT_SAME_DEVICE && moveAcross(source, target));
 }
 

@@ -144,9 +144,13 @@ FILE* File::toStream(bool appends) {
     return nullptr;
 }
 
-static bool isDirectory(const std::wstring& path) {
+static DWORD attributesOf(const std::wstring& path) {
     ErrnoKeeper keeper;
-    const DWORD attributes = GetFileAttributesW(path.c_str());
+    return GetFileAttributesW(path.c_str());
+}
+
+static bool isDirectory(const std::wstring& path) {
+    const DWORD attributes = attributesOf(path);
     return attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DIRECTORY;
 }
 
@@ -211,8 +215,33 @@ bool statusOfName(const std::wstring& path, FileStatus& status) {
     return true;
 }
 
-bool removeName(const std::wstring& path) {
-    return check(isDirectory(path) ? RemoveDirectoryW(path.c_str()) : DeleteFileW(path.c_str()));
+template <typename Change, typename IsHeld>
+static bool tryWhileHeld(const Change& change, const IsHeld& isHeld) {
+    constexpr ULONGLONG kPatience = 500;
+    constexpr DWORD kPause = 10;
+    const ULONGLONG start = GetTickCount64();
+    while (!check(change())) {
+        if (!isHeld(GetLastError()) || GetTickCount64() - start >= kPatience) return false;
+        Sleep(kPause);
+    }
+    return true;
+}
+
+bool removeName(const std::wstring& path, bool waits) {
+    if (isDirectory(path)) return check(RemoveDirectoryW(path.c_str()));
+    return tryWhileHeld([&] { return DeleteFileW(path.c_str()); },
+                        [&](DWORD error) { return waits && error == ERROR_SHARING_VIOLATION; });
+}
+
+bool moveFile(const std::wstring& from, const std::wstring& to, DWORD flags, bool waitsForTarget) {
+    // A target that is open is denied, as are directories and what is read-only.
+    const auto isTargetOpen = [&] { return !(attributesOf(to) & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_READONLY)); };
+    return tryWhileHeld([&] { return MoveFileExW(from.c_str(), to.c_str(), flags); },
+                        [&](DWORD error) {
+                            return (error == ERROR_SHARING_VIOLATION ||
+                                    (error == ERROR_ACCESS_DENIED && waitsForTarget && isTargetOpen())) &&
+                                   !isDirectory(from);
+                        });
 }
 
 bool setTimes(HANDLE file, long long accessed, long long modified, const long long* created) {

@@ -84,8 +84,15 @@ bool statusOf(HANDLE file, FileStatus& status);
 bool statusOfName(const std::wstring& path, FileStatus& status);
 // A symbolic link or a junction; other reparse points, such as files in a cloud, are what they seem to be.
 bool isLink(DWORD attributes, DWORD reparseTag);
+
+// Virus scanners, indexers and backups hold each fresh file for a moment: these two try for half a second. They don't
+// wait for folders.
+
 // A file, a link or an empty directory.
-bool removeName(const std::wstring& path);
+bool removeName(const std::wstring& path, bool waits = true);
+// With the flags of MoveFileExW. Who doesn't wait for the target still waits for the file itself.
+bool moveFile(const std::wstring& from, const std::wstring& to, DWORD flags, bool waitsForTarget = true);
+
 bool setTimes(HANDLE file, long long accessed, long long modified, const long long* created);
 
 // ---- Times, as seconds since 1970
