@@ -251,7 +251,6 @@ bool Email2::copyHeader(const Email2& source) {
     m_contentType.copyFrom(source.m_contentType);
     m_ownCodePage = source.m_ownCodePage;
     m_isFile = source.m_isFile;
-    m_isFormer = source.m_isFormer;
     m_disposition = source.m_disposition;
     m_encoding = source.m_encoding;
     m_contentId = source.m_contentId;
