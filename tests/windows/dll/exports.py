@@ -1,15 +1,18 @@
 #!/usr/bin/env python3
-"""The DLL imports only what every Windows has, and exports exactly the listed C functions.
+"""The DLL imports only what every Windows has, exports exactly the listed C functions, and tells installers the version
+that is in its name.
 
     exports.py OBJDUMP DLL
 """
 import re
+import struct
 import subprocess
 import sys
 from pathlib import Path
 
 SYSTEM = {'kernel32.dll', 'advapi32.dll', 'ws2_32.dll', 'msvcrt.dll'}
 RANDOM_ADDRESSES_AND_NX = 0x160
+VERSION_SIGNATURE = bytes.fromhex('bd04effe 00000100')
 
 objdump, dll = sys.argv[1:]
 dump = subprocess.run([objdump, '-p', dll], check=True, capture_output=True, text=True).stdout
@@ -30,4 +33,8 @@ if 'ZvDateTimeU_GetAsDosDateW' not in exported:
     faults.append('has no member that Windows alone has')
 if characteristics & RANDOM_ADDRESSES_AND_NX != RANDOM_ADDRESSES_AND_NX:
     faults.append('runs at a fixed address or with executable data')
+content = Path(dll).read_bytes()
+minor, major, _, patch = struct.unpack_from('<4H', content, content.find(VERSION_SIGNATURE) + len(VERSION_SIGNATURE))
+if not dll.endswith(f'-{major}_{minor}_{patch}.dll'):
+    faults.append('tells installers another version than its name')
 sys.exit('\n'.join(f'The DLL {fault}' for fault in sorted(faults)) or None)
