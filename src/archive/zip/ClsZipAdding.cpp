@@ -15,6 +15,7 @@
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/names/FilePattern.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringArray.h"
 
@@ -46,7 +47,7 @@ class ClsZip::Adding {
 
 ClsZip::Adding::Adding(ClsZip& zip, const XString& pattern, bool saveExtraPath, ProgressEvent* event, What what)
     : m_zip(zip), m_system(*zip.m_system), m_log(zip.m_log), m_event(event) {
-    parseFilePattern(pattern, saveExtraPath, what);
+    parseFilePattern(XString(filePatternHere(pattern.getUtf8()).getString()), saveExtraPath, what);
     m_log.LogDataX("FilePattern", pattern);
     m_log.LogDataX("AppendFromDir", zip.m_appendFromDir);
     m_log.LogDataX("PathPrefix", m_system.pathPrefix);
@@ -227,7 +228,7 @@ bool ClsZip::AppendMultiple(ClsStringArray& patterns, bool recurse, ProgressEven
 
 bool ClsZip::AppendOneFileOrDir(const XString& path, bool saveExtraPath, ProgressEvent* event) {
     Call call(*this, "AppendOneFileOrDir");
-    XString given(path.getUtf8());
+    XString given(filePatternHere(path.getUtf8()).getString());
     while (given.getSizeUtf8() > 1 && given.endsWithUtf8("/", true)) given.shortenNumUtf8Bytes(1);
     return call.ends(Adding(*this, given, saveExtraPath, event, Adding::kNothingElse).appendOneFileOrDir());
 }

@@ -3,6 +3,7 @@
 #include <climits>
 
 #include "core/strings/chars/zv64.h"
+#include "core/strings/names/FilePattern.h"
 #include "core/strings/StringBuffer.h"
 #include "net/tls/TlsProtocolNames.h"
 
@@ -30,6 +31,15 @@ TEST(Int64, Texts) {
     EXPECT_EQ(zv64::HexStrToInt64("123456789"), 0x123456789);
     EXPECT_EQ(zv64::HexStrToInt64("0FFFFFFFF"), 0xFFFFFFFF);
     EXPECT_EQ(zv64::HexStrToInt64(" ff\r\n"), 255);
+}
+
+TEST(FilePattern, MeansWhatTheSystemSays) {
+    const char* const onWindows[][2] = {
+        {"*.txt", "*.txt"}, {"..\\dir/*", "../dir/*"}, {"*\\private\\*", "*/private/*"}, {"", ""}};
+    for (const auto& [pattern, meaning] : onWindows) {
+        EXPECT_STREQ(filePatternHere(pattern, true).getString(), meaning);
+        EXPECT_STREQ(filePatternHere(pattern, false).getString(), pattern);
+    }
 }
 
 TEST(TlsProtocolNames, ReadBack) {
