@@ -4,10 +4,11 @@
 
 #include "core/files/_zvFilePath.h"
 #include "core/strings/chars/CStrings.h"
+#include "core/strings/names/FilePattern.h"
 
 bool PathFilter::matches(const XString& path, const XString& pattern) const {
     const char* const text = pattern.getUtf8();
-    return wildcardMatch(path.getUtf8(), text, m_caseSensitive) ||
+    return matchesFilePattern(path.getUtf8(), text, m_caseSensitive) ||
            (!strpbrk(text, "*/\\") && wildcardMatch(_zvFilePath::finalPart(path.getUtf8()), text, m_caseSensitive));
 }
 

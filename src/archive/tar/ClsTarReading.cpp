@@ -13,6 +13,7 @@
 #include "core/streams/_zvFileDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/streams/_zvMemoryDataSource.h"
+#include "core/strings/names/FilePattern.h"
 #include "objects/ClsBinData.h"
 
 static const char kListingStart[] = "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\r\n<tar>\r\n";
@@ -97,7 +98,8 @@ class FirstMatch : public TarReader {
         if (kIsWindows) path.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
         if (m_settings.noAbsolutePaths) _zvFilePath::AbsoluteToRelative(path);
         if (m_settings.debugLog) log.LogDataX("entry", path);
-        m_found = m_pattern.isEmpty() || path.matchesUtf8(m_pattern.getUtf8(), m_caseSensitive);
+        m_found =
+            m_pattern.isEmpty() || path.matchesUtf8(filePatternHere(m_pattern.getUtf8()).getString(), m_caseSensitive);
         if (!m_found) return true;
         log.LogDataX("extractingFilename", path);
         if (header.isLinkOrDevice() && header.size == 0) {

@@ -53,15 +53,6 @@ bool TarExtractor::place(const StringBuffer& name, XString& relative) const {
     return !leadsUp(relative);
 }
 
-// Where '\\' is a separator, one way to write it serves all patterns.
-bool TarExtractor::isWanted() const {
-    if (!kIsWindows) return !m_filter.excludeByMatch(m_name);
-    XString name;
-    name.copyFromX(m_name);
-    name.getUtf8Sb_rw().replaceCharAnsi('\\', '/');
-    return !m_filter.excludeByMatch(name);
-}
-
 void TarExtractor::toLocal(XString& relative) {
     if (!kIsWindows) return;
     const std::string path = relative.getUtf8();
@@ -110,7 +101,7 @@ void TarExtractor::logSkipped(const char* reason, LogBase& log) {
 bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase& log) {
     const bool staysInside = place(header.fullPath, m_name);
     if (!staysInside) logSkipped("skippedNameThatLeadsUp", log);
-    m_counts = staysInside && isWanted();
+    m_counts = staysInside && !m_filter.excludeByMatch(m_name);
     const bool isDirectory = header.isDirectory() || !namesFile(m_name);
     bool skip = !m_counts || !m_extracts;
     XString path;

@@ -41,7 +41,6 @@ class TarExtractor : public TarReader {
     bool isComplete(LogBase& log) const override;
 
     bool place(const StringBuffer& name, XString& relative) const;
-    bool isWanted() const;
     void toLocal(XString& relative);
     std::string pathOf(const StringBuffer& name) const;
     std::string& originOf(const XString& relative);

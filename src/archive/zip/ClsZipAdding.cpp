@@ -14,7 +14,6 @@
 #include "core/files/zvFileInfo.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvIoParams.h"
-#include "core/strings/chars/CStrings.h"
 #include "core/strings/names/FilePattern.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringArray.h"
@@ -103,7 +102,7 @@ bool ClsZip::Adding::isExcluded(const XString& relativeName) const {
     StringBuffer name(relativeName.getUtf8());
     name.replaceCharUtf8('\\', '/');
     return std::any_of(m_zip.m_exclusions.begin(), m_zip.m_exclusions.end(), [&](const std::string& pattern) {
-        return wildcardMatch(name.getString(), pattern.c_str(), false);
+        return matchesFilePattern(name.getString(), pattern.c_str(), false);
     });
 }
 

@@ -6,7 +6,7 @@
 #include "archive/zip/ZipExtractor.h"
 #include "core/base/MethodCall.h"
 #include "core/progress/ProgressMonitor.h"
-#include "core/strings/chars/CStrings.h"
+#include "core/strings/names/FilePattern.h"
 
 static constexpr char kAborted[] = "Unzip aborted by application";
 
@@ -25,7 +25,7 @@ bool ClsZip::selectForUnzip(ZipExtractor& extractor, bool onlyNewer, const XStri
             raiseInfo(event, "skippedForUnzip", name.c_str());
             continue;
         }
-        if (pattern && !wildcardMatch(name.c_str(), pattern->getUtf8(), m_system->caseSensitive)) continue;
+        if (pattern && !matchesFilePattern(name.c_str(), pattern->getUtf8(), m_system->caseSensitive)) continue;
         bool skip = false;
         raiseEvent(event, [&](ProgressEvent& e) { e.pevToBeUnzipped(name.c_str(), packed, size, isDirectory, skip); });
         if (skip) continue;

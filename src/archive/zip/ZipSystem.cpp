@@ -6,7 +6,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/WindowsNames.h"
 #include "core/log/LogBase.h"
-#include "core/strings/chars/CStrings.h"
+#include "core/strings/names/FilePattern.h"
 
 ZipSystem::ZipSystem() = default;
 ZipSystem::~ZipSystem() = default;
@@ -46,13 +46,15 @@ unsigned int ZipSystem::findByName(const char* name) {
         unsigned int& first = isExact ? exact : similar;
         first = std::min(first, at->second);
     }
-    return caseSensitive || exact < numZipEntries() ? exact : similar;
+    const unsigned int found = caseSensitive || exact < numZipEntries() ? exact : similar;
+    const bool mayBePath = kIsWindows && found == numZipEntries() && strchr(name, '\\');
+    return mayBePath ? findByName(Zip::withSlashes(name).c_str()) : found;
 }
 
 unsigned int ZipSystem::findMatching(const char* pattern, unsigned int index) const {
     const std::string wanted = Zip::withSlashes(pattern);
     const auto matches = [&wanted](const ZipEntryBase& entry) {
-        return wildcardMatch(Zip::withSlashes(entry._get_FileNameUtf8()).c_str(), wanted.c_str(), false);
+        return matchesFilePattern(Zip::withSlashes(entry._get_FileNameUtf8()).c_str(), wanted.c_str(), false);
     };
     while (index < m_entries.size() && !matches(*m_entries[index])) ++index;
     return index;

@@ -40,6 +40,7 @@ TEST(FilePattern, MeansWhatTheSystemSays) {
         EXPECT_STREQ(filePatternHere(pattern, true).getString(), meaning);
         EXPECT_STREQ(filePatternHere(pattern, false).getString(), pattern);
     }
+    EXPECT_TRUE(matchesFilePattern("dir/a\\b", "dir/a\\*", true));  // there "\\" is a letter, or parts both
 }
 
 TEST(TlsProtocolNames, ReadBack) {
