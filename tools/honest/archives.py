@@ -150,8 +150,8 @@ def zips_of_ours():
 
 @group
 def patterns():
-    """Written as people do it on the library's system: "..\\src\\*" on Windows, elsewhere "../src/*"."""
-    def usual(pattern): return pattern.replace("/", "\\") if WINDOWS else pattern
+    """Written as people do it on the library's system: "..\\src\\*.*" on Windows, elsewhere "../src/*"."""
+    def usual(pattern): return re.sub(r"(^|\\)\*$", r"\1*.*", pattern.replace("/", "\\")) if WINDOWS else pattern
     all_names = source(); os.mkdir("out"); os.mkdir("made"); os.chdir("made")
     for method, *args in ("AppendFiles", 1), ("AppendFilesEx", 1, 0, 0, 1, 1), ("AppendOneFileOrDir", 0):
         for pattern in "../src/a.txt", "../src/Ordner", "../src/*", "../src/Ordner/*", "*":

@@ -1,13 +1,18 @@
 #include "core/containers/FileMatchingSpec.h"
 
+#include "core/strings/names/FilePattern.h"
+
 static void splitPatterns(const XString& text, ExtPtrArraySb& patterns) {
     patterns.removeAllSbs();
     text.getUtf8Sb().splitAndTrim(patterns, ';', true, true);
 }
 
-static bool isSkipped(const StringBuffer& name, const ExtPtrArraySb& mustMatch, const ExtPtrArraySb& mustNotMatch) {
-    if (mustMatch.getSize() > 0 && !zvMatchesAny(name, mustMatch, false)) return true;
-    return zvMatchesAny(name, mustNotMatch, false);
+static bool isSkipped(const StringBuffer& name, const ExtPtrArraySb& mustMatch, const ExtPtrArraySb& mustNotMatch,
+                      bool deletes) {
+    const auto matchesAny = [&](const ExtPtrArraySb& patterns) {
+        return deletes ? zvMatchesAny(name, patterns, false) : matchesAnyFilePattern(name, patterns);
+    };
+    return (mustMatch.getSize() > 0 && !matchesAny(mustMatch)) || matchesAny(mustNotMatch);
 }
 
 FileMatchingSpec::FileMatchingSpec() {
@@ -29,10 +34,10 @@ void FileMatchingSpec::copyFileMatchingSpec(const FileMatchingSpec& src) {
     m_mustNotMatchDir.copyFromX(src.m_mustNotMatchDir);
 }
 
-bool FileMatchingSpec::skipFile(const StringBuffer& name) const {
-    return isSkipped(name, m_mustMatchPatterns, m_mustNotMatchPatterns);
+bool FileMatchingSpec::skipFile(const StringBuffer& name, bool deletes) const {
+    return isSkipped(name, m_mustMatchPatterns, m_mustNotMatchPatterns, deletes);
 }
 
-bool FileMatchingSpec::skipDirectory(const StringBuffer& name) const {
-    return isSkipped(name, m_mustMatchDirPatterns, m_mustNotMatchDirPatterns);
+bool FileMatchingSpec::skipDirectory(const StringBuffer& name, bool deletes) const {
+    return isSkipped(name, m_mustMatchDirPatterns, m_mustNotMatchDirPatterns, deletes);
 }

@@ -18,8 +18,9 @@ class FileMatchingSpec {
     void copyFileMatchingSpec(const FileMatchingSpec& src);
 
     // By the last part of the path. A list that holds nothing but empty patterns, as ";" makes, lets no name through.
-    bool skipFile(const StringBuffer& name) const;
-    bool skipDirectory(const StringBuffer& name) const;
+    // For who deletes, "*.*" has a dot on Windows, too.
+    bool skipFile(const StringBuffer& name, bool deletes = false) const;
+    bool skipDirectory(const StringBuffer& name, bool deletes = false) const;
 
     XString m_mustMatch;
     XString m_mustNotMatch;

@@ -157,7 +157,8 @@ bool FtpWalk::Downward::takesPart(const FtpListing& listing, int index, bool dir
     if (entry.isDirectory != directory || entry.isSymlink) return false;
     const StringBuffer name(listing.name(index));
     if (!directory && EnclosedDir::isDraft(name.getString())) return false;
-    if (directory ? w.m_spec.skipDirectory(name) : w.m_spec.skipFile(name)) return false;
+    const bool deletes = m_mode == kDeleteWhatIsMissing;
+    if (directory ? w.m_spec.skipDirectory(name, deletes) : w.m_spec.skipFile(name, deletes)) return false;
     return m_mode == kDownNothing ? !isDotName(name.getString()) : w.isUsableName(name.getString());
 }
 

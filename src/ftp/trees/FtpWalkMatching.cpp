@@ -8,6 +8,7 @@
 #include "core/files/_zvFileList2.h"
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
+#include "core/strings/names/FilePattern.h"
 #include "ftp/engine/FtpDownloadTarget.h"
 #include "ftp/listing/ListingParsers.h"
 #include "ftp/trees/FtpWalk.h"
@@ -151,7 +152,7 @@ int FtpWalk::getMatching(const char* pattern, const XString& localDir) {
 
 int FtpWalk::putMatching(const XString& pattern) {
     XString dir, filePattern;
-    parseFilePattern(pattern, dir, filePattern);
+    parseFilePattern(XString(filePatternHere(pattern.getUtf8()).getString()), dir, filePattern);
     ExtPtrArraySb files;
     files.m_ownsObjects = true;
     if (filePattern.isEmpty() || !_zvFileList2::getFilesInDirectory(dir, filePattern, m_spec, files, m_log)) {

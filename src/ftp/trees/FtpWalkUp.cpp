@@ -11,6 +11,7 @@
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
+#include "core/strings/names/FilePattern.h"
 #include "ftp/trees/FtpWalk.h"
 #include "objects/files/_zvFileList.h"
 #include "objects/files/LocalPaths.h"
@@ -72,7 +73,7 @@ class FtpWalk::Upward {
         OwnedTexts patterns;
         walk.m_spec.m_mustNotMatchDir.getUtf8Sb().splitAndTrim(patterns, ';', true, true);
         for (int i = 0; i < patterns.getSize(); ++i)
-            if (patterns.sbAt(i)->containsChar('/')) m_excludedPaths.appendString(patterns.strAt(i));
+            if (filePatternHere(patterns.strAt(i)).containsChar('/')) m_excludedPaths.appendString(patterns.strAt(i));
     }
 
     bool sizeTree(const XString& root);
@@ -192,7 +193,7 @@ bool FtpWalk::Upward::visit(const StringBuffer& dir) {
     for (const bool areDirectories : {false, true}) {
         const OwnedTexts& paths = areDirectories ? subdirectories : files;
         for (int i = 0; i < paths.getSize(); ++i) {
-            if (areDirectories && zvMatchesAny(*paths.sbAt(i), m_excludedPaths, false)) continue;
+            if (areDirectories && matchesAnyFilePattern(*paths.sbAt(i), m_excludedPaths)) continue;
             const StringBuffer name = textOfLocalName(_zvFilePath::finalPart(paths.strAt(i)));
             if (!visitEntry(dir, name.getString(), areDirectories, remote)) return false;
         }

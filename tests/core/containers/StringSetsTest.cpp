@@ -12,6 +12,7 @@
 #include "core/containers/ScoredStrings.h"
 #include "core/containers/StringSeen.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Portable.h"
 
 namespace {
 
@@ -87,6 +88,11 @@ TEST(FileMatchingSpec, Decides) {
         EXPECT_EQ(spec.skipFile(c.name), c.skipped) << c.mustMatch << " " << c.name;
         EXPECT_FALSE(spec.skipDirectory(c.name));
     }
+    FileMatchingSpec spec;
+    spec.m_mustMatch.setFromUtf8("*.*");
+    spec.rebuildMustMatchArrays();
+    EXPECT_EQ(spec.skipFile("README"), !kIsWindows);
+    EXPECT_TRUE(spec.skipFile("README", true));  // what would be deleted
 }
 
 TEST(ScoredStrings, SortByNumber) {

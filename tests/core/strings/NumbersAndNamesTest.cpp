@@ -34,8 +34,13 @@ TEST(Int64, Texts) {
 }
 
 TEST(FilePattern, MeansWhatTheSystemSays) {
-    const char* const onWindows[][2] = {
-        {"*.txt", "*.txt"}, {"..\\dir/*", "../dir/*"}, {"*\\private\\*", "*/private/*"}, {"", ""}};
+    const char* const onWindows[][2] = {{"*.*", "*"},
+                                        {"*.txt", "*.txt"},
+                                        {"a*.*", "a*.*"},
+                                        {"dir\\*.*", "dir/*"},
+                                        {"..\\dir/*.*", "../dir/*"},
+                                        {"*\\private\\*", "*/private/*"},
+                                        {"", ""}};
     for (const auto& [pattern, meaning] : onWindows) {
         EXPECT_STREQ(filePatternHere(pattern, true).getString(), meaning);
         EXPECT_STREQ(filePatternHere(pattern, false).getString(), pattern);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/log/LogBase.h"
+#include "core/strings/names/FilePattern.h"
 #include "core/strings/XString.h"
 
 SFtpNameReader::SFtpNameReader(int version, const char* charset) : m_version(version), m_charset(charset) {
@@ -27,8 +28,8 @@ bool SFtpNameReader::passes(SshBytes name) const {
     if (m_mustMatch.getSize() == 0 && m_mustNotMatch.getSize() == 0) return true;
     StringBuffer text;
     text.appendN(name.chars(), name.size);
-    return (m_mustMatch.getSize() == 0 || zvMatchesAny(text, m_mustMatch, false)) &&
-           !zvMatchesAny(text, m_mustNotMatch, false);
+    return (m_mustMatch.getSize() == 0 || matchesAnyFilePattern(text, m_mustMatch)) &&
+           !matchesAnyFilePattern(text, m_mustNotMatch);
 }
 
 std::string SFtpNameReader::textOf(SshBytes name) const {
