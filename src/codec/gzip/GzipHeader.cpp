@@ -6,6 +6,7 @@
 #include "codec/KnownFormat.h"
 #include "codec/SourceReader.h"
 #include "core/log/LogBase.h"
+#include "core/text/AnsiText.h"
 #include "crypto/ByteOrder.h"
 
 static constexpr unsigned char kHasCrc = 2, kHasExtra = 4, kHasFilename = 8, kHasComment = 16;
@@ -39,10 +40,10 @@ GzipHeader::Problem GzipHeader::read(SourceReader& source, unsigned int known) {
         return source.read(to, n) == n;
     };
     auto getText = [&](XString& to) {
-        StringBuffer text;
+        DataBuffer text;
         char c;
         while (text.getSize() < kLongestText && get(&c, 1)) {
-            if (!c) return to.setFromAnsi(text.getString());
+            if (!c) return text.empty() || to.setFromDb_cp(ansiCodePageOfFile(text), text);
             text.appendChar(c);
         }
         return false;

@@ -226,6 +226,11 @@ TEST_F(GzipObject, FilesKeepTheirNameAndTime) {
     EXPECT_TRUE(gzip->CompressFile2(x(path), x("inner/name"), x(packed), nullptr));
     EXPECT_TRUE(gzip->ExamineFile(x(packed)));
     EXPECT_EQ(filename(), "inner/name");
+    for (const char* const name : {"\xC3\xBC.txt", "\xFC.txt"}) {  // as gzip has it, and we
+        temp.write("named", fromHex("1f8b0808000000000003") + name + '\0' + compress("").substr(10));
+        EXPECT_TRUE(gzip->ExamineFile(x(temp.path("named"))));
+        EXPECT_EQ(filename(), "\u00FC.txt");
+    }
 }
 
 // Without an output path, the header names the file, but never its directory.
