@@ -7,15 +7,30 @@
 
 #include "codec/KnownFormat.h"
 #include "core/log/LogBase.h"
+#include "core/platform/Portable.h"
+#include "core/platform/Psdk.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/_zvDataSource.h"
 #include "core/streams/_zvIoParams.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
+#include "core/text/NameBytes.h"
 
 void TarReader::getPath(const StringBuffer& name, XString& out) const {
     out.clear();
+    const bool isUtf8 = m_charset.equalsIgnoreCase("utf-8");
+    // On Windows names are texts, and those of old archives in that of the system.
+    if (isUtf8 && kIsWindows) {
+        const int ansi = Psdk::getAnsiCodePage();
+        const char* const older = CharsetNaming::nameOf(ansi == kUtf8 ? kWindows1252 : ansi);
+        appendPathByNames(name, out.getUtf8Sb_rw(), [older](const StringBuffer& part, StringBuffer& to) {
+            return part.isValidUtf8() ? to.append(part) : appendNameText(part, older, to);
+        });
+        return;
+    }
     // The converter would drop a byte-order mark, which may be part of a name.
-    if (m_charset.equalsIgnoreCase("utf-8"))
+    if (isUtf8)
         out.getUtf8Sb_rw().setString(name);
     else
         out.appendFromEncoding(name.getString(), m_charset.getString());

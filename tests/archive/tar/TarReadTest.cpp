@@ -104,6 +104,8 @@ TEST_F(TarReading, Entries) {
          kIsWindows ? "B\uF03A\uF03AL=3 b=2 b\uF02A=2 b\uF03F=1 " : "B::L=3 b*=2 b=2 b?=1 "},
         {"names that differ in case", entry("b", "1") + entry("B", "2") + entry("c", "", '1', "B"), 3,
          kIsWindows ? "B (2)=2 b=1 c=2 " : "B=2 b=1 c=2 "},
+        {"a name that isn't UTF-8", entry("\xFC", "1") + entry("g", "2"), 2,
+         kIsWindows ? "g=2 \u00FC=1 " : "g=2 \xFC=1 "},
         {"absolute names", entry("/abs/x", "1") + entry("//y", "2") + entry("///z", "3"), 3, "abs/ abs/x=1 y=2 z=3 "},
         {"links out",
          entry("link", "", '2', temp.dir()) + entry("copy", "", '1', "../outside") + entry("copy2", "", '1', outside),
