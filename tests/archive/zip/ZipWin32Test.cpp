@@ -3,6 +3,7 @@
 #include <set>
 
 #include "archive/zip/ClsZip.h"
+#include "archive/zip/format/ZipArchive.h"
 #include "support/Certs.h"
 #include "support/TempDir.h"
 #include "support/Texts.h"
@@ -38,6 +39,17 @@ TEST(ZipAttributes, ChooseFilesAndComeBack) {
     }
     EXPECT_EQ(attributes("out0/hidden.txt") & 0x3F, 0x22u);
     EXPECT_EQ(attributes("out0/plain.txt") & 0x3F, 0x20u);
+}
+
+TEST(ZipNames, OfUnixAreUtf8UnlessACodePageIsChosen) {
+    const std::string name = "\u00D3w/\u00F3";
+    ZipEntryInfo entry;
+    ZipArchive archive;
+    EXPECT_NE(archive.toUtf8(entry, name, 852, false), name);  // of Windows
+    entry.record.versionMadeBy = Zip::kMadeByUnix;
+    EXPECT_EQ(archive.toUtf8(entry, name, 852, false), name);
+    EXPECT_NE(archive.toUtf8(entry, name, 852, true), name);
+    EXPECT_EQ(archive.toUtf8(entry, "\u00D3w/\xA2", 852, false), name);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "archive/zip/format/ZipArchive.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Portable.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/EncodingConvert.h"
 #include "core/text/NameBytes.h"
@@ -103,9 +104,11 @@ static std::string utf8Of(std::string_view text, int codePage) {
 std::string ZipArchive::toUtf8(const ZipEntryInfo& entry, std::string_view text, int codePage, bool isChosen) {
     constexpr int kDos = 437, kWesternDos = 850;
     const bool isUnicode = codePage == kUtf8CodePage,
-               isSure = !isUnicode && codePage != kDos && codePage != kWesternDos;
+               isSure = !isUnicode && codePage != kDos && codePage != kWesternDos,
+               // Of Windows' own choice, which says nothing of Unix. Elsewhere the application has made it.
+        mayBeUtf8 = !isSure || (kIsWindows && !isChosen && entry.record.isMadeOnUnix());
     // On Unix a name is any bytes, and keeps them. Elsewhere what isn't UTF-8 has the format's own code page.
-    if ((entry.record.flags & kUtf8) || (isUnicode && entry.record.isMadeOnUnix()) || (!isSure && isUtf8(text)))
+    if ((entry.record.flags & kUtf8) || (isUnicode && entry.record.isMadeOnUnix()) || (mayBeUtf8 && isUtf8(text)))
         return std::string(text);
     if (!isSure) codePage = checkFixPathCodePage(isUnicode ? kDos : codePage, isChosen && !isUnicode);
     std::string all;
@@ -113,7 +116,7 @@ std::string ZipArchive::toUtf8(const ZipEntryInfo& entry, std::string_view text,
     for (size_t length; !text.empty(); text.remove_prefix(length)) {
         length = std::min(text.find('/'), text.size() - 1) + 1;
         const std::string part(text.substr(0, length));
-        all += !isSure && isUtf8(part) ? part : utf8Of(part, codePage);
+        all += mayBeUtf8 && isUtf8(part) ? part : utf8Of(part, codePage);
     }
     return all;
 }
