@@ -4,6 +4,8 @@
 
 #include <new>
 
+#include "core/platform/LibraryHold.h"
+#include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 
 std::atomic<bool> ZelvaneCritSec::s_singleThreaded{false};
@@ -15,6 +17,13 @@ static inline uintptr_t thisThread() {
     asm("mov %%fs:0, %0" : "=r"(self));
     return self;
 #else
+    if constexpr (kIsWindows) {  // where this takes one of the process's few thread-local slots, and never gives it back
+        static std::atomic<bool> isHeld{false};
+        if (!isHeld.load(std::memory_order_relaxed)) {
+            LibraryHold::take();
+            isHeld.store(true, std::memory_order_relaxed);
+        }
+    }
     return (uintptr_t)pthread_self();
 #endif
 }
