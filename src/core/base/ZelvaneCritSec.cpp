@@ -63,6 +63,7 @@ bool ZelvaneCritSec::enter(bool waits) const {
         m_mutex.lock();
     else if (!m_mutex.tryLock())
         return false;
+    m_depth = 0;  // a holder whom the end of the process has stopped leaves his
     m_holder.store(self, std::memory_order_relaxed);
     return true;
 }

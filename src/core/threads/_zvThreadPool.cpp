@@ -11,6 +11,7 @@
 #include "core/base/Lasting.h"
 #include "core/base/ProcessLock.h"
 #include "core/log/LogBase.h"
+#include "core/platform/ProcessEnd.h"
 #include "core/platform/Psdk.h"
 #include "core/strings/XString.h"
 #include "core/threads/_clsTaskBase.h"
@@ -348,6 +349,7 @@ static bool waitForEarlierWorkers() {
 }
 
 bool _zvThreadPool::finalizeThreadPool(bool letThreadsExit) {
+    if (isProcessEnding()) return true;
     constexpr int kThreadExitMs = 100;
     _zvThreadPool* pool;
     {
