@@ -79,7 +79,7 @@ class EnclosedDir {
     std::map<std::string, int64_t> m_dirTimes;  // in seconds
 #ifdef _WIN32
     StringBuffer m_path;
-    StringBuffer m_top;   // in the long form
+    StringBuffer m_top;  // in the long form
     int m_numInUse = 0;  // files that others had open and kept so
 #else
     struct Descriptor {

@@ -235,7 +235,9 @@ bool removeName(const std::wstring& path, bool waits) {
 
 bool moveFile(const std::wstring& from, const std::wstring& to, DWORD flags, bool waitsForTarget) {
     // A target that is open is denied, as are directories and what is read-only.
-    const auto isTargetOpen = [&] { return !(attributesOf(to) & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_READONLY)); };
+    const auto isTargetOpen = [&] {
+        return !(attributesOf(to) & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_READONLY));
+    };
     return tryWhileHeld([&] { return MoveFileExW(from.c_str(), to.c_str(), flags); },
                         [&](DWORD error) {
                             return (error == ERROR_SHARING_VIOLATION ||
