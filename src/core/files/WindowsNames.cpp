@@ -82,12 +82,16 @@ static std::string mapParts(const std::string& path, std::string (*map)(std::str
 std::string toWindowsPath(const std::string& path) { return mapParts(path, plainName); }
 std::string fromWindowsPath(const std::string& path) { return mapParts(path, originalName); }
 
+std::string toWindowsName(const std::string& name) {
+    const size_t last = name.find_last_not_of(". ");
+    return toWindowsPath(last == name.npos ? name : name.substr(0, last + 1));
+}
+
 // ---- Names that differ in case only ----
 
-// Some small letters share a capital.
-static std::string withoutCase(const std::string& path) {
+std::string withoutCase(const std::string& path) {
     XString key(path.c_str());
-    key.toUpperCase();
+    key.toUpperCase();  // some small letters share a capital
     key.toLowerCase();
     return key.getUtf8();
 }

@@ -13,6 +13,11 @@ bool isPlainWindowsName(const char* part, size_t length);
 // paths: "..", which is no name, stays.
 std::string toWindowsPath(const std::string& path);
 std::string fromWindowsPath(const std::string& path);
+// The same for a name that somebody gave one file, as in a mail or a form: dots and blanks at its end go.
+std::string toWindowsName(const std::string& name);
+
+// Equal for names that differ in the case of letters only, as file systems that ignore it see them.
+std::string withoutCase(const std::string& path);
 
 // The paths on Windows of the files of one tree, whose names may differ in case only: the later file gets a number, as
 // in "a (2).txt". Directories become one.

@@ -6,7 +6,9 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/EnclosedDir.h"
 #include "core/files/StandIn.h"
+#include "core/files/WindowsNames.h"
 #include "core/log/LogContextExitor.h"
+#include "core/platform/Portable.h"
 #include "core/streams/EnclosedOutput.h"
 #include "core/strings/XString.h"
 #include "crypto/random/ZelvaneRand.h"
@@ -88,6 +90,7 @@ void PartSaver::chooseName(const MimeMessage2& leaf, StringBuffer& name) {
         name.append(leaf.typeBeginsWith("text/") && leaf.getCharsetCodePage() ? ".txt" : ".dat");
     }
     MimeMessage2::shortenFilename(name);
+    if (kIsWindows) name.setString(toWindowsName(name.getString()).c_str());
     if (claim(name)) return;
 
     constexpr char kSymbols[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";

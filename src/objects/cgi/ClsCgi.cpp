@@ -265,8 +265,8 @@ bool ClsCgi::getUploadPath(const StringBuffer& fileName, XString& out, LogBase& 
     FormPart::removeDirectory(name);
     get_UploadDir(out);
     out.trim2();
-    if (name.getSize() == 0 || name.equals(".") || !_zvFilePath::staysBelow(name.getString()) ||
-        (kIsWindows && !isPlainWindowsName(name.getString(), name.getSize())))
+    if (kIsWindows) name.setString(toWindowsName(name.getString()).c_str());
+    if (name.getSize() == 0 || name.equals(".") || !_zvFilePath::staysBelow(name.getString()))
         return failWith(log, "No uploaded file can have that name.");
     const bool needsSeparator = !out.isEmpty() && !out.endsWithUtf8("/", false) && !out.endsWithUtf8("\\", false);
     return (!needsSeparator || out.appendUtf8("/")) && out.appendSbUtf8(name);

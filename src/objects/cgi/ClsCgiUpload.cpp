@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <new>
 
+#include "core/files/WindowsNames.h"
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
@@ -148,18 +149,17 @@ void ClsCgi::makeNameUnique(StringBuffer& fileName) {
     const StringBuffer wanted(fileName);
     const char* const dot = wanted.findLastChar('.');
     const unsigned int stem = dot ? static_cast<unsigned int>(dot - wanted.getString()) : wanted.getSize();
-    StringBuffer key(fileName);
-    if (kIsWindows) key.toLowerCase();
-    while (m_writtenNames.hashContainsSb(key)) {
+    const auto keyOf = [](const StringBuffer& name) {
+        return kIsWindows ? StringBuffer(withoutCase(toWindowsName(name.getString())).c_str()) : name;
+    };
+    while (m_writtenNames.hashContainsSb(keyOf(fileName))) {
         fileName.weakClear();
         fileName.appendN(wanted.getString(), stem);
         fileName.appendChar('-');
         fileName.append(++m_lastNumber);  // not from 2 again, which would take long when somebody sends many
         fileName.append(wanted.getString() + stem);
-        key.setString(fileName);
-        if (kIsWindows) key.toLowerCase();
     }
-    m_writtenNames.hashAddKey(key.getString());
+    m_writtenNames.hashAddKey(keyOf(fileName).getString());
 }
 
 bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, FormPart& part, bool& isFinal,

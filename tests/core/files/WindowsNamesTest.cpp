@@ -25,6 +25,9 @@ TEST(WindowsNames, OthersGetStandInsAndComeBack) {
         EXPECT_EQ(fromWindowsPath(local), path);
     }
     for (const char* others : {"\uF041.txt", "\xEF\x80", "\uF8FF"}) EXPECT_EQ(fromWindowsPath(others), others);
+    for (const auto& [name, local] :
+         {std::pair("Nr. 5. ", "Nr. 5"), {"a?. .", "a\uF03F"}, {"..", ".."}, {" ", "\uF020"}})
+        EXPECT_EQ(toWindowsName(name), local);
 }
 
 TEST(WindowsNames, NoTwoFilesOfATreeShareOne) {

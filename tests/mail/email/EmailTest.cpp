@@ -5,6 +5,7 @@
 #include "archive/zip/BasicZip.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Portable.h"
 #include "mail/email/object/ClsEmailBundle.h"
 #include "mail/MailTest.h"
 #include "objects/ClsStringArray.h"
@@ -806,11 +807,18 @@ TEST(Email, LanguageAndKeys) {
 // ---- Files ----
 
 TEST(Email, NoNameWritesOutsideTheFolder) {
+    const char* const kDevice = kIsWindows ? "\uF063on.txt" : "con.txt";
+    const char* const kWithDot = kIsWindows ? "Nr. 5" : "Nr. 5.";
     const std::tuple<const char*, const char*, const char*> cases[] = {
         // As given; as an attachment; as a related item
-        {"../up.txt", "up.txt", "up.txt"},          {"..\\..\\up.txt", "up.txt", "up.txt"},
-        {"/abs/x.txt", "x.txt", "abs/x.txt"},       {"img/a|b?.png", "a_b.png", "img/a_b.png"},
-        {"..", "attachment.dat", "attachment.dat"}, {"12:30\x01.png", "12_30.png", "12_30.png"},
+        {"../up.txt", "up.txt", "up.txt"},
+        {"..\\..\\up.txt", "up.txt", "up.txt"},
+        {"/abs/x.txt", "x.txt", "abs/x.txt"},
+        {"img/a|b?.png", "a_b.png", "img/a_b.png"},
+        {"..", "attachment.dat", "attachment.dat"},
+        {"12:30\x01.png", "12_30.png", "12_30.png"},
+        {"con.txt", kDevice, kDevice},
+        {"Nr. 5.", kWithDot, kWithDot},
     };
     for (const auto& [name, asAttachment, asItem] : cases) {
         const TempDir dir;

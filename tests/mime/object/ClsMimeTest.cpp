@@ -156,6 +156,16 @@ TEST(ClsMime, BodiesFromFilesComeBackAsTheyWere) {
     EXPECT_EQ(owned(mime.ExtractPartsToFiles(x(dir.path("out"))))->get_Count(), 1);
 }
 
+TEST(ClsMime, EveryNamedPartBecomesAFile) {
+    std::string text = "Content-Type: multipart/mixed; boundary=B||", written;
+    for (const char* name : {"Was nun?.txt", "10:20.txt", "con.txt", "Nr. 5."})
+        text += "--B|Content-Disposition: attachment; filename=\""s + name + "\"||" + name + "|";
+    TempDir dir;
+    const auto paths = owned(Mime(lines(text + "--B--|")).ExtractPartsToFiles(x(dir.path("out"))));
+    for (int i = 0; i < paths->get_Count(); ++i) written += TempDir::read(paths->getStringUtf8(i)) + "|";
+    EXPECT_EQ(written, "Was nun?.txt|10:20.txt|con.txt|Nr. 5.|");
+}
+
 TEST(ClsMime, TwoThreadsCopyIntoEachOther) {
     Mime a(kTwoParts), b(kTwoParts);
     const auto work = [](Mime& to, Mime& from) {

@@ -251,7 +251,7 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
         {"../../escaped", "escaped"},
         {"/etc/passwd", "passwd"},
         {"..\\../b", "b"},
-        {"a \\\"q\\\"; b", kIsWindows ? nullptr : "a \"q\"; b"},
+        {"a \\\"q\\\"; b", kIsWindows ? "a \uF022q\uF022; b" : "a \"q\"; b"},
         {longName, "escaped"},
         {"..", nullptr},
         {"a/..", nullptr},

@@ -5,7 +5,9 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/EnclosedDir.h"
 #include "core/files/FileSys.h"
+#include "core/files/WindowsNames.h"
 #include "core/files/ZelvaneHandle.h"
+#include "core/platform/Portable.h"
 #include "core/time/ZelvaneFileTime.h"
 #include "mail/email/object/ClsEmailCall.h"
 #include "mime/entity/MimeMessage2.h"
@@ -27,6 +29,7 @@ void ClsEmail::cleanFilename(StringBuffer& name, bool keepsDirectories) {
     const bool hasDrives = _zvFilePath::isSeparator('\\');
     if (hasDrives || !isLetter(name.charAt(0)) || name.charAt(1) != ':') name.replaceCharAnsi(':', '_');
     MimeMessage2::shortenFilename(name);
+    if (kIsWindows) name.setString(toWindowsName(name.getString()).c_str());
 }
 
 static bool isNoName(const StringBuffer& name) { return isOneOf(textOf(name), {"", ".", ".."}); }
