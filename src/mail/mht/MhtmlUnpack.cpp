@@ -9,6 +9,7 @@
 #include "core/files/DirAutoCreate.h"
 #include "core/files/EnclosedDir.h"
 #include "core/files/FileSys.h"
+#include "core/files/WindowsNames.h"
 #include "core/log/LogContextExitor.h"
 #include "core/platform/Portable.h"
 #include "core/streams/EnclosedOutput.h"
@@ -142,7 +143,9 @@ StringBuffer plainName(const char* path) {
         if (static_cast<unsigned char>(*p) >= ' ') name.appendChar(*p);
     }
     name.trim2();
-    return name.equals(".") || name.equals("..") ? StringBuffer() : name;
+    if (name.equals(".") || name.equals("..")) return StringBuffer();
+    name.replaceCharAnsi(':', '_');  // browsers' style sheets are "cid:…", in a reference a scheme
+    return kIsWindows ? StringBuffer(toWindowsPath(name.getString()).c_str()) : name;
 }
 
 StringBuffer getContentFilename(const MimeMessage2& part, LogBase& log) {

@@ -1,5 +1,6 @@
 
 #include "core/files/FileSys.h"
+#include "core/platform/Portable.h"
 #include "mail/email/object/ClsEmail.h"
 #include "mail/mht/Packed.h"
 #include "support/Mutations.h"
@@ -38,6 +39,19 @@ TEST(MhtUnpack, ReferencesLeadToTheirOwnFiles) {
     string bodies;
     for (const char* name : {"a.png", "a_1.png", "b #.png", "a_1_2.png"}) bodies += TempDir::read(dir.path(name));
     EXPECT_EQ(bodies + TempDir::read(dir.path(upper == "Q" ? "page_3.htm" : "page_4.htm")), "01238");
+}
+
+TEST(MhtUnpack, StyleSheetsOfBrowsersGetPlainNames) {
+    TempDir dir;
+    const string mht = related(kMeta + "<link href=\"cid:css-1@mhtml.blink\"><img src=\"http://h/con.png\">",
+                               {"Content-Location: cid:css-1@mhtml.blink", "Content-Location: http://h/con.png"});
+    ClsMht unpacker;
+    ASSERT_TRUE(unpacker.UnpackMHT(X(dir.write("a.mht", mht)), X(dir.dir()), X("page.htm"), X(".")))
+        << lastErrorText(unpacker);
+    const string image = kIsWindows ? "\uF063on.png" : "con.png";
+    EXPECT_EQ(TempDir::read(dir.path("page.htm")),
+              kMeta + "<link href=\"cid_css-1@mhtml.blink\"><img src=\"" + image + "\">");
+    EXPECT_EQ(TempDir::read(dir.path("cid_css-1@mhtml.blink")) + TempDir::read(dir.path(image)), "01");
 }
 
 TEST(MhtUnpack, BytesAndCharsets) {
