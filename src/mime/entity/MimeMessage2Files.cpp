@@ -78,7 +78,7 @@ class PartSaver {
 bool PartSaver::claim(const StringBuffer& name) {
     StringBuffer key;
     setLowerCase(key, textOf(name));
-    return m_names.emplace(key.getString()).second;
+    return m_names.emplace(withoutCase(key.getString())).second;
 }
 
 void PartSaver::chooseName(const MimeMessage2& leaf, StringBuffer& name) {

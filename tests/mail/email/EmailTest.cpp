@@ -871,6 +871,11 @@ TEST(Email, NoSavedAttachmentTakesThePlaceOfAnother) {
     ASSERT_TRUE(email->SaveAttachedFile(1, Text(dir.dir())));
     ASSERT_TRUE(email->SaveAttachedFile(0, Text(dir.dir())));
     EXPECT_EQ(got(email, &E::GetAttachmentFilename, 0) + content(0) + content(1), "a.txtonetwo");
+
+    const Ref<E> other = mail(multi("mixed", {kPlain, attached("Ü.txt", "one"), attached("ü.txt", "two")}));
+    ASSERT_TRUE(other->SaveAllAttachments(Text(dir.dir())));
+    EXPECT_EQ(TempDir::read(dir.path("Ü.txt")), "one");
+    EXPECT_NE(got(other, &E::GetAttachmentFilename, 1), "ü.txt");  // some systems take it for the first
 }
 
 TEST(Email, NoSavedPictureTakesThePlaceOfAnother) {

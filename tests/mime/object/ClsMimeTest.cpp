@@ -158,12 +158,13 @@ TEST(ClsMime, BodiesFromFilesComeBackAsTheyWere) {
 
 TEST(ClsMime, EveryNamedPartBecomesAFile) {
     std::string text = "Content-Type: multipart/mixed; boundary=B||", written;
-    for (const char* name : {"Was nun?.txt", "10:20.txt", "con.txt", "Nr. 5."})
+    for (const char* name : {"Was nun?.txt", "10:20.txt", "con.txt", "Nr. 5.", "Ü.txt", "ü.txt"})
         text += "--B|Content-Disposition: attachment; filename=\""s + name + "\"||" + name + "|";
     TempDir dir;
     const auto paths = owned(Mime(lines(text + "--B--|")).ExtractPartsToFiles(x(dir.path("out"))));
     for (int i = 0; i < paths->get_Count(); ++i) written += TempDir::read(paths->getStringUtf8(i)) + "|";
-    EXPECT_EQ(written, "Was nun?.txt|10:20.txt|con.txt|Nr. 5.|");
+    EXPECT_EQ(written, "Was nun?.txt|10:20.txt|con.txt|Nr. 5.|Ü.txt|ü.txt|");
+    EXPECT_NE(std::string(paths->getStringUtf8(5)), dir.path("out/ü.txt"));  // some systems take it for the one before
 }
 
 TEST(ClsMime, TwoThreadsCopyIntoEachOther) {

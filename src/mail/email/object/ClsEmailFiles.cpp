@@ -82,7 +82,7 @@ class ClsEmail::Saver {
 std::string ClsEmail::Saver::keyOf(const StringBuffer& name) {
     StringBuffer key;
     setLowerCase(key, textOf(name));
-    return key.getString();
+    return withoutCase(key.getString());
 }
 
 bool ClsEmail::Saver::openDirectory() {
