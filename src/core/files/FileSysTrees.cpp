@@ -11,10 +11,9 @@
 #include "core/strings/StringBuffer.h"
 
 // What was listed goes by that very name. The other calls let '\\' stand for '/', with which a name could lead out of
-// the tree. Who has waited for one file that others hold in vain has waited for the rest, too.
-static bool removeListed(const char* path, bool isDir, bool readOnlyToo, bool& waits, LogBase& log) {
+// the tree. Who has waited in vain for others who hold a file has given the rest the same time.
+static bool removeListed(const char* path, bool isDir, bool& waits, LogBase& log) {
     if (isDir ? SystemFiles::removeDirectory(path) : SystemFiles::remove(path, waits)) return true;
-    if (readOnlyToo && errno == EPERM && SystemFiles::removeReadOnly(path)) return true;
     waits &= errno != EBUSY;
     SystemFiles::logFailure(isDir ? "Failed to remove directory." : "Failed to remove file", "path", XString(path),
                             log);
@@ -41,9 +40,9 @@ static bool deleteBelow(const XString& top, FileMatchingSpec& spec, LogBase& log
             continue;
         }
         for (int j = 0; j < subdirectories.getSize(); ++j) dirs.appendString(subdirectories.strAt(j));
-        for (int j = 0; j < files.getSize(); ++j) ok &= removeListed(files.strAt(j), false, true, waits, log);
+        for (int j = 0; j < files.getSize(); ++j) ok &= removeListed(files.strAt(j), false, waits, log);
     }
-    for (int i = dirs.getSize() - 1; i >= 0; --i) ok &= removeListed(dirs.strAt(i), true, true, waits, log);
+    for (int i = dirs.getSize() - 1; i >= 0; --i) ok &= removeListed(dirs.strAt(i), true, waits, log);
     return ok;
 }
 
@@ -87,6 +86,6 @@ void FileSys::deleteMatchingUtf8(const char* pathOrPattern, bool listOnly, LogBa
     bool waits = true;
     for (int i = 0; i < files.getSize(); ++i) {
         log.LogData("DeleteMatchingFile", files.strAt(i));
-        removeListed(files.strAt(i), false, false, waits, log);
+        removeListed(files.strAt(i), false, waits, log);
     }
 }

@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
+#include <functional>
+#include <memory>
 #include <string>
+#include <thread>
 
 #include "core/containers/FileMatchingSpec.h"
 #include "core/files/_zvFileList2.h"
@@ -11,9 +15,12 @@
 #include "core/files/FileSys.h"
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
+#include "core/platform/SystemFiles.h"
 #include "objects/files/ClsFileAccess.h"
 #include "support/Hex.h"
 #include "support/TempDir.h"
+// The system's header comes last.
+#include "core/platform/Win32.h"
 
 namespace {
 
@@ -88,6 +95,50 @@ TEST_F(WindowsFiles, NothingLeavesAnEnclosedDirectory) {
     }
     EXPECT_TRUE(dir.createLink("second", "a/b\\f", log));
     EXPECT_EQ(TempDir::read(temp.path("in/second")), "new");
+}
+
+// Another program that reads a file.
+class Reader {
+  public:
+    Reader(const std::string& path, DWORD sharing)
+        : m_file(std::make_unique<Win32::File>(Win32::systemPath(path.c_str()), GENERIC_READ, OPEN_EXISTING, 0,
+                                               sharing)) {}
+    ~Reader() {
+        if (m_end.joinable()) m_end.join();
+    }
+    void endSoon() {
+        m_end = std::thread([this] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            m_file.reset();
+        });
+    }
+
+  private:
+    std::unique_ptr<Win32::File> m_file;
+    std::thread m_end;
+};
+
+TEST_F(WindowsFiles, WaitForOthersWhoHoldThemForAMoment) {
+    EnclosedDir dir;
+    ASSERT_TRUE(dir.open(temp.dir().c_str(), log));
+    const std::string a = temp.path("a"), b = temp.path("b");
+    const struct {
+        const char* held;
+        std::function<bool()> change;
+    } cases[] = {{"a", [&] { return FileSys::deleteFileUtf8(a.c_str(), &log); }},
+                 {"a", [&] { return FileSys::moveFileUtf8(a.c_str(), b.c_str(), &log); }},
+                 {"b", [&] { return FileSys::moveFileUtf8(a.c_str(), b.c_str(), &log); }},
+                 {"a", [&] { return dir.replace("a", "b", log); }},
+                 {"b", [&] { return dir.replace("a", "b", log); }}};
+    for (const auto& [held, change] : cases) {
+        temp.write("a", "new");
+        temp.write("b", "old");
+        Reader reader(temp.path(held), FILE_SHARE_READ);
+        EXPECT_FALSE(SystemFiles::remove(temp.path(held).c_str(), false));
+        reader.endSoon();
+        EXPECT_TRUE(change()) << held;
+        EXPECT_FALSE(std::filesystem::exists(a));
+    }
 }
 
 TEST_F(WindowsFiles, OpensAsToldAndKeepsOthersOut) {
