@@ -159,13 +159,34 @@ static bool rename(const std::wstring& from, const std::wstring& to, DWORD flags
     return !from.empty() && !to.empty() && Win32::moveFile(from, to, flags, waitsForTarget);
 }
 
+// Gives a file that can't be replaced, since others have it open, the draft's content.
+static bool overwrite(const std::wstring& draft, const std::wstring& path, LogBase& log) {
+    ZelvaneHandle from, to;
+    File old(path, GENERIC_WRITE, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT);
+    BY_HANDLE_FILE_INFORMATION info;
+    if (!old.isOpen() || !Win32::check(GetFileInformationByHandle(old.handle(), &info))) return false;
+    // Its other names may lie outside the directory.
+    if (info.nNumberOfLinks > 1 || info.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT)
+        return Win32::fail(ERROR_ACCESS_DENIED);
+    to.takeFp(old.toStream());
+    from.takeFp(File(draft, GENERIC_READ, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT).toStream());
+    const long long size = from.fileSize64(&log);
+    const bool isWhole = from.isHandleOpen() && to.isHandleOpen() && to.resize(size, &log) &&
+                         FileSys::copyFileData(from, to, size, false, nullptr, &log) && to.closeHandle();
+    from.closeHandle();
+    return isWhole && (Win32::removeName(draft), true);
+}
+
 bool EnclosedDir::replace(const char* draft, const char* name, LogBase& log) {
     constexpr int kMostAwaited = 4;  // or a folder of such files would take minutes
     const std::wstring from = pathOf(m_top, draft, false, log), to = pathOf(m_top, name, false, log);
     if (m_replacesEmptyDirs && !to.empty()) RemoveDirectoryW(to.c_str());
     if (!FileSys::checkWhole(&log)) return fail("Failed to replace file.", name, log);
     if (rename(from, to, MOVEFILE_REPLACE_EXISTING, m_numInUse < kMostAwaited)) return true;
-    m_numInUse += GetLastError() == ERROR_ACCESS_DENIED;
+    if (GetLastError() == ERROR_ACCESS_DENIED) {
+        ++m_numInUse;
+        if (overwrite(from, to, log)) return true;
+    }
     return fail("Failed to replace file.", name, log);
 }
 

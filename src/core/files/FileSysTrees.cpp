@@ -10,11 +10,19 @@
 #include "core/platform/SystemFiles.h"
 #include "core/strings/StringBuffer.h"
 
+namespace {
+struct Removal {
+    bool isOfTree;      // with what Windows has marked read-only, such as Git's files
+    bool waits = true;  // for others who hold a file: until it was in vain, since the rest had the same time by then
+};
+}  // namespace
+
 // What was listed goes by that very name. The other calls let '\\' stand for '/', with which a name could lead out of
-// the tree. Who has waited in vain for others who hold a file has given the rest the same time.
-static bool removeListed(const char* path, bool isDir, bool& waits, LogBase& log) {
-    if (isDir ? SystemFiles::removeDirectory(path) : SystemFiles::remove(path, waits)) return true;
-    waits &= errno != EBUSY;
+// the tree.
+static bool removeListed(const char* path, bool isDir, Removal& how, LogBase& log) {
+    if (isDir ? SystemFiles::removeDirectory(path) : SystemFiles::remove(path, how.waits)) return true;
+    if (how.isOfTree && errno == EPERM && SystemFiles::removeReadOnly(path)) return true;
+    how.waits &= errno != EBUSY;
     SystemFiles::logFailure(isDir ? "Failed to remove directory." : "Failed to remove file", "path", XString(path),
                             log);
     return false;
@@ -27,7 +35,8 @@ static bool deleteBelow(const XString& top, FileMatchingSpec& spec, LogBase& log
     ExtPtrArraySb dirs;
     dirs.m_ownsObjects = true;
     dirs.appendString(top.getUtf8());
-    bool ok = true, waits = true;
+    Removal how{true};
+    bool ok = true;
     for (int i = 0; i < dirs.getSize(); ++i) {
         const XString dir(dirs.strAt(i));
         ExtPtrArraySb files;
@@ -40,9 +49,9 @@ static bool deleteBelow(const XString& top, FileMatchingSpec& spec, LogBase& log
             continue;
         }
         for (int j = 0; j < subdirectories.getSize(); ++j) dirs.appendString(subdirectories.strAt(j));
-        for (int j = 0; j < files.getSize(); ++j) ok &= removeListed(files.strAt(j), false, waits, log);
+        for (int j = 0; j < files.getSize(); ++j) ok &= removeListed(files.strAt(j), false, how, log);
     }
-    for (int i = dirs.getSize() - 1; i >= 0; --i) ok &= removeListed(dirs.strAt(i), true, waits, log);
+    for (int i = dirs.getSize() - 1; i >= 0; --i) ok &= removeListed(dirs.strAt(i), true, how, log);
     return ok;
 }
 
@@ -83,9 +92,9 @@ void FileSys::deleteMatchingUtf8(const char* pathOrPattern, bool listOnly, LogBa
     files.m_ownsObjects = true;
     FileMatchingSpec everything;
     _zvFileList2::getFilesInDirectory(dir, pattern, everything, files, log);
-    bool waits = true;
+    Removal how{false};
     for (int i = 0; i < files.getSize(); ++i) {
         log.LogData("DeleteMatchingFile", files.strAt(i));
-        removeListed(files.strAt(i), false, waits, log);
+        removeListed(files.strAt(i), false, how, log);
     }
 }

@@ -25,6 +25,8 @@ bool createWhole(const char* path, int mode, const void* data, unsigned int n);
 // An empty directory, too. On Windows it may wait half a second for others who hold the file; errno is EBUSY when they
 // go on to.
 bool remove(const char* path, bool waits = true);
+// What Windows keeps from being removed because it is marked so. Always false on Linux, where no file is kept by that.
+bool removeReadOnly(const char* path);
 // Also to another file system. An existing target is replaced at once or not at all.
 bool rename(const char* from, const char* to);
 // Gives a new file the owner and rights of an old one. False when it still couldn't take that one's place unnoticed:

@@ -53,6 +53,8 @@ bool SystemFiles::remove(const char* path, bool) {
     return tryPathForms(path, [](const char* form) { return ::remove(form) == 0; });
 }
 
+bool SystemFiles::removeReadOnly(const char*) { return false; }
+
 // To another file system: a complete copy beside the target takes its place in one step, and only then does the source
 // go.
 static bool moveAcross(const char* from, const char* to) {

@@ -29,6 +29,18 @@ bool SystemFiles::createWhole(const char*, int, const void*, unsigned int) { ret
 
 bool SystemFiles::remove(const char* path, bool waits) { return removeName(systemPath(path), waits); }
 
+bool SystemFiles::removeReadOnly(const char* path) {
+    const std::wstring name = systemPath(path);
+    const DWORD old = GetFileAttributesW(name.c_str()), plain = old & ~FILE_ATTRIBUTE_READONLY;
+    if (old == INVALID_FILE_ATTRIBUTES || old == plain ||
+        !SetFileAttributesW(name.c_str(), plain ? plain : FILE_ATTRIBUTE_NORMAL))
+        return false;
+    if (removeName(name)) return true;
+    ErrnoKeeper keeper;
+    SetFileAttributesW(name.c_str(), old);
+    return false;
+}
+
 // A complete copy beside the target takes its place in one step, and only then does the source go.
 static bool moveAcross(const std::wstring& from, const std::wstring& to) {
     const std::wstring beside =

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <list>
 #include <memory>
 #include <string>
 #include <thread>
@@ -139,6 +140,42 @@ TEST_F(WindowsFiles, WaitForOthersWhoHoldThemForAMoment) {
         EXPECT_TRUE(change()) << held;
         EXPECT_FALSE(std::filesystem::exists(a));
     }
+}
+
+TEST_F(WindowsFiles, WhatOthersReadGetsNewContentIfTheyLetIt) {
+    EnclosedDir dir;
+    ASSERT_TRUE(dir.open(temp.dir().c_str(), log));
+    for (const bool isShared : {true, false}) {
+        temp.write("draft", "new");
+        const Reader reader(temp.write("f", "old and long"), FILE_SHARE_READ | (isShared ? FILE_SHARE_WRITE : 0));
+        EXPECT_EQ(dir.replace("draft", "f", log), isShared);
+        EXPECT_EQ(std::filesystem::exists(temp.path("draft")), !isShared);
+        EXPECT_EQ(TempDir::read(temp.path("f")), isShared ? "new" : "old and long");
+    }
+    const std::string outside = temp.write("outside", "of another");
+    std::filesystem::create_hard_link(outside, temp.path("linked"));
+    const Reader reader(outside, FILE_SHARE_READ | FILE_SHARE_WRITE);
+    EXPECT_FALSE(dir.replace("draft", "linked", log));
+    EXPECT_EQ(TempDir::read(outside), "of another");
+}
+
+TEST_F(WindowsFiles, TreesGoWithWhatIsReadOnlyAndWaitOnlyOnce) {
+    constexpr unsigned int kReadOnly = 1;
+    constexpr int kNumHeld = 20;
+    FileMatchingSpec all;
+    std::filesystem::create_directory(temp.path("tree"));
+    const std::string path = temp.write("tree/object", "");
+    ASSERT_TRUE(SystemFiles::setAttributes(path.c_str(), kReadOnly));
+    EXPECT_FALSE(FileSys::deleteFileUtf8(path.c_str(), &log));
+    std::list<Reader> readers;
+    for (int i = 0; i < kNumHeld; ++i)
+        readers.emplace_back(temp.write("tree/" + std::to_string(i), ""), FILE_SHARE_READ);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_FALSE(FileSys::deleteTreeUtf8(temp.path("tree").c_str(), all, log));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(kNumHeld / 4));
+    EXPECT_FALSE(std::filesystem::exists(path));
+    readers.clear();
+    EXPECT_TRUE(FileSys::deleteTreeUtf8(temp.path("tree").c_str(), all, log));
 }
 
 TEST_F(WindowsFiles, OpensAsToldAndKeepsOthersOut) {
