@@ -250,6 +250,8 @@ bool ClsZipEntry::Call::unzipToXs(int lineEnds, const XString& charset, XString&
     const bool isUtf8 = codePage == Zip::kUtf8CodePage;
     if (codePage == kLatin1)
         convertWebText(codePage, data.getData2(), data.getSize(), converted, m_log);
+    else if (charset.equalsIgnoreCaseUtf8("oem"))  // a page without a charset's name
+        EncodingConvert().EncConvert(codePage, Zip::kUtf8CodePage, data.getData2(), data.getSize(), converted, m_log);
     else if (!isUtf8)
         EncodingConvert().ChConvert2p(charset.getUtf8(), Zip::kUtf8CodePage, data.getData2(), data.getSize(), converted,
                                       m_log);

@@ -875,6 +875,13 @@ TEST_F(Zips, EntriesAreEditedListedAndRemoved) {
     ASSERT_TRUE(entry->AppendString(x("\xC3\xA4\u20AC"), x("iso-8859-1"), nullptr));
     ASSERT_TRUE(entry->UnzipToString(1, x("iso-8859-1"), s, nullptr));
     EXPECT_STREQ(s.getUtf8(), "one\n\xC3\xA4\u20AC");
+    const int oemCodePage = Psdk::getOemCodePage();
+    Psdk::setOemCodePage(850);
+    const Entry oem(zip->AppendString2(x("oem"), x("\xC3\xA4"), x("oem")));
+    EXPECT_TRUE(oem->UnzipToString(0, x("oem"), s, nullptr));
+    EXPECT_STREQ(s.getUtf8(), "\xC3\xA4");
+    EXPECT_TRUE(zip->DeleteEntry(*oem));
+    Psdk::setOemCodePage(oemCodePage);
     EXPECT_TRUE(zip->DeleteEntry(*entry));
     EXPECT_FALSE(entry->ReplaceData(Bytes("x")));
     EXPECT_EQ(names(), "docs/z twin ");
