@@ -273,16 +273,24 @@ void SmtpConnImpl::noteOffers(const SmtpResponse& reply) {
     }
 }
 
+void SmtpConnImpl::makeHeloName(StringBuffer& name) {
+    name.drop8bitChars();
+    name.removeCharOccurances('_');
+    constexpr char kAllowed[] = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-.";
+    const Text left = textOf(name);
+    if (left.empty() || left.find_first_not_of(kAllowed) != Text::npos || left.front() == '-' || left.back() == '-')
+        name.setString("localhost");
+}
+
 bool SmtpConnImpl::ehloCommand(bool helo, SmtpResponse& reply, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, helo ? "heloCommand" : "ehloCommand");
     m_offers = 0;  // what was said before TLS, or by another server, counts for nothing
     StringBuffer name(m_heloHostname), command(helo ? "HELO " : "EHLO ");
     if (name.getSize() == 0) {
         ZelvaneSocket::GetLocalHostName(name, log);
-        name.drop8bitChars();
-        name.removeCharOccurances('_');
+        makeHeloName(name);
     }
-    command.append2(name.getSize() ? name.getString() : "localhost", "\r\n");
+    command.append2(name.getString(), "\r\n");
     if (!smtpSendGet2(command, false, reply, params, log)) return false;
     if (!reply.isSuccess()) return fail("GreetingError", "Non-success EHLO response.", log);
     noteOffers(reply);

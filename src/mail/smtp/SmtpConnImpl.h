@@ -55,6 +55,10 @@ class SmtpConnImpl {
     void closeSmtpConnection();
     MailConnection& connection() { return m_connection; }
 
+    // What a computer's name leaves to greet with: letters that host names can't have go, and what then isn't one, as
+    // remains of Japanese names, becomes "localhost".
+    static void makeHeloName(StringBuffer& name);
+
     // ---- One mail. True when the server has taken it for at least one recipient. ----
     bool sendSmtpEmail(SmtpSend& send, SocketParams& params, LogBase& log);
 

@@ -6,6 +6,7 @@
 #include "core/progress/ProgressEvent.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "mail/manager/ManagerTest.h"
+#include "mail/smtp/SmtpConnImpl.h"
 #include "mail/smtp/SmtpDataWriter.h"
 #include "peers/ScriptedServer.h"
 #include "support/Command.h"
@@ -50,6 +51,22 @@ TEST(SmtpData, NothingPassesForItsEndHoweverItIsCut) {
             ASSERT_TRUE(writer.finish("END", io, log));
             EXPECT_TRUE(stringOf(out) == expected + "END") << message.substr(0, 20) << " by " << step;
         }
+    }
+}
+
+TEST(Smtp, GreetsWithAHostName) {
+    for (const auto& [computer, expected] : {std::pair{"mail-1.Example.com", "mail-1.Example.com"},
+                                             {"my_pc", "mypc"},
+                                             {"B\xFC"
+                                              "ro7",
+                                              "Bro7"},
+                                             {"\x83\x86\x81[\x83U\x81[-PC", "localhost"},  // in code page 932
+                                             {"\xD6\xD0\xCE\xC4-PC", "localhost"},
+                                             {"PC-", "localhost"},
+                                             {"", "localhost"}}) {
+        StringBuffer name(computer);
+        SmtpConnImpl::makeHeloName(name);
+        EXPECT_STREQ(name.getString(), expected);
     }
 }
 
