@@ -118,8 +118,10 @@ bool ClsWebSocket::ValidateServerHandshake() {
     if (!m_rest) return call.end(failWith(call.log, "Call UseConnection first."));
     CritSecExitor restLock(m_rest.get());
     call.log.LogDataLong("statusCode", m_rest->get_ResponseStatusCode());
-    for (const auto& field : kFixedFields) m_rest->removeHeader(field.name);
-    m_rest->removeHeader(kKeyField);
+    if (m_rest->get_ResponseStatusCode() != 0) {  // a server that wasn't there is asked again
+        for (const auto& field : kFixedFields) m_rest->removeHeader(field.name);
+        m_rest->removeHeader(kKeyField);
+    }
     Socket2* const connection = m_rest->releaseUpgradedConnection();
     if (!connection) return call.end(failWith(call.log, "The REST object has no connection that got status 101."));
     resetSession(call.log);

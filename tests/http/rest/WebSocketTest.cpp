@@ -67,12 +67,17 @@ TEST(WebSocketPeer, ARefusalLeavesNoHeadersBehind) {
         while (!c.readHttpMessage().empty()) c.send("HTTP/1.1 403 No\r\nContent-Length: 0\r\n\r\n");
     });
     const Own<ClsRest> rest;
-    const WebSocketClient ws(*rest, server.port());
-    EXPECT_FALSE(ws->get_IsConnected());
-    XString out;
-    EXPECT_TRUE(rest->FullRequestNoBody(x("GET"), x("/"), out, nullptr));
-    rest->get_LastRequestHeader(out);
-    EXPECT_EQ(out.getUtf8Sb().indexOfNoCase("upgrade"), -1) << out.getUtf8();
+    const Own<ClsWebSocket> ws;
+    EXPECT_TRUE(ws->UseConnection(*rest) && ws->AddClientHeaders());
+    EXPECT_FALSE(ws->ValidateServerHandshake());  // nobody has answered yet
+    EXPECT_TRUE(rest->Connect(x("127.0.0.1"), server.port(), false, false, nullptr));
+    for (const bool isAsked : {true, false}) {
+        XString out;
+        EXPECT_TRUE(rest->FullRequestNoBody(x("GET"), x("/"), out, nullptr));
+        rest->get_LastRequestHeader(out);
+        EXPECT_EQ(out.getUtf8Sb().indexOfNoCase("upgrade") >= 0, isAsked) << out.getUtf8();
+        EXPECT_FALSE(ws->ValidateServerHandshake());
+    }
 }
 
 TEST(WebSocketPeer, HostileFramesEndTheConnection) {
