@@ -7,6 +7,8 @@ CASES = [  # with the lines below that belong to them
     r"SymlinkCreate .*",  # links take rights that few Windows users have
     r"File(Delete|Rename) link .*",  # Wine follows the links of Linux
     r"facts (dir/?|empty)",  # folders have a size on Linux only
+    r"GetEntryByName b\\c\.txt",  # "\" parts folders there
+    r"Untar Größe\.txt latin-1",  # names that aren't UTF-8 are in the ANSI page, on Linux they stay as they are
     r"AddFileAttachment2 'a\"b\.txt'",  # no name on Windows
 ]
 PARTS = {  # of texts, with what stands there instead
