@@ -9,10 +9,8 @@ static void splitPatterns(const XString& text, ExtPtrArraySb& patterns) {
 
 static bool isSkipped(const StringBuffer& name, const ExtPtrArraySb& mustMatch, const ExtPtrArraySb& mustNotMatch,
                       bool deletes) {
-    const auto matchesAny = [&](const ExtPtrArraySb& patterns) {
-        return deletes ? zvMatchesAny(name, patterns, false) : matchesAnyFilePattern(name, patterns);
-    };
-    return (mustMatch.getSize() > 0 && !matchesAny(mustMatch)) || matchesAny(mustNotMatch);
+    const bool isWanted = deletes ? zvMatchesAny(name, mustMatch, false) : matchesAnyFilePattern(name, mustMatch);
+    return (mustMatch.getSize() > 0 && !isWanted) || matchesAnyFilePattern(name, mustNotMatch);
 }
 
 FileMatchingSpec::FileMatchingSpec() {

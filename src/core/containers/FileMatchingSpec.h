@@ -18,7 +18,7 @@ class FileMatchingSpec {
     void copyFileMatchingSpec(const FileMatchingSpec& src);
 
     // By the last part of the path. A list that holds nothing but empty patterns, as ";" makes, lets no name through.
-    // For who deletes, "*.*" has a dot on Windows, too.
+    // Where files are deleted, those that must match "*.*" have a dot on Windows, too.
     bool skipFile(const StringBuffer& name, bool deletes = false) const;
     bool skipDirectory(const StringBuffer& name, bool deletes = false) const;
 

@@ -93,6 +93,10 @@ TEST(FileMatchingSpec, Decides) {
     spec.rebuildMustMatchArrays();
     EXPECT_EQ(spec.skipFile("README"), !kIsWindows);
     EXPECT_TRUE(spec.skipFile("README", true));  // what would be deleted
+    spec.m_mustMatch.clear();
+    spec.m_mustNotMatch.setFromUtf8("*.*");
+    spec.rebuildMustMatchArrays();
+    EXPECT_EQ(spec.skipFile("README", true), kIsWindows);  // what isn't uploaded isn't deleted either
 }
 
 TEST(ScoredStrings, SortByNumber) {
