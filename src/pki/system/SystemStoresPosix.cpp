@@ -35,8 +35,9 @@ void loadRoots() {
 }
 
 bool appendRootsFault(StringBuffer& out) {
-    const char* const path = rootsFile();
-    if (!path) return false;
+    const char* path = rootsFile();
+    if (!path) path = secure_getenv("SSL_CERT_FILE");
+    if (!path || !*path) return false;
     out.append2(path, ": ");
     FILE* const file = fopen(path, "re");
     if (file && (fgetc(file) != EOF || !ferror(file)))
