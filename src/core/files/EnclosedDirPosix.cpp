@@ -251,21 +251,40 @@ bool EnclosedDir::createUnnamed(const char* name, ZelvaneHandle& file, LogBase& 
     return false;
 }
 
-// In the place of a link or of a second name, not into the file behind it.
+// Whether `name` can take `size` bytes. Not every file system can say.
+static bool hasRoom(int dir, const char* name, long long size) {
+    const int fd = openat(dir, name, O_WRONLY | O_NOFOLLOW | O_CLOEXEC);
+    const bool isFull = fd >= 0 && fallocate(fd, FALLOC_FL_KEEP_SIZE, 0, size) != 0 && errno == ENOSPC;
+    const ErrnoKeeper keeper;
+    if (fd >= 0) close(fd);
+    return !isFull;
+}
+
+// In the place of a link or of a second name, not into the file behind it. Any other file is written over: an object
+// store keeps it until it has all of the new one.
 static bool moveByCopy(int dir, const char* from, const char* to) {
     ZelvaneHandle source, target;
     const int in = openat(dir, from, O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
     if (in >= 0) source.takeFp(fdopen(in, "r"));
     if (!source.isHandleOpen()) return false;
-    unlinkat(dir, to, 0);
-    const int out = openat(dir, to, kNew, kOwnerOnly);
+    const long long size = source.fileSize64(nullptr);
+    struct stat old;
+    const bool isPlain = fstatat(dir, to, &old, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(old.st_mode) && old.st_nlink == 1;
+    if (isPlain && !hasRoom(dir, to, size)) return false;
+    int out = isPlain ? openat(dir, to, O_WRONLY | O_TRUNC | O_NOFOLLOW | O_CLOEXEC) : -1;
+    const bool isOver = out >= 0;
+    if (!isOver) {
+        unlinkat(dir, to, 0);
+        out = openat(dir, to, kNew, kOwnerOnly);
+    }
     if (out < 0) return false;
+    fchmod(out, kOwnerOnly);
     target.takeFp(fdopen(out, "w"));
-    const bool isWhole = FileSys::copyFileData(source, target, source.fileSize64(nullptr), false, nullptr, nullptr);
+    const bool isWhole = FileSys::copyFileData(source, target, size, false, nullptr, nullptr);
     const bool isMoved = target.closeHandle() && isWhole;
     source.closeHandle();
     const ErrnoKeeper keeper;
-    unlinkat(dir, isMoved ? from : to, 0);
+    if (isMoved || !isOver) unlinkat(dir, isMoved ? from : to, 0);
     return isMoved;
 }
 

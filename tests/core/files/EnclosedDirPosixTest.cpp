@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -12,12 +13,19 @@
 #include "support/TempDir.h"
 
 static int refusal = 0;
+static bool isFull = false;
+
+static int refuse(int error) {
+    errno = error;
+    return -1;
+}
 
 // In the place of the system's, for a volume that can't rename.
 extern "C" int renameat(int fromDir, const char* from, int toDir, const char* to) noexcept {
-    if (refusal == 0) return static_cast<int>(syscall(SYS_renameat2, fromDir, from, toDir, to, 0));
-    errno = refusal;
-    return -1;
+    return refusal ? refuse(refusal) : static_cast<int>(syscall(SYS_renameat2, fromDir, from, toDir, to, 0));
+}
+extern "C" int fallocate(int fd, int mode, off_t start, off_t size) {
+    return isFull ? refuse(ENOSPC) : static_cast<int>(syscall(SYS_fallocate, fd, mode, start, size));
 }
 
 namespace {
@@ -44,6 +52,13 @@ TEST(EnclosedDirs, ReplaceFilesOnVolumesThatCannotRename) {
             EXPECT_EQ(TempDir::read(inside + name), isReplaced ? "new" : "old") << name;
         }
         EXPECT_EQ(TempDir::read(outside), "old");
+
+        refusal = error;
+        isFull = true;
+        EXPECT_FALSE(EnclosedOutput(dir, "file").writeAll(DataBuffer(), log));
+        isFull = false;
+        refusal = 0;
+        EXPECT_EQ(TempDir::read(inside + "file"), isReplaced ? "new" : "old");
         EXPECT_EQ(std::distance(fs::directory_iterator(inside), {}), 3);  // no draft is left
     }
 }
