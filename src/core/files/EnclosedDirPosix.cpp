@@ -308,6 +308,8 @@ EnclosedDir::Placing EnclosedDir::nameUnnamed(const char* name, bool replaces, L
             if (!isPlaced) discard(draft.getString(), log);
         }
     } else if (!isPlaced) {  // without /proc
+        struct stat st;
+        if (!replaces && fstatat(m_dir.fd, last, &st, AT_SYMLINK_NOFOLLOW) == 0) return kTaken;
         ZelvaneHandle content;
         const int fd = fcntl(m_unnamed.fd, F_DUPFD_CLOEXEC, 0);
         if (fd >= 0 && lseek(fd, 0, SEEK_SET) == 0) content.takeFp(fdopen(fd, "r"));

@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "core/buffers/DataBuffer.h"
+#include "core/files/ZelvaneHandle.h"
 #include "core/log/LogNull.h"
 #include "core/streams/EnclosedOutput.h"
 #include "support/TempDir.h"
@@ -20,9 +21,12 @@ static int refuse(int error) {
     return -1;
 }
 
-// In the place of the system's, for a volume that can't rename.
+// In the place of the system's, for a volume that can't rename and has no links.
 extern "C" int renameat(int fromDir, const char* from, int toDir, const char* to) noexcept {
     return refusal ? refuse(refusal) : static_cast<int>(syscall(SYS_renameat2, fromDir, from, toDir, to, 0));
+}
+extern "C" int linkat(int fromDir, const char* from, int toDir, const char* to, int flags) noexcept {
+    return refusal ? refuse(refusal) : static_cast<int>(syscall(SYS_linkat, fromDir, from, toDir, to, flags));
 }
 extern "C" int fallocate(int fd, int mode, off_t start, off_t size) {
     return isFull ? refuse(ENOSPC) : static_cast<int>(syscall(SYS_fallocate, fd, mode, start, size));
@@ -57,6 +61,12 @@ TEST(EnclosedDirs, ReplaceFilesOnVolumesThatCannotRename) {
         isFull = true;
         EXPECT_FALSE(EnclosedOutput(dir, "file").writeAll(DataBuffer(), log));
         isFull = false;
+        StringBuffer draft;
+        ZelvaneHandle file;
+        EXPECT_TRUE(dir.createDraft("file", draft, file, log));
+        file.closeHandle();
+        EXPECT_EQ(dir.placeIfFree(draft.getString(), "file", log), EnclosedDir::kTaken);
+        dir.discard(draft.getString(), log);
         refusal = 0;
         EXPECT_EQ(TempDir::read(inside + "file"), isReplaced ? "new" : "old");
         EXPECT_EQ(std::distance(fs::directory_iterator(inside), {}), 3);  // no draft is left
