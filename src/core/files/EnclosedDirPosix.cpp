@@ -211,7 +211,11 @@ bool EnclosedDir::createLink(const char* name, const char* file, LogBase& log) {
     ZelvaneHandle from;
     const int fd = openat(dir.fd, lastOfFile, O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
     if (fd >= 0) from.takeFp(fdopen(fd, "r"));
-    return copyFile(from, name, log);
+    if (!copyFile(from, name, log)) return false;
+    setMode(m_dir.fd, _zvFilePath::finalPart(name), is.st_mode & 0777, log);
+    const timespec times[2] = {is.st_atim, is.st_mtim};
+    utimensat(m_dir.fd, _zvFilePath::finalPart(name), times, AT_SYMLINK_NOFOLLOW);
+    return true;
 }
 
 void EnclosedDir::setRights(const char* name, unsigned int mode, LogBase& log) {

@@ -67,7 +67,11 @@ TEST(EnclosedDirs, ReplaceFilesOnVolumesThatCannotRename) {
         file.closeHandle();
         EXPECT_EQ(dir.placeIfFree(draft.getString(), "file", log), EnclosedDir::kTaken);
         dir.discard(draft.getString(), log);
+        fs::permissions(inside + "file", fs::perms(0750));
+        EXPECT_EQ(dir.createLink("copy", "file", log), isReplaced);
         refusal = 0;
+        EXPECT_EQ(fs::status(inside + "copy").permissions() == fs::perms(0750), isReplaced);
+        fs::remove(inside + "copy");
         EXPECT_EQ(TempDir::read(inside + "file"), isReplaced ? "new" : "old");
         EXPECT_EQ(std::distance(fs::directory_iterator(inside), {}), 3);  // no draft is left
     }
