@@ -15,8 +15,8 @@
 // - A callback must return normally, without an exception or a long jump. Before your language's runtime ends, dispose
 //   the objects or set their functions to null. (A thread that the runtime ends within a callback, by pthread_exit,
 //   ends the call or the task with it.)
-// - Ruby, Perl, PHP and LuaJIT can't be called on a task's thread. Set no functions there for an object whose tasks
-//   run, and ask ZvTaskU_getPercentDoneW instead.
+// - Ruby's Fiddle, Perl, PHP and LuaJIT can't be called on a task's thread. Set no functions there for an object whose
+//   tasks run, and ask ZvTaskU_getPercentDoneW instead.
 // - A runtime that waits for all threads at its end, as Mono does for those that have called back, needs
 //   ZvGlobalU_FinalizeThreadPoolW before it.
 // - A callback may set the functions of the object that it comes from, and its AbortCurrent, but not dispose it.
