@@ -97,8 +97,14 @@ static bool isField(Text line) {
     return end != npos && end > 0 && line[end] == ':';
 }
 
-static bool hasTimeAndYear(Text line) {
+// As in "From - Mon Jan  2 10:00:00 2023" and "From a@b.c 2023-01-02 10:00". Sentences have a time and a year, too.
+static bool hasSenderAndDate(Text line) {
     constexpr char kDigits[] = "0123456789";
+    bool hasSender = contains(line, '@');
+    for (const Text day : {" Mon", " Tue", " Wed", " Thu", " Fri", " Sat", " Sun"}) {
+        const size_t at = find(line, day, strlen("From "));
+        hasSender = hasSender || (at != npos && isOneOf(line.substr(at + day.size(), 1), {" ", ","}));
+    }
     bool hasTime = false, hasYear = false;
     for (size_t at = 0; (at = line.find_first_of(kDigits, at)) != npos;) {
         const size_t end = std::min(line.find_first_not_of(kDigits, at), line.size());
@@ -107,11 +113,11 @@ static bool hasTimeAndYear(Text line) {
         if (number.size() == 4 && (beginsWith(number, "19") || beginsWith(number, "20"))) hasYear = true;
         at = end;
     }
-    return hasTime && hasYear;
+    return hasSender && hasTime && hasYear;
 }
 
 // Servers that pass a message on keep the line that stood before it.
-static bool isFormerDivider(Text line) { return beginsWith(line, ">From ") && hasTimeAndYear(line); }
+static bool isFormerDivider(Text line) { return beginsWith(line, ">From ") && hasSenderAndDate(line); }
 
 // The one that stands before the next message.
 static void dropLastEmptyLine(StringBuffer& message) {
@@ -162,7 +168,7 @@ bool MailboxSplitter::endLine() {
     if (m_divider != kNone && (isField(line) || isFormerDivider(line))) {
         if (!beginMessage(stringOf(line))) return false;
     } else if (!isFrom || !m_isCertain) {  // else the message was stored with such a line of its own
-        const bool hasDate = isFrom && hasTimeAndYear(line);
+        const bool hasDate = isFrom && hasSenderAndDate(line);
         m_divider = hasDate || (isFrom && m_afterEmptyLine) ? m_lineStart : kNone;
         m_isCertain = m_divider != kNone && (hasDate || line == "From ");
     }

@@ -178,7 +178,8 @@ TEST(MailManager, SentencesEndNoMessageOfAnMbox) {
           "|From |From - Mon Dec 07 03:59:00 2026|"}) {
         for (const std::string sentence :
              {"a||From here on|it is quiet.|", "a|From: b|", "a|From us|Note: b|", "From now on:||b|",
-              "a|From 2026 on|Note: b|", "a|From 10:30 +0100 on|Note: b|"}) {
+              "a|From 2026 on|Note: b|", "a|From 10:30 +0100 on|Note: b|",
+              "a|From 10:30 in 2026|Note: b|From 11:30 in 2026|"}) {
             const std::string message = divider + "X: y||" + sentence;
             const Ref<ClsEmailBundle> bundle(manager->LoadMbx(Text(dir.write("box", lines(message + message, "\n")))));
             ASSERT_EQ(bundle->get_MessageCount(), 2) << message;
