@@ -68,6 +68,7 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"PaDH", "mixed[html]"},
         {"HaDaP", "mixed[plain,pdf]"},
         {"HradDaP", "mixed[related[plain],pdf]"},
+        {"HrdP", "related[plain]"},
         {"PaDHaP", "mixed[alternative[plain,html],pdf]"},
     };
     for (const auto& [steps, shape] : cases) {

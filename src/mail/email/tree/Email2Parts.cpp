@@ -125,7 +125,7 @@ void Email2::dropAttachments() {
 
 // One e-mail object often serves several recipients, and none of them is to get another's text.
 void Email2::noteFormerText() {
-    Email2* only = isMultipartMixed() ? this : nullptr;
+    Email2* only = isMultipartMixed() || isMultipartRelated() ? this : nullptr;
     while (only && only->isMultipart()) only = only->getNumParts() == 1 ? only->getPart(0) : nullptr;
     if (only) only->m_isFormer = true;
 }
