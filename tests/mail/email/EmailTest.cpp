@@ -63,6 +63,7 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"Har", "mixed[related[html,gif],pdf]"},
         {"Harp", "mixed[alternative[plain,related[html,gif]],pdf]"},
         {"phra", "mixed[alternative[plain,related[html,gif]],pdf]"},
+        {"Prph", "alternative[plain,related[html,gif]]"},
         {"Pcc", "alternative[plain,calendar]"},
         // D and d drop the files of the letter before
         {"PaDH", "mixed[html]"},

@@ -397,6 +397,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     void replaceEmailBody(DataBuffer& body, bool isText, const char* type);
     Email2* replaceOrAddNonMultipart(bool htmlFirst, DataBuffer& body, bool isText, const char* type);
     Email2* ensureAlternativeEnclosure();
+    Email2* findPlainTextInRelated();
     Email2* findRelatedForHtml();
     Email2* findPlainTextBeside();
     int chooseFirstCharset(const DataBuffer& utf8, LogBase& log) const;

@@ -276,12 +276,17 @@ Email2* Email2::ensureAlternativeEnclosure() {
     return enclosure;
 }
 
-// A plain text that it begins with becomes the other form; a text with a name is one of its items.
+// One that it begins with, as the letter's only form. A text with a name is one of its items.
+Email2* Email2::findPlainTextInRelated() {
+    Email2* const related = findMultipartEnclosure(kRelated);
+    Email2* const first = related && !findMultipartEnclosure(kAlternative) ? related->getPart(0) : nullptr;
+    return first && first->hasType("text/plain") && !*first->getName() ? first : nullptr;
+}
+
+// A plain text in it becomes the other form.
 Email2* Email2::findRelatedForHtml() {
     Email2* const related = findMultipartEnclosure(kRelated);
-    const Email2* const first = related ? related->getPart(0) : nullptr;
-    if (!first || !first->hasType("text/plain") || *first->getName() || findMultipartEnclosure(kAlternative))
-        return related;
+    if (!findPlainTextInRelated()) return related;
     OwnedEmail text(related->extractSubpartByIndex(0));
     Email2* const enclosure = ensureAlternativeEnclosure();
     return enclosure && enclosure->insertSubPartAtIndex(text.release(), 0) ? findMultipartEnclosure(kRelated) : nullptr;
@@ -313,6 +318,10 @@ Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* ty
     if (isText && equalsNoCase(type, "text/html")) {
         prepHtmlBody(body, log);
         if (Email2* related = findRelatedForHtml()) return related->replaceOrAddNonMultipart(true, body, true, type);
+    }
+    if (Email2* former = isText && equalsNoCase(type, "text/plain") ? findPlainTextInRelated() : nullptr) {
+        former->replaceEmailBody(body, true, type);
+        return former;
     }
     Email2* enclosure = ensureAlternativeEnclosure();
     if (!enclosure) log.LogError("Failed to find alternative enclosure after just adding it.");
