@@ -4,7 +4,8 @@
 #include <string_view>
 
 #include "core/strings/chars/CStrings.h"
-#include "core/strings/XString.h"
+#include "core/strings/chars/Utf8Char.h"
+#include "core/text/CaseMapping.h"
 
 static constexpr char kSpecial[] = ":<>\"|?*";
 
@@ -90,10 +91,13 @@ std::string toWindowsName(const std::string& name) {
 // ---- Names that differ in case only ----
 
 std::string withoutCase(const std::string& path) {
-    XString key(path.c_str());
-    key.toUpperCase();  // some small letters share a capital
-    key.toLowerCase();
-    return key.getUtf8();
+    StringBuffer key;
+    for (const char *p = path.c_str(), *const end = p + path.size(); p < end;) {
+        const uint32_t c = nextUtf8Char(p, end);
+        // Some small letters share a capital.
+        appendUtf8Char(key, c > 0xFFFF ? c : CaseMapping::fold(CaseMapping::lowerToUpper(static_cast<uint16_t>(c))));
+    }
+    return key.getString();
 }
 
 // What a character takes in UTF-16, by its first byte in UTF-8. Its other bytes take nothing.

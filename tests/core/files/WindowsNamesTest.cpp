@@ -42,6 +42,8 @@ TEST(WindowsNames, NoTwoFilesOfATreeShareOne) {
                                     {"build/x.y/", "build (2)/x.y/"},
                                     {"build/x.Y/.\u0416", "build (2)/x.Y/.\u0416"},
                                     {"build/x.Y/.\u0436", "build (2)/x.Y/.\u0436 (2)"},
+                                    {"\u2160", "\u2160"},
+                                    {"\u2170", "\u2170 (2)"},
                                     {"a?", "a\uF03F"},
                                     {"a\uF03F", "a\uF03F (2)"},
                                     {"d/f", "d/f"},
