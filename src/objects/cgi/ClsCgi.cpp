@@ -259,13 +259,17 @@ bool ClsCgi::GetUploadData(int index, DataBuffer& out) {
     return file->m_savedPath.isEmpty() ? out.append(file->m_data) : out.loadFileX(file->m_savedPath, m_log);
 }
 
-// Where a file of that name belongs. False for names that no file in that folder can have.
-bool ClsCgi::getUploadPath(const StringBuffer& fileName, XString& out, LogBase& log) const {
+// Where a file of that name belongs. One that Windows can't have becomes the name that the file gets instead. False for
+// names that no file in that folder can have.
+bool ClsCgi::getUploadPath(StringBuffer& fileName, XString& out, LogBase& log) const {
     StringBuffer name(fileName);
     FormPart::removeDirectory(name);
     get_UploadDir(out);
     out.trim2();
-    if (kIsWindows) name.setString(toWindowsName(name.getString()).c_str());
+    if (kIsWindows && !isPlainWindowsName(name.getString(), name.getSize())) {
+        name.setString(toWindowsName(name.getString()).c_str());
+        fileName.setString(name);
+    }
     if (name.getSize() == 0 || name.equals(".") || !_zvFilePath::staysBelow(name.getString()))
         return failWith(log, "No uploaded file can have that name.");
     const bool needsSeparator = !out.isEmpty() && !out.endsWithUtf8("/", false) && !out.endsWithUtf8("\\", false);
@@ -274,7 +278,7 @@ bool ClsCgi::getUploadPath(const StringBuffer& fileName, XString& out, LogBase& 
 
 bool ClsCgi::SaveNthToUploadDir(int index) {
     MethodCall call(*this, "SaveToUploadDir");
-    const UploadedFile* file = uploadAt(index, m_log);
+    UploadedFile* file = uploadAt(index, m_log);
     if (!file) return false;
     if (!file->m_savedPath.isEmpty()) return failWith(m_log, "Uploaded files were already streamed to files.");
     m_log.LogDataSb("path", file->m_fileName);

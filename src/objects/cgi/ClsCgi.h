@@ -104,7 +104,7 @@ class ClsCgi : public ClsBase {
     UploadedFile* uploadAt(int index, LogBase& log) const;
     bool addUpload(const FormPart& part, const XString* savedPath, DataBuffer& data, LogBase& log);
     void makeNameUnique(StringBuffer& fileName);
-    bool getUploadPath(const StringBuffer& fileName, XString& out, LogBase& log) const;
+    bool getUploadPath(StringBuffer& fileName, XString& out, LogBase& log) const;
 
     bool startThread(uint64_t length);
     static void* ConsumeUploadThreadProc(void* cgi);

@@ -285,6 +285,8 @@ TEST(Cgi, NamesStayInTheUploadFolder) {
                 if (!entry.is_directory()) files += entry.path().generic_string();
             }
             EXPECT_EQ(files, c.stored ? dir.path("up/") + c.stored : "");
+            XString told;
+            EXPECT_TRUE(!c.stored || (cgi->GetUploadFilename(0, told) && str(told) == c.stored)) << str(told);
             EXPECT_TRUE(fs::is_directory(dir.path("up/folder")));
         }
     }
