@@ -5,6 +5,7 @@
 
 #include "core/base/Lasting.h"
 #include "core/base/ProcessLock.h"
+#include "core/platform/ProcessEnd.h"
 #include "core/platform/Psdk.h"
 #include "core/threads/_zvThreadPool.h"
 
@@ -109,6 +110,7 @@ bool _clsTaskBase::awaitEnd(unsigned int maxWaitMs) const {
         const int status = m_status;
         return status != kQueued && status != kRunning;
     };
+    if (isProcessEnding()) return hasEnded();
     WaitingRoom& room = waitingRoom();
     std::unique_lock<std::mutex> lock(room);
     ++room.numWaiting;

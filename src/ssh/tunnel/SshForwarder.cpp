@@ -4,6 +4,7 @@
 #include <exception>
 
 #include "core/platform/Portable.h"
+#include "core/platform/ProcessEnd.h"
 #include "net/options/_clsTcp.h"
 #include "net/tcp/SlicedWait.h"
 #include "ssh/tunnel/SshTunnelClient.h"
@@ -62,7 +63,7 @@ bool SshForwarder::waitForThreads(Role role, unsigned int ms) {
     for (const SlicedWait wait(ms, nullptr);;) {
         {
             CritSecExitor lock(this);
-            if (m_numThreads[role] == 0) return true;
+            if (m_numThreads[role] == 0 || isProcessEnding()) return true;
         }
         bool timedOut = false;
         if (!m_threadEnded.waitForGreenLight(wait.leftMs(), timedOut, quiet)) return false;

@@ -10,6 +10,7 @@
 
 static HANDLE taskRuns;
 static ZvCrypt2U* crypt;
+static ZvTaskU* task;
 
 static void stay(int percent, int* abort) {
     (void)percent, (void)abort;
@@ -18,12 +19,13 @@ static void stay(int percent, int* abort) {
 }
 
 static void cleanUp(void) {
+    const int completed = ZV(ZvTaskU_WaitW)(task, 0);
     const wchar_t* log = ZV(ZvCrypt2U_lastErrorTextW)(crypt);
     ZV(ZvCrypt2U_DisposeW)(crypt);
     ZvGlobalU* global = ZV(ZvGlobalU_CreateW)();
     const int ended = ZV(ZvGlobalU_FinalizeThreadPoolW)(global);
     ZV(ZvGlobalU_DisposeW)(global);
-    printf("cleaned up: %d %d\n", log != NULL, ended);
+    printf("cleaned up: %d %d %d\n", completed, log != NULL, ended);
     fflush(stdout);
 }
 
@@ -48,7 +50,7 @@ int main(void) {
     taskRuns = CreateEventW(NULL, FALSE, FALSE, NULL);
     crypt = ZV(ZvCrypt2U_Create2W)(1);
     ZV(ZvCrypt2U_setFnPercentDoneW)(crypt, stay);
-    ZvTaskU* task = ZV(ZvCrypt2U_HashFileENCAsyncW)(crypt, DLL);
+    task = ZV(ZvCrypt2U_HashFileENCAsyncW)(crypt, DLL);
     ZV(ZvTaskU_RunW)(task);
     WaitForSingleObject(taskRuns, INFINITE);
     return 0;
