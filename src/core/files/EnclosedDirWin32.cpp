@@ -159,6 +159,18 @@ static bool rename(const std::wstring& from, const std::wstring& to, DWORD flags
     return !from.empty() && !to.empty() && Win32::moveFile(from, to, flags, waitsForTarget);
 }
 
+// Who reads the old file and would let it be deleted reads it to its end: so do we an archive with a file of its name.
+static bool replaceOpen(const std::wstring& draft, const std::wstring& path) {
+    const std::wstring old = draft + L".tmp";
+    if (!MoveFileExW(path.c_str(), old.c_str(), 0)) return false;
+    if (rename(draft, path, 0)) {
+        if (DeleteFileW(old.c_str())) return true;
+        rename(path, draft, 0);  // somebody has mapped the old one
+    }
+    rename(old, path, 0);
+    return false;
+}
+
 // Gives a file that can't be replaced, since others have it open, the draft's content.
 static bool overwrite(const std::wstring& draft, const std::wstring& path, LogBase& log) {
     ZelvaneHandle from, to;
@@ -168,6 +180,7 @@ static bool overwrite(const std::wstring& draft, const std::wstring& path, LogBa
     // Its other names may lie outside the directory.
     if (info.nNumberOfLinks > 1 || info.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT)
         return Win32::fail(ERROR_ACCESS_DENIED);
+    if (replaceOpen(draft, path)) return true;
     to.takeFp(old.toStream());
     from.takeFp(File(draft, GENERIC_READ, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT).toStream());
     const long long size = from.fileSize64(&log);

@@ -844,6 +844,15 @@ TEST_F(Zips, ExtractionChoosesEntries) {
     EXPECT_EQ(TempDir::read(out + "/a.txt"), "first");
 }
 
+TEST_F(Zips, AnArchiveMayHoldAFileOfItsOwnName) {
+    add("a.zip", "last week's");
+    add("b", "data");
+    temp.write("a.zip", image());
+    ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+    EXPECT_EQ(zip->Unzip(x(temp.dir()), nullptr), 2) << log();
+    EXPECT_EQ(TempDir::read(path), "last week's");
+}
+
 TEST_F(Zips, NoFileIsMissingSilently) {
     zip->put_FileName(x(temp.path("empty.zip")));
     EXPECT_TRUE(zip->AppendFiles(x(temp.path("*.none")), true, nullptr));
