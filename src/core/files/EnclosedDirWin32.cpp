@@ -171,16 +171,18 @@ static bool replaceOpen(const std::wstring& draft, const std::wstring& path) {
     return false;
 }
 
-// Gives a file that can't be replaced, since others have it open, the draft's content.
+// Gives a file that can't be replaced, since others read it, the draft's content. What they write or lock stays.
 static bool overwrite(const std::wstring& draft, const std::wstring& path, LogBase& log) {
     ZelvaneHandle from, to;
-    File old(path, GENERIC_WRITE, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT);
+    File old(path, GENERIC_WRITE, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT, FILE_SHARE_READ | FILE_SHARE_DELETE);
     BY_HANDLE_FILE_INFORMATION info;
     if (!old.isOpen() || !Win32::check(GetFileInformationByHandle(old.handle(), &info))) return false;
     // Its other names may lie outside the directory.
     if (info.nNumberOfLinks > 1 || info.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT)
         return Win32::fail(ERROR_ACCESS_DENIED);
     if (replaceOpen(draft, path)) return true;
+    if (!Win32::check(LockFile(old.handle(), 0, 0, MAXDWORD, MAXLONG))) return false;
+    UnlockFile(old.handle(), 0, 0, MAXDWORD, MAXLONG);
     to.takeFp(old.toStream());
     from.takeFp(File(draft, GENERIC_READ, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT).toStream());
     const long long size = from.fileSize64(&log);

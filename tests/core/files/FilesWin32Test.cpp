@@ -145,12 +145,25 @@ TEST_F(WindowsFiles, WaitForOthersWhoHoldThemForAMoment) {
 TEST_F(WindowsFiles, WhatOthersReadGetsNewContentIfTheyLetIt) {
     EnclosedDir dir;
     ASSERT_TRUE(dir.open(temp.dir().c_str(), log));
-    for (const bool isShared : {true, false}) {
+    constexpr DWORD kReadWrite = FILE_SHARE_READ | FILE_SHARE_WRITE, kAll = Win32::File::kShareAll;
+    const struct {
+        DWORD sharing, access;
+        bool isLocked, isReplaced;
+    } cases[] = {{kReadWrite, GENERIC_READ, false, true},
+                 {kAll, GENERIC_READ, false, true},
+                 {FILE_SHARE_READ, GENERIC_READ, false, false},
+                 {kReadWrite, GENERIC_READ, true, false},
+                 {kAll, GENERIC_READ | GENERIC_WRITE, false, false}};
+    for (const auto& [sharing, access, isLocked, isReplaced] : cases) {
         temp.write("draft", "new");
-        const Reader reader(temp.write("f", "old and long"), FILE_SHARE_READ | (isShared ? FILE_SHARE_WRITE : 0));
-        EXPECT_EQ(dir.replace("draft", "f", log), isShared);
-        EXPECT_EQ(std::filesystem::exists(temp.path("draft")), !isShared);
-        EXPECT_EQ(TempDir::read(temp.path("f")), isShared ? "new" : "old and long");
+        const std::wstring path = Win32::systemPath(temp.write("f", "old and long").c_str());
+        {
+            const Win32::File other(path, access, OPEN_EXISTING, 0, sharing);
+            if (isLocked) EXPECT_TRUE(LockFile(other.handle(), 0, 0, 1, 0));
+            EXPECT_EQ(dir.replace("draft", "f", log), isReplaced);
+        }
+        EXPECT_EQ(std::filesystem::exists(temp.path("draft")), !isReplaced);
+        EXPECT_EQ(TempDir::read(temp.path("f")), isReplaced ? "new" : "old and long");
     }
     const std::string outside = temp.write("outside", "of another");
     std::filesystem::create_hard_link(outside, temp.path("linked"));
