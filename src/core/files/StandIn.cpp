@@ -107,10 +107,16 @@ bool StandIn::hasPlaceBeside(const XString& path) {
 
 bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {
     constexpr unsigned int kAnybodyWrites = 0222;
+    constexpr int kMostTries = 10, kPause = 50;
     int code;
     bool refused = false;
     FileStatus old;
-    const std::unique_ptr<ZelvaneHandle> file(FileSys::openFileLinux(path, "a", code, nullptr, &refused));
+    std::unique_ptr<ZelvaneHandle> file(FileSys::openFileLinux(path, "a", code, nullptr, &refused));
+    // Virus scanners and backups hold a file for a moment.
+    for (int i = 0; kIsWindows && i < kMostTries && !file && errno == EBUSY && kind != kNewFile; ++i) {
+        Psdk::sleepMs(kPause);
+        file.reset(FileSys::openFileLinux(path, "a", code, nullptr, &refused));
+    }
     ErrnoKeeper keeper;
     // On Windows a file that is marked read-only may open for appending all the same.
     const bool isProtected =
@@ -218,6 +224,7 @@ bool StandIn::putInPlace(const XString& beside, const XString& target, Kind kind
         isAlike = true;  // but for what is left out
     }
     if (isAlike && SystemFiles::rename(from, to)) return true;
+    if (kIsWindows && !isAlike) mayReplace(target, kind, nullptr);  // waits for others who hold it
     if (linuxCopyFile(from, to) != 0) return fail("Failed to put the file in its place.", target, log);
     SystemFiles::remove(from);
     return true;

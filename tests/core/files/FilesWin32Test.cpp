@@ -129,6 +129,7 @@ TEST_F(WindowsFiles, WaitForOthersWhoHoldThemForAMoment) {
     } cases[] = {{"a", [&] { return FileSys::deleteFileUtf8(a.c_str(), &log); }},
                  {"a", [&] { return FileSys::moveFileUtf8(a.c_str(), b.c_str(), &log); }},
                  {"b", [&] { return FileSys::moveFileUtf8(a.c_str(), b.c_str(), &log); }},
+                 {"b", [&] { return FileSys::writeFileUtf8(b.c_str(), "new", 3, &log) && remove(a.c_str()) == 0; }},
                  {"a", [&] { return dir.replace("a", "b", log); }},
                  {"b", [&] { return dir.replace("a", "b", log); }}};
     for (const auto& [held, change] : cases) {
