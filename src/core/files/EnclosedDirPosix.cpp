@@ -273,14 +273,10 @@ static bool moveByCopy(int dir, const char* from, const char* to) {
     if (!source.isHandleOpen()) return false;
     const long long size = source.fileSize64(nullptr);
     struct stat old;
-    const bool isPlain = fstatat(dir, to, &old, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(old.st_mode) && old.st_nlink == 1;
-    if (isPlain && !hasRoom(dir, to, size)) return false;
-    int out = isPlain ? openat(dir, to, O_WRONLY | O_TRUNC | O_NOFOLLOW | O_CLOEXEC) : -1;
-    const bool isOver = out >= 0;
-    if (!isOver) {
-        unlinkat(dir, to, 0);
-        out = openat(dir, to, kNew, kOwnerOnly);
-    }
+    const bool isOver = fstatat(dir, to, &old, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(old.st_mode) && old.st_nlink == 1;
+    if (isOver && !hasRoom(dir, to, size)) return false;
+    if (!isOver) unlinkat(dir, to, 0);
+    const int out = openat(dir, to, isOver ? O_WRONLY | O_TRUNC | O_NOFOLLOW | O_CLOEXEC : kNew, kOwnerOnly);
     if (out < 0) return false;
     fchmod(out, kOwnerOnly);
     target.takeFp(fdopen(out, "w"));

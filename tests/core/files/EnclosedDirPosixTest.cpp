@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -61,6 +62,11 @@ TEST(EnclosedDirs, ReplaceFilesOnVolumesThatCannotRename) {
         isFull = true;
         EXPECT_FALSE(EnclosedOutput(dir, "file").writeAll(DataBuffer(), log));
         isFull = false;
+        fs::permissions(inside, fs::perms::all);
+        fs::permissions(inside + "file", fs::perms::owner_read);
+        setfsuid(65534);  // root may write all
+        EXPECT_FALSE(EnclosedOutput(dir, "file").writeAll(DataBuffer(), log));
+        setfsuid(geteuid());
         StringBuffer draft;
         ZelvaneHandle file;
         EXPECT_TRUE(dir.createDraft("file", draft, file, log));
