@@ -149,7 +149,14 @@ bool SystemFiles::truncate(FILE* stream, long long size) {
     return settle(stream) && check(SetFileInformationByHandle(handleOf(stream), FileEndOfFileInfo, &end, sizeof end));
 }
 
-bool SystemFiles::resize(FILE* stream, long long size) { return truncate(stream, size); }
+// What others have locked could be cut off, but not written.
+bool SystemFiles::resize(FILE* stream, long long size) {
+    const HANDLE file = handleOf(stream);
+    const DWORD low = static_cast<DWORD>(size), high = static_cast<DWORD>(size >> 32);
+    if (size > 0 && !LockFile(file, 0, 0, low, high) && GetLastError() == ERROR_LOCK_VIOLATION) return check(FALSE);
+    UnlockFile(file, 0, 0, low, high);
+    return truncate(stream, size);
+}
 
 bool SystemFiles::setTimes(FILE* stream, long long accessed, long long modified, long long created) {
     return settle(stream) && Win32::setTimes(handleOf(stream), accessed, modified, &created);

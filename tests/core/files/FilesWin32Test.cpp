@@ -160,7 +160,10 @@ TEST_F(WindowsFiles, WhatOthersReadGetsNewContentIfTheyLetIt) {
         const std::wstring path = Win32::systemPath(temp.write("f", "old and long").c_str());
         {
             const Win32::File other(path, access, OPEN_EXISTING, 0, sharing);
-            if (isLocked) EXPECT_TRUE(LockFile(other.handle(), 0, 0, 1, 0));
+            if (isLocked) {
+                EXPECT_TRUE(LockFile(other.handle(), 0, 0, 1, 0));
+                EXPECT_FALSE(FileSys::writeFileUtf8(temp.path("f").c_str(), "new", 3, &log));
+            }
             EXPECT_EQ(dir.replace("draft", "f", log), isReplaced);
         }
         EXPECT_EQ(std::filesystem::exists(temp.path("draft")), !isReplaced);
