@@ -257,6 +257,10 @@ const struct {
      [](const FtpSteps& ftp) {
          for (int i = ftp.count() - 1; i >= 0; --i) ftp.move(ftp.name(i));
      }},
+    {"downwards, counted each time",
+     [](const FtpSteps& ftp) {
+         for (int i = ftp.count() - 1; i >= 0 && ftp.count() > 0; --i) ftp.move(ftp.name(i));
+     }},
     {"upwards until there is none",
      [](const FtpSteps& ftp) {
          std::string name;
@@ -282,13 +286,12 @@ const struct {
 TEST(FtpPeer, FilesMoveAwayRoundAfterRound) {
     constexpr int kMostSteps = 50;
     FtpServer server;
-    fs::create_directories(server.served("in/done"));
-    fs::create_directories(server.served("away"));
+    for (const char* dir : {"in/25", "in/done", "away"}) fs::create_directories(server.served(dir));
     ASSERT_TRUE(server.startVsftpd());
     for (const auto& loop : kMovingLoops) {
         for (const std::string way : {std::string("done/"), server.served("away/"), std::string(".bak")}) {
             for (const std::string pattern : {"*", "*.csv"}) {
-                if (loop.mustEmpty && pattern == "*") continue;  // which lists "done", too
+                if (loop.mustEmpty && pattern == "*") continue;  // which lists directories, too
                 SCOPED_TRACE(std::string(loop.name) + ", " + way + ", " + pattern);
                 FtpClient client(server.port());
                 ASSERT_TRUE(client->Connect(nullptr) && client->ChangeRemoteDir(x("in"), nullptr));
@@ -308,10 +311,9 @@ TEST(FtpPeer, FilesMoveAwayRoundAfterRound) {
                     const std::string to = way == ".bak" ? from + way : way + from;
                     EXPECT_TRUE(client->RenameRemoteFile(x(from), x(to), nullptr)) << from;
                 };
-                for (const int numFiles : {3, 1, 2}) {
+                for (const auto& files : {std::vector{"30", "31", "32"}, {"20"}, {"40", "41"}}) {
                     ++round;
-                    for (int i = 0; i < numFiles; ++i)
-                        server.serve("in/" + std::to_string(10 * round + i) + ".csv", "x");
+                    for (const std::string file : files) server.serve("in/" + file + ".csv", "x");
                     numSteps = 0;
                     loop.run({count, name, move});
                     EXPECT_LE(numSteps, kMostSteps);
@@ -319,10 +321,33 @@ TEST(FtpPeer, FilesMoveAwayRoundAfterRound) {
                         EXPECT_NE(entry.path().extension(), ".csv") << "round " << round << ": " << entry.path();
                 }
                 fs::remove_all(server.served("in"));
-                fs::create_directories(server.served("in/done"));
+                for (const char* dir : {"in/25", "in/done"}) fs::create_directories(server.served(dir));
             }
         }
     }
+}
+
+TEST(FtpPeer, SizesByIndexBetweenRenames) {
+    FtpServer server;
+    fs::create_directories(server.served("away"));
+    ASSERT_TRUE(server.startVsftpd());
+    for (const std::string content : {"1", "22", "333", "4444"}) server.serve(content + ".csv", content);
+    FtpClient client(server.port());
+    client->put_ListPattern(x("*.csv"));
+    ASSERT_TRUE(client->Connect(nullptr));
+    for (int size = 1; size <= 2; ++size) {
+        ASSERT_GT(client->GetDirCount(nullptr), 0);
+        EXPECT_EQ(client->GetSize(0, nullptr), size);  // of the file that is named next
+        XString name;
+        ASSERT_TRUE(client->GetFilename(0, name, nullptr));
+        ASSERT_TRUE(client->RenameRemoteFile(name, x(server.served("away/") + name.getUtf8()), nullptr));
+        EXPECT_EQ(client->GetSize(0, nullptr), size);  // of the one that has just moved
+    }
+    EXPECT_GT(client->GetDirCount(nullptr), 0);
+    EXPECT_EQ(client->GetSize(0, nullptr), 3);
+    client->ClearSessionLog();
+    EXPECT_EQ(client->GetDirCount(nullptr), 2);
+    EXPECT_FALSE(client.sent("LIST"));  // for each entry
 }
 
 const Tree kTree = {{"a,b.txt", "1"},  {"empty/", ""},    {"sub/", ""},

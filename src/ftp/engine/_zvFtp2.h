@@ -162,13 +162,14 @@ class _zvFtp2 : public FtpSettings {
     bool hasChanged(const char* path) const;
     bool hasRenamed() const { return m_renamedNames.getNumEntries() > 0; }
     // But some move files away round after round over one connection. So a listing goes
-    // - before the entries are counted, when files were renamed, unless names were asked for but not yet the last one.
-    //   From then on each count lists anew, until a name is asked for;
-    // - before a name is asked for that was renamed;
+    // - before the entries are counted, when files were renamed, but not while somebody is on the way through them. The
+    //   next listings do so, too, until one is gone through by name from the first entry on;
+    // - before an entry is asked for that was renamed, or the first one again behind the end;
     // - before both, when it is empty.
+    // Right behind a rename only the name is the next file's: its size and times are still those of the one that moved.
     void renewForCount(LogBase& log);
-    void renewForName(int index, LogBase& log);
-    void noteNamed(int index);
+    void renewForEntry(int index, bool isName, LogBase& log);
+    void noteAsked(int index, bool isName);
 
     // ---- What the application sets and reads ----
 
@@ -329,7 +330,9 @@ class _zvFtp2 : public FtpSettings {
     _zvHashMap m_listedTildes;                               // listed names that servers take for a home directory
     _zvHashMap m_changedNames;                               // since the listing, without their directories
     _zvHashMap m_renamedNames;                               // those that renamed files had before
-    int m_firstNamed = -1, m_lastNamed = -1;                 // the index asked for first, and the highest
+    int m_lastAsked = -1;     // the highest index since the listing; behind all entries when a way down has ended
+    bool m_goesDown = false;  // from the last entry to the first
     bool m_countsAnew = false;
+    bool m_hasJustRenamed = false;
     StringBuffer m_listingDir;  // as PWD has said for the first probe; else empty
 };

@@ -134,6 +134,7 @@ bool _zvFtp2::renameFileUtf8(const char* from, const char* to, const FtpIo& io) 
     noteChange(from);
     noteChange(to);
     if (m_dirCacheFresh) m_renamedNames.hashAddKey(_zvFilePath::finalPart(from));
+    m_hasJustRenamed = true;
     return true;
 }
 

@@ -123,10 +123,10 @@ bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const 
     LogContextExitor context(io.log, "fetchDirListing2", io.showsSteps());
     const UncountedTraffic uncounted(io.monitor());
     m_dirCacheFresh = false;
+    m_lastAsked = -1;
     m_listing.clear();
     m_changedNames.hashClear();
     m_renamedNames.hashClear();
-    m_firstNamed = m_lastNamed = -1;
     m_listingDir.clear();
     StringBuffer text;
     if (!receiveListing(command, argument, text, reply, io)) return false;
@@ -187,23 +187,29 @@ bool _zvFtp2::checkDirCache(const FtpIo& io) {
 }
 
 void _zvFtp2::renewForCount(LogBase& log) {
-    const bool isOnTheWay = m_lastNamed >= 0 && m_lastNamed < m_listing.size() - 1;
-    m_countsAnew = m_countsAnew || (hasRenamed() && !isOnTheWay);
-    if ((m_countsAnew || m_listing.size() == 0) && isConnected(log)) m_dirCacheFresh = false;
+    const bool isOnTheWay = m_lastAsked >= 0 && m_lastAsked < m_listing.size() - 1;
+    m_countsAnew = m_countsAnew || hasRenamed();
+    m_goesDown = m_goesDown && m_dirCacheFresh && m_lastAsked < m_listing.size();
+    m_hasJustRenamed = false;
+    if ((m_listing.size() == 0 || (m_countsAnew && !isOnTheWay)) && isConnected(log)) m_dirCacheFresh = false;
 }
 
-void _zvFtp2::renewForName(int index, LogBase& log) {
+void _zvFtp2::renewForEntry(int index, bool isName, LogBase& log) {
     const char* const name = m_listing.name(index);
-    const bool isOutdated = m_listing.size() == 0 || (name && m_renamedNames.hashContains(name));
-    m_countsAnew = false;
-    if (isOutdated && isConnected(log)) m_dirCacheFresh = false;
+    const bool beginsAgain = index == 0 && hasRenamed() && !m_goesDown && m_lastAsked >= m_listing.size();
+    const bool isOutdated = m_listing.size() == 0 || beginsAgain || (name && m_renamedNames.hashContains(name));
+    m_hasJustRenamed = m_hasJustRenamed && !isName;
+    if (isOutdated && !m_hasJustRenamed && isConnected(log)) m_dirCacheFresh = false;
 }
 
-void _zvFtp2::noteNamed(int index) {
-    // Some show all names before they begin.
-    const bool begins = m_firstNamed < 0 || (index == m_firstNamed && !hasRenamed());
-    if (begins) m_firstNamed = index;
-    m_lastNamed = begins ? index : std::max(m_lastNamed, index);
+void _zvFtp2::noteAsked(int index, bool isName) {
+    if (m_lastAsked < 0 && index > 0 && index == m_listing.size() - 1) m_goesDown = true;
+    m_lastAsked = std::max(m_lastAsked, index);
+    if (index != 0 || !isName) return;
+    // The first name begins a way up, or ends one down.
+    const bool ends = m_goesDown || hasRenamed();
+    m_lastAsked = ends ? m_listing.size() : 0;
+    m_countsAnew = m_countsAnew && ends;
 }
 
 // Whether a listing by this pattern is also one by m_listPattern.

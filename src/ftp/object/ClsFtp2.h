@@ -324,6 +324,7 @@ class ClsFtp2 : public _clsTls {
     void runInBackground(Background& transfer);
 
     bool checkDirCache(Call& call);
+    bool checkEntry(Call& call, int index, bool isName = false);
     bool getEntryText(const char* method, int index, FtpListing::Field field, XString& out, ProgressEvent* event);
     int64_t getSize64(Call& call, int index);
     int64_t getSizeByName(Call& call, const XString& name);

@@ -67,12 +67,16 @@ int ClsFtp2::GetDirCount(ProgressEvent* event) {
     return count;
 }
 
+bool ClsFtp2::checkEntry(Call& call, int index, bool isName) {
+    if (!m_asyncInProgress) m_ftp.renewForEntry(index, isName, call.log);
+    const bool isListed = checkDirCache(call);
+    if (isListed) m_ftp.noteAsked(index, isName);
+    return isListed;
+}
+
 bool ClsFtp2::getEntryText(const char* method, int index, FtpListing::Field field, XString& out, ProgressEvent* event) {
     Call call(*this, method, event);
-    const bool isName = field == FtpListing::kName;
-    if (isName && !m_asyncInProgress) m_ftp.renewForName(index, call.log);
-    const bool isListed = checkDirCache(call);
-    if (isName && isListed) m_ftp.noteNamed(index);
+    const bool isListed = checkEntry(call, index, field == FtpListing::kName);
     const char* const text = isListed ? m_ftp.m_listing.text(index, field) : nullptr;
     if (isListed && !text) notFoundAt(call.log, "entry", index);
     return call.finish(text != nullptr, text, out);
@@ -101,20 +105,20 @@ bool ClsFtp2::GetGroup(int index, XString& out, ProgressEvent* event) {
 bool ClsFtp2::GetIsDirectory(int index, ProgressEvent* event) {
     Call call(*this, "GetIsDirectory", event);
     const FtpListing& listing = m_ftp.m_listing;
-    if (!checkDirCache(call) || !listing.entry(index)) return false;
+    if (!checkEntry(call, index) || !listing.entry(index)) return false;
     if (!listing.entry(index)->typeKnown && !(call.mayRun() && m_ftp.settleType(index, call.io))) return false;
     return listing.entry(index) && listing.entry(index)->isDirectory;
 }
 
 bool ClsFtp2::GetIsSymbolicLink(int index, ProgressEvent* event) {
     Call call(*this, "GetIsSymbolicLink", event);
-    return checkDirCache(call) && m_ftp.m_listing.entry(index) && m_ftp.m_listing.entry(index)->isSymlink;
+    return checkEntry(call, index) && m_ftp.m_listing.entry(index) && m_ftp.m_listing.entry(index)->isSymlink;
 }
 
 // ---- Sizes ----
 
 int64_t ClsFtp2::getSize64(Call& call, int index) {
-    if (!checkDirCache(call)) return -1;
+    if (!checkEntry(call, index)) return -1;
     const FtpEntry* const entry = m_ftp.m_listing.entry(index);
     return entry ? entry->size : 0;
 }
@@ -202,7 +206,7 @@ bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneFileTime& out) {
         return call.finish(true);
     }
     if (query.name && !m_asyncInProgress && m_ftp.hasChanged(query.name->getUtf8())) m_ftp.m_dirCacheFresh = false;
-    if (!checkDirCache(call)) return call.finish(false);
+    if (!(query.name ? checkDirCache(call) : checkEntry(call, query.index))) return call.finish(false);
     FtpListing& listing = m_ftp.m_listing;
     const int index = query.name ? listing.dirHashLookup(query.name->getUtf8()) : query.index;
     const FtpEntry* const entry = listing.entry(index);
