@@ -100,7 +100,7 @@ static bool isField(Text line) {
 // As in "From - Mon Jan  2 10:00:00 2023" and "From a@b.c 2023-01-02 10:00". Sentences have a time and a year, too.
 static bool hasSenderAndDate(Text line) {
     constexpr char kDigits[] = "0123456789";
-    bool hasSender = contains(line, '@');
+    bool hasSender = contains(line.substr(0, line.find(' ', strlen(">From "))), '@');
     for (const Text day : {" Mon", " Tue", " Wed", " Thu", " Fri", " Sat", " Sun"}) {
         const size_t at = find(line, day, strlen("From "));
         hasSender = hasSender || (at != npos && isOneOf(line.substr(at + day.size(), 1), {" ", ","}));
@@ -109,7 +109,10 @@ static bool hasSenderAndDate(Text line) {
     for (size_t at = 0; (at = line.find_first_of(kDigits, at)) != npos;) {
         const size_t end = std::min(line.find_first_not_of(kDigits, at), line.size());
         const Text number = line.substr(at, end - at), rest = line.substr(end);
-        if (number.size() <= 2 && rest.size() > 1 && rest[0] == ':' && isDigit(rest[1])) hasTime = true;
+        if (number.size() <= 2 && rest.size() > 1 && rest[0] == ':' && isDigit(rest[1])) {
+            hasTime = true;
+            hasSender = hasSender || line[at - 1] == ':';  // only programs give seconds, in any language
+        }
         if (number.size() == 4 && (beginsWith(number, "19") || beginsWith(number, "20"))) hasYear = true;
         at = end;
     }

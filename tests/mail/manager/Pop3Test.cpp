@@ -175,11 +175,11 @@ TEST(MailManager, SentencesEndNoMessageOfAnMbox) {
           "From a@b.c Mon Dec  7 04:00 CET 2026|", "From a@b.c Mon, 7 Dec 2026 04:00:00 +0100|",
           "|From a@b.c Mon Dec  7 04:00:00 2026|>From d@e.f Mon Dec  7 03:59:00 2026|",
           "From a@b.c Mon Dec  7 04:00:00 2026|From d@e.f Mon Dec  7 03:59:00 2026|",
-          "|From |From - Mon Dec 07 03:59:00 2026|"}) {
+          "|From |From - Mon Dec 07 03:59:00 2026|", "From joe Mo  7 Dez 04:00:00 2026|"}) {
         for (const std::string sentence :
              {"a||From here on|it is quiet.|", "a|From: b|", "a|From us|Note: b|", "From now on:||b|",
               "a|From 2026 on|Note: b|", "a|From 10:30 +0100 on|Note: b|",
-              "a|From 10:30 in 2026|Note: b|From 11:30 in 2026|"}) {
+              "a|From 10:30 in 2026|Note: b|From 11:30 in 2026|", "a|From 10:30 in 2026 ask a@b.c|Note: b|"}) {
             const std::string message = divider + "X: y||" + sentence;
             const Ref<ClsEmailBundle> bundle(manager->LoadMbx(Text(dir.write("box", lines(message + message, "\n")))));
             ASSERT_EQ(bundle->get_MessageCount(), 2) << message;
