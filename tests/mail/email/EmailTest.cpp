@@ -70,6 +70,7 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"HaDaP", "mixed[plain,pdf]"},
         {"HradDaP", "mixed[related[plain],pdf]"},
         {"HrdP", "related[plain]"},
+        {"paDrH", "mixed[related[html,gif]]"},
         {"PaDHaP", "mixed[alternative[plain,html],pdf]"},
     };
     for (const auto& [steps, shape] : cases) {

@@ -127,7 +127,10 @@ void Email2::dropAttachments() {
 void Email2::noteFormerText() {
     Email2* only = isMultipartMixed() || isMultipartRelated() ? this : nullptr;
     while (only && only->isMultipart()) only = only->getNumParts() == 1 ? only->getPart(0) : nullptr;
-    if (only) only->m_isFormer = true;
+    if (!only) return;
+    only->m_isFormer = true;
+    // In it, the next letter's pictures would be another form, which readers show instead of the text.
+    if (getPart(0)->isMultipartAlternative()) takeSubpartsOf(*OwnedEmail(extractSubpartByIndex(0)));
 }
 
 void Email2::warnOfMissingAttachments(LogBase& log) {
