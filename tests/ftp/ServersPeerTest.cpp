@@ -261,6 +261,12 @@ const struct {
      [](const FtpSteps& ftp) {
          for (int i = ftp.count() - 1; i >= 0 && ftp.count() > 0; --i) ftp.move(ftp.name(i));
      }},
+    {"downwards, each name asked for twice, all shown before",
+     [](const FtpSteps& ftp) {
+         for (int i = 0, n = ftp.count(); i < n; ++i) ftp.name(i);
+         for (int i = ftp.count() - 1; i >= 0; --i)
+             if (!ftp.name(i).empty()) ftp.move(ftp.name(i));
+     }},
     {"upwards until there is none",
      [](const FtpSteps& ftp) {
          std::string name;

@@ -206,9 +206,9 @@ void _zvFtp2::noteAsked(int index, bool isName) {
     if (m_lastAsked < 0 && index > 0 && index == m_listing.size() - 1) m_goesDown = true;
     m_lastAsked = std::max(m_lastAsked, index);
     if (index != 0 || !isName) return;
-    // The first name begins a way up, or ends one down.
+    // The first name begins a way up, or ends one down. More questions about that entry mustn't begin again.
     const bool ends = m_goesDown || hasRenamed();
-    m_lastAsked = ends ? m_listing.size() : 0;
+    m_lastAsked = m_goesDown ? m_listing.size() : ends ? m_listing.size() - 1 : 0;
     m_countsAnew = m_countsAnew && ends;
 }
 
