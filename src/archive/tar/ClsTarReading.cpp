@@ -48,6 +48,7 @@ int ClsTar::untar(_zvDataSource& source, bool extract, ProgressMonitorPtr& monit
 
 int ClsTar::untarFile(const XString& path, bool extract, ProgressEvent* event) {
     m_log.LogDataX("filepath", path);
+    m_reading.source.copyFromX(path);
     _zvFileDataSource source;
     if (!source.openDataSourceFile(path, m_log)) return -1;
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, source.getFileSize64(&m_log));
@@ -193,6 +194,7 @@ bool ClsTar::unTarGz(_zvDataSource& source, GzipHeader& header, _zvIoParams& par
 bool ClsTar::untarCompressed(const char* methodName, Unpacker unpack, const XString& path, ProgressEvent* event) {
     MethodCall call(*this, methodName);
     m_log.LogDataX("path", path);
+    m_reading.source.copyFromX(path);
     _zvFileDataSource source;
     // A handler that the application has for the events of one call may make another.
     if (m_stream) m_log.LogError("Another archive is being unpacked.");

@@ -20,6 +20,7 @@ TarExtractor::TarExtractor(const Settings& settings, const PathFilter& filter, P
       m_filter(filter),
       m_event(event) {
     m_dir.m_replacesEmptyDirs = true;
+    m_dir.m_source.setString(settings.source.getUtf8());
 }
 
 TarExtractor::~TarExtractor() { delete m_file; }

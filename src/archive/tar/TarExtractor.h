@@ -22,6 +22,7 @@ class TarExtractor : public TarReader {
     struct Settings {
         XString charset{"utf-8"};
         XString untarFromDir{"."};
+        XString source;               // the archive's path, if it is a file
         bool noAbsolutePaths = true;  // only without a directory absolute names can stay so
         bool discardPaths = false;
         bool suppressOutput = false;

@@ -18,6 +18,7 @@ ZipExtractor::ZipExtractor(ZipSystem& system, const XString& dir, const Options&
     : m_system(system), m_path(dir.getUtf8()), m_options(options), m_params(&monitor), m_log(log) {
     m_path.trim2();
     if (m_path.getSize() == 0) m_path.setString(".");
+    m_dir.m_source.setString(system.firstArchivePath());
 }
 
 // The name below the directory. False when there is none.

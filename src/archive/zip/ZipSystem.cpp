@@ -130,6 +130,10 @@ void ZipSystem::initializeEncryptionProp() {
     if (info && info->isAes()) keyLength = info->keyBits;
 }
 
+const char* ZipSystem::firstArchivePath() const {
+    return hasArchive() ? m_archives.front()->bytes().getFilenameUtf8() : "";
+}
+
 std::vector<ZipArchive*> ZipSystem::archivesOf(const char* path) const {
     std::vector<ZipArchive*> found;
     for (const auto& archive : m_archives)

@@ -56,6 +56,7 @@ class ZipSystem : public RefCountedObject, public ZipSettings {
 
     void initializeEncryptionProp();  // as the first file has it
     bool hasArchive() const { return !m_archives.empty(); }
+    const char* firstArchivePath() const;                         // "" without one
     std::vector<ZipArchive*> archivesOf(const char* path) const;  // those that are read from this file
 
   private:

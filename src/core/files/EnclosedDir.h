@@ -55,6 +55,7 @@ class EnclosedDir {
     bool createDraft(const char* name, StringBuffer& draft, ZelvaneHandle& file, LogBase& log);
     bool replace(const char* draft, const char* name, LogBase& log);
     bool m_replacesEmptyDirs = false;  // others are never replaced
+    StringBuffer m_source;             // the archive's path: while it is read, nothing is written into it
     enum Placing { kPlaced, kTaken, kNotPlaced };
     Placing placeIfFree(const char* draft, const char* name, LogBase& log);
     void discard(const char* draft, LogBase& log);

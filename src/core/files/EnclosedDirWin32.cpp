@@ -8,6 +8,7 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/LogBase.h"
 #include "core/platform/FileStatus.h"
+#include "core/platform/Psdk.h"
 #include "core/time/ZelvaneFileTime.h"
 // The system's header comes last.
 #include "core/platform/Win32.h"
@@ -172,7 +173,7 @@ static bool replaceOpen(const std::wstring& draft, const std::wstring& path) {
 }
 
 // Gives a file that can't be replaced, since others read it, the draft's content. What they write or lock stays.
-static bool overwrite(const std::wstring& draft, const std::wstring& path, LogBase& log) {
+static bool overwrite(const std::wstring& draft, const std::wstring& path, const StringBuffer& source, LogBase& log) {
     ZelvaneHandle from, to;
     File old(path, GENERIC_WRITE, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT, FILE_SHARE_READ | FILE_SHARE_DELETE);
     BY_HANDLE_FILE_INFORMATION info;
@@ -181,6 +182,9 @@ static bool overwrite(const std::wstring& draft, const std::wstring& path, LogBa
     if (info.nNumberOfLinks > 1 || info.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT)
         return Win32::fail(ERROR_ACCESS_DENIED);
     if (replaceOpen(draft, path)) return true;
+    FileStatus here, read;
+    if (statusOfName(path, here) && Psdk::zv_stat(source.getString(), &read) == 0 && here.isSameFileAs(read))
+        return Win32::fail(ERROR_ACCESS_DENIED);
     if (!Win32::check(LockFile(old.handle(), 0, 0, MAXDWORD, MAXLONG))) return false;
     UnlockFile(old.handle(), 0, 0, MAXDWORD, MAXLONG);
     to.takeFp(old.toStream());
@@ -200,7 +204,7 @@ bool EnclosedDir::replace(const char* draft, const char* name, LogBase& log) {
     if (rename(from, to, MOVEFILE_REPLACE_EXISTING, m_numInUse < kMostAwaited)) return true;
     if (GetLastError() == ERROR_ACCESS_DENIED) {
         ++m_numInUse;
-        if (overwrite(from, to, log)) return true;
+        if (overwrite(from, to, m_source, log)) return true;
     }
     return fail("Failed to replace file.", name, log);
 }

@@ -169,6 +169,12 @@ TEST_F(WindowsFiles, WhatOthersReadGetsNewContentIfTheyLetIt) {
         EXPECT_EQ(std::filesystem::exists(temp.path("draft")), !isReplaced);
         EXPECT_EQ(TempDir::read(temp.path("f")), isReplaced ? "new" : "old and long");
     }
+    {
+        const Reader reader(temp.write("f", "an archive"), kReadWrite);
+        dir.m_source.setString(temp.path("F").c_str());
+        EXPECT_FALSE(dir.replace("draft", "f", log));
+        EXPECT_EQ(TempDir::read(temp.path("f")), "an archive");
+    }
     const std::string outside = temp.write("outside", "of another");
     std::filesystem::create_hard_link(outside, temp.path("linked"));
     const Reader reader(outside, FILE_SHARE_READ | FILE_SHARE_WRITE);
