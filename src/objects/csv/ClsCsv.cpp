@@ -235,8 +235,9 @@ bool ClsCsv::loadFile(const XString& path, const XString* charset) {
         if (detected <= 0 && charset) m_log.LogDataX("charset", *charset);
         return false;
     }
-    if (!text.is7bit()) m_codePage = codePage;
+    m_wasAscii = text.is7bit();
     m_hasMark = _zvUtf::markAt(bytes.getData2(), bytes.getSize()) != nullptr;
+    if (!m_wasAscii || detected > 0 || (charset && named != kUsAscii)) m_codePage = codePage;
     return m_grid.loadCsvSb(text.getUtf8Sb_rw(), m_log);
 }
 
@@ -271,7 +272,7 @@ bool ClsCsv::SaveToString(XString& out) {
 
 // Mostly for the file that was loaded, which a charset that lacks a letter mustn't cost.
 bool ClsCsv::toBytes(const XString& text, DataBuffer& out) const {
-    if (m_codePage == 0) return toAnsi(text.getUtf8Sb(), out);
+    if (m_codePage == 0 || (m_wasAscii && text.is7bit())) return toAnsi(text.getUtf8Sb(), out);
     if (m_hasMark) return text.getConvertedWithPreamble_cp(m_codePage, out);  // of Unicode, which has them all
     if (text.getConverted_cp(m_codePage, out)) return true;
     StringBuffer warning("The file is saved in UTF-8, since it has a character that isn't in ");

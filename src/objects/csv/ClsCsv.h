@@ -72,6 +72,6 @@ class ClsCsv : public ClsBase {
 
     mutable _zvGrid m_grid;  // remembers where it read last
     bool m_quotesWereSet = false;
-    int m_codePage = 0;  // in which letters beyond ASCII were read from a file; 0 when there were none
-    bool m_hasMark = false;
+    int m_codePage = 0;  // of the file that was loaded; 0 when nothing told it
+    bool m_hasMark = false, m_wasAscii = false;
 };

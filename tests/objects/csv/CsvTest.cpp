@@ -337,6 +337,30 @@ TEST(Csv, EveryValueComesBackOrIsRefused) {
     }
 }
 
+TEST(Csv, AFileOfAsciiOnlyHasACharsetForWhatIsAdded) {
+    const TempDir dir;
+    static const struct {
+        const char* charset;  // null: LoadFile
+        std::string bytes, unchanged, added;
+    } cases[] = {
+        {nullptr, "\xEF\xBB\xBFx", "x\r\n", "\xEF\xBB\xBF\xC3\xBC\r\n"},
+        {nullptr, std::string("\xFF\xFEx\0", 4), "x\r\n", std::string("\xFF\xFE\xFC\0\r\0\n\0", 8)},
+        {"windows-1252", "x", "x\r\n", "\xFC\r\n"},
+        {"us-ascii", "x", "x\r\n", "\xC3\xBC\r\n"},
+        {nullptr, "x", "x\r\n", "\xC3\xBC\r\n"},
+    };
+    const AnsiCodePage unicode(65001);
+    for (const auto& c : cases) {
+        const X path(dir.write("a.csv", c.bytes).c_str()), saved(dir.path("saved.csv").c_str());
+        ClsCsv csv;
+        EXPECT_TRUE(c.charset ? csv.LoadFile2(path, X(c.charset)) : csv.LoadFile(path));
+        EXPECT_TRUE(csv.SaveFile(saved));
+        EXPECT_EQ(TempDir::read(saved.getUtf8()), c.unchanged);
+        EXPECT_TRUE(csv.SetCell(0, 0, X("ü")) && csv.SaveFile(saved));
+        EXPECT_EQ(TempDir::read(saved.getUtf8()), c.added);
+    }
+}
+
 TEST(Csv, LoadsAndSavesFiles) {
     const AnsiCodePage western(1252);
     const TempDir dir;
