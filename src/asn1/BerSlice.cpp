@@ -8,8 +8,9 @@
 #include "core/buffers/DataBuffer.h"
 #include "core/codings/ContentCoding.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
+#include "core/strings/ConvertText.h"
 #include "core/strings/StringBuffer.h"
-#include "core/strings/XString.h"
 #include "core/text/CodePages.h"
 #include "core/text/EncodingConvert.h"
 #include "core/time/_zvDateParser.h"
@@ -202,8 +203,9 @@ bool BerSlice::appendString(unsigned int tag, const unsigned char* octets, unsig
     StringBuffer text;
     if (!appendWithoutZeros(octets, n, text)) return false;
     if (text.is7bit(0) || (tag != Asn1::kT61String && text.isValidUtf8())) return out.append(text);
+    const int ansi = Psdk::getAnsiCodePage();
     DataBuffer utf8;
-    XString::ansiToUtf8DbN(reinterpret_cast<const char*>(octets), n, utf8);
+    convertText(ansi == kUtf8 && !text.isValidUtf8() ? kWindows1252 : ansi, kUtf8, octets, n, utf8);
     return appendWithoutZeros(utf8.getData2(), utf8.getSize(), out);
 }
 

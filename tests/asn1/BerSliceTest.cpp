@@ -2,6 +2,7 @@
 
 #include "asn1/BerSlice.h"
 #include "core/time/ZelvaneSysTime.h"
+#include "support/AnsiCodePage.h"
 #include "support/Certs.h"
 #include "support/Hex.h"
 
@@ -45,7 +46,10 @@ TEST(BerSlice, Values) {
         {"1a02 4142", "AB"},
         {"1605 6100620000", "a\xEF\xBF\xBD\x62"},
         {"8201 78", "x"},
+        {"1403 4afc72", "Jür"},
+        {"1404 4ac3bc72", "Jür"},
     };
+    const AnsiCodePage unicode(65001);
     for (const auto& [hex, expected] : texts) {
         StringBuffer text;
         EXPECT_TRUE(sliceOf(fromHex(hex)).getText(text));
