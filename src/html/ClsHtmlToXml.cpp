@@ -8,6 +8,7 @@
 #include "core/log/LogNull.h"
 #include "core/strings/ConvertText.h"
 #include "core/text/_zvCharset.h"
+#include "core/text/_zvUtf.h"
 #include "core/text/CharsetNaming.h"
 #include "core/text/CodePages.h"
 #include "html/_zvHtmlHelp.h"
@@ -228,11 +229,14 @@ bool ClsHtmlToXml::convertFile(const XString& htmlPath, const XString& xmlPath) 
     StringBuffer html, charset;
     if (!bytes.loadFileX(htmlPath, m_log)) return false;
     const int shown = shownCodePage(bytes);
+    const bool isUtf8 = _zvUtf::isMostlyUtf8(bytes.getData2(), bytes.getSize());
     if (!(shown ? toUtf8(shown, bytes, html, m_log) : takeAsText(bytes, html))) return false;
     if (shown && shown != kUtf8) m_xmlCharset.setString("utf-8");
 
     if (!_zvCharset::isKnown(m_xmlCharset.getString(), m_log)) return false;
-    const int declared = declaredCodePage(html, charset), wanted = narrowCodePage(m_xmlCharset);
+    const int declared = declaredCodePage(html, charset);
+    int wanted = narrowCodePage(m_xmlCharset);
+    if (wanted == kUtf8 && !isUtf8) wanted = 0;
     const int codePage = shown ? kUtf8 : declared ? declared : wanted ? wanted : kUndeclared;
     if (m_xmlCharset.getSize()) charset.setString(m_xmlCharset);
     if (charset.getSize() == 0) charset.setString("iso-8859-1");

@@ -204,6 +204,7 @@ TEST_F(HtmlToXml, BytesAndFiles) {
         {"\xEF\xBB\xBF<pre>\xD0\x96", "", "<pre>\xD0\x96", "<text>&#1046;<"},
         {std::string("<p>long enough to be no UTF-16\0b", 32), "", "<p>long enough to be no UTF-16 b", "16 b<"},
         {std::string("<\0p\0>\0a\0b\0\xE9\0", 12), "utf-8", "<p>ab\xC3\xA9", "<text>ab\xC3\xA9<"},
+        {"<p>\xE9", "utf-8", "<p>\xC3\xA9", "<text>\xC3\xA9<"},  // the charset is still set
     };
     for (const auto& c : cases) {
         XString text;
