@@ -6,6 +6,7 @@
 #include "core/base/ClsRef.h"
 #include "core/base/MethodCall.h"
 #include "core/base/ObjectOwner.h"
+#include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/progress/ProgressMonitorPtr.h"
 #include "crypto/hash/_zvHash.h"
@@ -88,9 +89,12 @@ bool ClsTrustedRoots::loadCaCertsPem(const XString& path, ProgressMonitor* monit
     for (const char* text = bundle.getString();;) {
         const bool isFirst = text == bundle.getString();
         const UnparsedCert::Outcome outcome = next.readNextPem(text, log);
-        if (outcome == UnparsedCert::kNoMore && isFirst)
+        if (outcome == UnparsedCert::kNoMore && isFirst) {
+            LogNull quiet;
+            if (next.readDer(bundle, quiet)) return addTrustedRoot(next.m_subjectDN, next.m_der, monitor, log);
             log.LogData("warning",
                         "The file has no certificate in PEM format, so there are no more roots than before.");
+        }
         if (outcome != UnparsedCert::kRead) return outcome == UnparsedCert::kNoMore;
         if (!addTrustedRoot(next.m_subjectDN, next.m_der, monitor, log)) return false;
     }

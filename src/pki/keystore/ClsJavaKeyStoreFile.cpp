@@ -122,7 +122,7 @@ bool ClsJavaKeyStore::loadJksBinary(const XString& password, const DataBuffer& f
 bool ClsJavaKeyStore::readHeader(const DataBuffer& file, unsigned int& pos, unsigned int& count, LogBase& log) {
     unsigned int magic, version;
     if (!file.parseUint32(pos, false, magic) || (magic != kJksMagic && magic != kJceksMagic)) {
-        return failWith(log, "The data are no Java key store.");
+        return failWith(log, "The data are no Java key store. ZvPfxU loads what keytool has written since Java 9.");
     }
     if (!file.parseUint32(pos, false, version)) return failWith(log, "Failed to parse JKS version.");
     if (version != 1 && version != 2) return failWith(log, "Invalid JKS version.");

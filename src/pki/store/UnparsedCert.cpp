@@ -32,3 +32,11 @@ UnparsedCert::Outcome UnparsedCert::readNextPem(const char*& text, LogBase& log)
     log.LogError("Failed to get certificate DN");
     return kDamaged;
 }
+
+bool UnparsedCert::readDer(const StringBuffer& file, LogBase& log) {
+    const ZelvaneX509Holder holder;
+    ZelvaneX509* x509 = holder.getX509Ptr();
+    m_der.clear();
+    return x509 && m_der.append(file) && x509->loadX509Der(m_der, log) && x509->der().equals(m_der) &&
+           x509->getDN(ZelvaneX509::kSubject, ZelvaneX509::kValuesOnly, m_subjectDN, log);
+}

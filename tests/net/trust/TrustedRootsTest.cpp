@@ -11,6 +11,7 @@
 #include "pki/store/SystemCerts.h"
 #include "pki/store/TrustedRoots.h"
 #include "support/Certs.h"
+#include "support/Command.h"
 
 namespace {
 
@@ -41,6 +42,13 @@ TEST(TrustedRootsPeer, ActivatingDecidesWhichRootsPass) {
     EXPECT_EQ(derOf(Ref<ClsCert>(roots.GetCert(1))->getCertificateDoNotDelete()), ca.root().der());
     EXPECT_TRUE(roots.Deactivate());
     EXPECT_FALSE(roots.GetCert(0));
+    std::string list;
+    runCommand("openssl crl2pkcs7 -nocrl -outform DER -certfile " + ca.root().certFile, &list);
+    EXPECT_TRUE(load(list));
+    EXPECT_EQ(roots.get_NumCerts(), 0);
+    EXPECT_TRUE(load(ca.root().der()));
+    EXPECT_EQ(roots.get_NumCerts(), 1);
+    EXPECT_TRUE(roots.Deactivate());
     EXPECT_TRUE(root->verifyCertSignature(nullptr, log));
 }
 

@@ -187,6 +187,8 @@ TEST(JavaKeyStore, TheDigestDecidesWhetherAFileLoads) {
     EXPECT_FALSE(store->GetSecretKey(X(""), 0, X("hex"), key));
     EXPECT_TRUE(store->GetSecretKey(X("пароль"), 0, X("hex"), key));
     EXPECT_TRUE(key.equalsUtf8("01020304"));
+    EXPECT_FALSE(store->LoadBinary(X("pw"), Bytes("a PFX")));
+    EXPECT_NE(lastErrorText(*store).find("ZvPfxU loads what keytool"), string::npos);
 }
 
 TEST(JavaKeyStorePeer, KeysNeedTheirChainsAndTheirPasswords) {
