@@ -73,6 +73,7 @@ TEST(PdfSections, AHybridFileKeepsItsCompressedObjects) {
         EXPECT_EQ(pdf.json(8) + pdf.json(9), R"({"string":"a"}{"numeric":13})");
     }
     EXPECT_FALSE(has(Pdf(file).sign(), "XRefStm"));
+    EXPECT_EQ(Pdf(Pdf(file).sign()).info("CrossReferenceType"), "stream");
 }
 
 TEST(PdfLoading, WhatIsRefusedAndWhatIsNot) {

@@ -487,4 +487,26 @@ TEST(PdfSigning, MetadataKeepTheirForm) {
     EXPECT_EQ(refreshed("xx\x01\xFF\0\0\xFF"s + dates), dates);  // cut off
 }
 
+TEST(PdfSigning, WhatArchivesTakeTheyTakeSigned) {
+    const string date = "'1999-01-01T00:00:00Z'";
+    const std::pair<string, bool> cases[] = {
+        // the metadata, and whether they tell the last change
+        {"", true},
+        {"<x xmp:ModifyDate=" + date + "/>", true},
+        {"<x xmp:CreateDate=" + date + "/>", false},
+    };
+    for (const auto& [xmp, isDated] : cases) {
+        SCOPED_TRACE(xmp);
+        Pdf once(Pdf(document({{5, "<</Title(a)>>"}, {6, stream("/Type/Metadata", xmp)}},
+                              xmp.empty() ? "" : "/Metadata 6 0 R", "/Root 1 0 R/Info 5 0 R"))
+                     .sign());
+        Pdf twice(once.sign());
+        EXPECT_EQ(twice.verdicts(), "11");
+        EXPECT_EQ(has(twice.json(5), "ModDate"), isDated);
+        EXPECT_EQ(has(twice.data(6), "1999"), !isDated);
+        EXPECT_EQ(once.info("CrossReferenceType") + twice.info("CrossReferenceType"), "standardstandard");
+        EXPECT_NE(twice.field(1, "/AP./N"), "none");
+    }
+}
+
 }  // namespace

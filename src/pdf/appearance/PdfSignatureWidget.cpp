@@ -157,7 +157,11 @@ void PdfSignatureWidget::setLock(const PdfSyntax& name) {
 }
 
 bool PdfSignatureWidget::makeInvisible() {
-    m_dict->removeKey("/AP");
+    // PDF/A-1 wants one of every field.
+    const PdfOwnedObject nothing =
+        m_doc.newStreamObject("", _zvPdf::kUncompressed, "/BBox[0 0 0 0]/Subtype/Form/Type/XObject", m_log);
+    if (!m_doc.addPdfObjectToUpdates(nothing)) return false;
+    m_dict->addOrUpdateKeyValue("/AP", PdfSyntax("<</N ", nothing->id(), ">>"));
     if (!m_staysInPlace) m_dict->addOrUpdateKeyValue("/Rect", "[0 0 0 0]");
     PdfAcroForm form(m_doc, m_job.catalog, m_log);
     return m_fills || addToForm(form, PdfAcroForm::kInvisible);

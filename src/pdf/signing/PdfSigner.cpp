@@ -73,7 +73,7 @@ bool PdfSigner::signPdf_updateMetadata(const _zvPdfDict& catalog) {
         m_log.LogInfo("The Metadata cannot be read whole, and are left as they are.");
         return true;
     }
-    refreshMetadata(copy->streamData(), m_log);
+    m_isDated = refreshMetadata(copy->streamData(), m_signingTime, m_log);
     return m_doc.addPdfObjectToUpdates(copy);
 }
 
@@ -109,7 +109,8 @@ bool PdfSigner::updateInfo() {
     const PdfOwnedObject copy = info->makePdfObjectCopy(m_doc, m_log);
     _zvPdfDict* dict = copy ? copy->editDict(m_log) : nullptr;
     if (!dict) return pdfParseError(17662, m_log);
-    dict->addOrUpdateKeyValue("/ModDate", PdfSyntax('(', m_signingDate, ')'));
+    if (m_isDated || dict->hasDictKey("/ModDate"))
+        dict->addOrUpdateKeyValue("/ModDate", PdfSyntax('(', m_signingDate, ')'));
     LogNull quiet;
     _clsOwner owner;
     ClsJsonObject* entries = m_options.json().objectOf("info", quiet);
@@ -281,9 +282,16 @@ bool PdfSigner::addReferences(const _zvPdfDict& lock) {
 
 // ---- Writing and signing ----
 
+// PDF/A-1 allows tables only, and these can't list what is in object streams.
+_zvPdf::XrefType PdfSigner::xrefType() const {
+    const auto fitsTable = [](PdfId, const PdfXrefEntry& entry) { return entry.type != PdfXrefEntry::kCompressed; };
+    const bool needsStream = !m_doc.getTrailerEntryRawData("/XRefStm").empty() || !m_doc.xref().forEach(fitsTable);
+    return needsStream ? _zvPdf::kXrefStream : m_doc.m_xrefType;
+}
+
 bool PdfSigner::writeDocument(PdfOutput& out, PdfOutput::Position& signatureAt) {
     PdfWriter writer(m_doc, out, m_log);
-    if (m_mayBeSigned || !writer.writeWithConsolidatedXref(_zvPdf::kXrefStream)) {
+    if (m_mayBeSigned || !writer.writeWithConsolidatedXref(xrefType())) {
         if (!m_mayBeSigned) m_log.LogInfo("The PDF cannot be rewritten whole, and gets an incremental update.");
         if (!writer.writeOriginalWithUpdates()) return failWith(m_log, "Failed to write PDF with updates");
     }

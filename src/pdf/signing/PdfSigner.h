@@ -54,6 +54,7 @@ class PdfSigner {
     bool addCertification();
     bool addReferences(const _zvPdfDict& lock);
 
+    _zvPdf::XrefType xrefType() const;
     bool writeDocument(PdfOutput& out, PdfOutput::Position& signatureAt);
     bool fillSignature(PdfOutput& out, PdfOutput::Position signatureAt);
     bool chooseAttributes(Stamp stamp);
@@ -71,5 +72,6 @@ class PdfSigner {
     PdfSyntax m_references;  // what the signature wants to stay as it is
     _zvPdfDict* m_catalogDict = nullptr;
     bool m_writesCatalog = false;
-    uint32_t m_room = 0;  // the bytes of CMS that fit
+    bool m_isDated = true;  // unless it has metadata without the time of the last change
+    uint32_t m_room = 0;    // the bytes of CMS that fit
 };

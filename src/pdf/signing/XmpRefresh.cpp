@@ -9,12 +9,15 @@
 
 namespace {
 
-PdfText findElementText(const DataBuffer& xmp, const char* name) {
+// An element's, or an attribute's. The prefix was "xap" once.
+PdfText findValue(const DataBuffer& xmp, PdfText name) {
     const PdfText all = textOf(xmp);
-    const size_t tagEnd = all.find('>', all.find(PdfSyntax('<', name).text()));
-    const size_t end = all.find('<', tagEnd);
-    if (end == PdfText::npos || !beginsWith(all.substr(end), PdfSyntax("</", name, '>'))) return {};
-    return all.substr(tagEnd + 1, end - tagEnd - 1);
+    const size_t at = all.find(name), nameEnd = at + name.size();
+    if (at == PdfText::npos || nameEnd + 1 >= all.size()) return {};
+    const bool isAttribute = all[nameEnd] == '=';
+    const size_t begin = isAttribute ? nameEnd + 2 : all.find('>', nameEnd) + 1;
+    const size_t end = all.find(isAttribute ? all[nameEnd + 1] : '<', begin);
+    return end == PdfText::npos ? PdfText() : all.substr(begin, end - begin);
 }
 
 bool overwriteIfItFits(DataBuffer& xmp, PdfText old, const StringBuffer& value) {
@@ -25,7 +28,7 @@ bool overwriteIfItFits(DataBuffer& xmp, PdfText old, const StringBuffer& value) 
 
 bool refreshDate(DataBuffer& xmp, const char* name, const ZelvaneSysTime& now) {
     constexpr struct { bool withMs, withSeconds; } kForms[] = {{false, true}, {false, false}, {true, true}};
-    const PdfText old = findElementText(xmp, name);
+    const PdfText old = findValue(xmp, name);
     for (const auto& form : kForms) {
         ZelvaneSysTime time;
         time.copyFrom(now);
@@ -37,7 +40,7 @@ bool refreshDate(DataBuffer& xmp, const char* name, const ZelvaneSysTime& now) {
 }
 
 void refreshInstanceId(DataBuffer& xmp) {
-    PdfText old = findElementText(xmp, "xmpMM:InstanceID");
+    PdfText old = findValue(xmp, ":InstanceID");
     if (beginsWith(old, "urn:")) old.remove_prefix(4);
     StringBuffer value("uuid:");
     if (!ZelvaneUuid::appendUuid(value) || overwriteIfItFits(xmp, old, value)) return;
@@ -47,9 +50,8 @@ void refreshInstanceId(DataBuffer& xmp) {
 
 }  // namespace
 
-void refreshMetadata(DataBuffer& xmp, LogBase& log) {
+bool refreshMetadata(DataBuffer& xmp, const ZelvaneSysTime& now, LogBase& log) {
     LogContextExitor context(log, "refreshMetadata");
-    ZelvaneSysTime now;
-    now.getCurrentLocal();
-    if (refreshDate(xmp, "xmp:ModifyDate", now) && refreshDate(xmp, "xmp:MetadataDate", now)) refreshInstanceId(xmp);
+    if (refreshDate(xmp, ":ModifyDate", now) && refreshDate(xmp, ":MetadataDate", now)) refreshInstanceId(xmp);
+    return textOf(xmp).find(":ModifyDate") != PdfText::npos;
 }
