@@ -108,6 +108,7 @@ class FirstMatch : public TarReader {
             log.LogDataSb("linkTarget", header.linkname);
             return false;
         }
+        if (header.isSparse) return leaveOutSparse(log);
         sink = &m_output;
         return true;
     }

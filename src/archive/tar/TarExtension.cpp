@@ -50,9 +50,10 @@ void TarExtension::addPaxValue(const StringBuffer& name, const StringBuffer& val
         const char* name;
         StringBuffer* text;
         int64_t* number;
-    } known[] = {{"path", &m_path, nullptr},   {"linkpath", &m_linkpath, nullptr}, {"uname", &m_uname, nullptr},
-                 {"gname", &m_gname, nullptr}, {"size", nullptr, &m_size},         {"uid", nullptr, &m_uid},
-                 {"gid", nullptr, &m_gid}};
+    } known[] = {{"path", &m_path, nullptr},         {"GNU.sparse.name", &m_sparseName, nullptr},
+                 {"linkpath", &m_linkpath, nullptr}, {"uname", &m_uname, nullptr},
+                 {"gname", &m_gname, nullptr},       {"size", nullptr, &m_size},
+                 {"uid", nullptr, &m_uid},           {"gid", nullptr, &m_gid}};
     for (const auto& key : known) {
         if (!name.equals(key.name)) continue;
         if (key.text) key.text->setString(value);
@@ -72,6 +73,7 @@ void TarExtension::complete(TarHeader& header) const {
     header.name.clear();
     header.prefix.clear();
     setText(m_path, header.fullPath);
+    setText(m_sparseName, header.fullPath);
     setText(m_linkpath, header.linkname);
     setText(m_uname, header.uname);
     setText(m_gname, header.gname);

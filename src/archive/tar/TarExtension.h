@@ -26,6 +26,7 @@ class TarExtension {
     void addPaxValue(const StringBuffer& name, const StringBuffer& value);
 
     StringBuffer m_path;
+    StringBuffer m_sparseName;  // where the path is only a stand-in
     StringBuffer m_linkpath;
     StringBuffer m_uname;
     StringBuffer m_gname;

@@ -202,6 +202,10 @@ bool TarExtractor::openFile(const TarHeader& header, _zvOutput*& sink, LogBase& 
         logSkipped("skippedLinkOrDevice", log);
         if (m_dir.isFile(name, log)) return true;
     }
+    if (header.isSparse) {
+        m_counts = false;
+        return leaveOutSparse(log);
+    }
     delete m_file;
     m_file = new (std::nothrow) EnclosedOutput(m_dir, name);
     sink = m_file ? m_file->create(log) : nullptr;

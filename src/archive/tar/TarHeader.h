@@ -47,6 +47,7 @@ class TarHeader {
     unsigned int mtime = 0;  // Unix time
     char typeflag = 0;
     bool isChecksumRight = true;
+    bool isSparse = false;  // the data lack the file's holes, and say where they are
     char magic[sizeof(TarBlock::magic) + 1] = "";
     char version[sizeof(TarBlock::version) + 1] = "";
     StringBuffer linkname;

@@ -49,7 +49,17 @@ bool TarReader::endsWell(LogBase& log) const { return isComplete(log) && !m_isDa
 
 // ---- Headers ----
 
+// Old sparse files with many pieces have further blocks for them behind the header, which their size doesn't count.
+static bool mapGoesOn(const TarBlock& block, unsigned int offsetOfMark) {
+    return reinterpret_cast<const char*>(&block)[offsetOfMark] != 0;
+}
+
 bool TarReader::takeHeader(LogBase& log) {
+    constexpr unsigned int kMarkInHeader = 482, kMarkInMap = 504;
+    if (m_mapFollows) {
+        m_mapFollows = mapGoesOn(m_block, kMarkInMap);
+        return m_mapFollows || beginData(log);
+    }
     if (!_zvCharset::isKnown(m_charset.getString(), log)) return false;
     if (m_isSearching && !m_block.hasOwnChecksum()) return true;
     m_isSearching = false;
@@ -79,6 +89,11 @@ bool TarReader::takeHeader(LogBase& log) {
     }
     m_sink = nullptr;
     if (m_header.isExtension() ? !beginExtension(log) : !beginFile(log)) return false;
+    m_mapFollows = m_header.typeflag == TarBlock::kSparse && mapGoesOn(m_block, kMarkInHeader);
+    return m_mapFollows || beginData(log);
+}
+
+bool TarReader::beginData(LogBase& log) {
     m_left = m_header.typeflag == TarBlock::kDirectory ? 0 : m_header.size;
     m_padding = tarPadding(static_cast<uint64_t>(m_left));
     return m_left > 0 || endData(log);
@@ -115,18 +130,20 @@ bool TarReader::beginFile(LogBase& log) {
     if (m_listed == kAsTheyStand && !list(nullptr, log)) return false;
     m_extension.complete(m_header);
     if (m_header.typeflag == TarBlock::kHardLink) m_header.size = 0;  // old archives tell that of the file
-    const bool isSparse = m_header.typeflag == TarBlock::kSparse || m_extension.m_isSparse;
+    m_header.isSparse = m_header.typeflag == TarBlock::kSparse || m_extension.m_isSparse;
     m_extension.clear();
     if (m_listed != kAsTheyStand && !list(nullptr, log)) return false;
     if (log.m_verboseLogging) {
         log.LogDataSb("name", m_header.fullPath);
         log.LogDataInt64("size", m_header.size);
     }
-    if (!beginEntry(m_header, m_sink, log)) return false;
-    if (!m_sink || !isSparse) return true;
+    return beginEntry(m_header, m_sink, log);
+}
+
+bool TarReader::leaveOutSparse(LogBase& log) {
     log.LogError("Sparse files are not supported.");
-    log.LogDataSb("name", m_header.fullPath);
-    return false;
+    logEntry(log);
+    return m_isDamaged = true;
 }
 
 // ---- Data ----
@@ -184,7 +201,8 @@ bool TarReader::finish(LogBase& log) {
         logForeignData(0, log);
         return false;
     }
-    const bool betweenEntries = m_left == 0 && m_extension.m_isEmpty && (m_held == 0 || !m_block.name[0]);
+    const bool betweenEntries =
+        m_left == 0 && !m_mapFollows && m_extension.m_isEmpty && (m_held == 0 || !m_block.name[0]);
     if (betweenEntries)
         log.LogInfo("Improperly terminated TAR archive.");
     else

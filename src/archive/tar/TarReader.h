@@ -13,7 +13,7 @@ class _zvIoParams;
 // is up to the kind of reader.
 //
 // A damaged header tells neither name nor size: the reader goes on with the next one that is right, and fails at the
-// end. Sparse files are refused when somebody wants their data, since what is stored isn't their content.
+// end. So it does when somebody wants a sparse file, since what is stored isn't its content.
 class TarReader {
   public:
     explicit TarReader(const char* charset) : m_charset(charset) {}  // of the names
@@ -43,6 +43,7 @@ class TarReader {
     virtual bool endEntry(const TarHeader&, LogBase&) { return true; }
     virtual bool isComplete(LogBase&) const { return true; }  // asked at the end of a sound archive
     void stop() { m_ended = true; }
+    bool leaveOutSparse(LogBase& log);  // the present entry, whose data somebody wants; true
     // A name as Unicode, with '/' alone between its parts. Elsewhere than on Windows '\' is a letter like others.
     void getPath(const StringBuffer& name, XString& out) const;
 
@@ -50,6 +51,7 @@ class TarReader {
     bool takeSome(const char* data, unsigned int n, unsigned int& used, _zvIoParams& params, LogBase& log);
     bool takeLongData(_zvDataSource& source, char* buf, unsigned int bufSize, _zvIoParams& params, LogBase& log);
     bool takeHeader(LogBase& log);
+    bool beginData(LogBase& log);
     bool endsWell(LogBase& log) const;
     bool beginExtension(LogBase& log);
     bool beginFile(LogBase& log);
@@ -75,6 +77,7 @@ class TarReader {
     bool m_hasBegun = false;  // there was a block that can be a header
     bool m_ended = false;
     bool m_failed = false;
-    bool m_isDamaged = false;    // there was a damaged header, so the reading fails at the end
+    bool m_isDamaged = false;    // an entry was left out, so the reading fails at the end
     bool m_isSearching = false;  // skips blocks until the next sound header
+    bool m_mapFollows = false;   // of a sparse file, in front of its data
 };

@@ -131,8 +131,6 @@ TEST_F(TarReading, Entries) {
         {"a size elsewhere", pax("10 size=3\n") + entry("f") + "123" + std::string(509, '\0'), 1, "f=123 "},
         {"too many records", pax(std::string(100001, 'x')) + entry("f"), -1, ""},
         {"an endless name", entry("", std::string(100001, 'x'), 'L') + entry("f"), -1, ""},
-        {"a file with holes", pax("22 GNU.sparse.major=1\n") + entry("f", "123"), -1, ""},
-        {"an old one", entry("f", "123", 'S'), -1, ""},
         {"over old files", entry("f", "1") + entry("f", "2") + entry("g/", "", '5') + entry("g", "3"), 4, "f=2 g=3 "},
         {"a negative size", entry("f").replace(offsetof(TarBlock, size), 12, std::string(12, '\xFF')), -1, ""},
         {"digits that aren't octal", entry("f").replace(offsetof(TarBlock, mode), 7, "0000688"), -1, ""},
@@ -154,6 +152,33 @@ TEST_F(TarReading, Entries) {
     tar->put_MustMatch(x("B"));
     EXPECT_EQ(untar(twins), 1);
     EXPECT_EQ(unpacked(), kIsWindows ? "B (2)=2 b=1 " : "B=2 b=1 ");
+}
+
+TEST_F(TarReading, OnlySparseFilesAreMissing) {
+    constexpr int kMarkInHeader = 482, kMarkInMap = 504;
+    const std::string pieces = "22 GNU.sparse.major=1\n", name = "23 GNU.sparse.name=d/f\n";
+    std::string old = entry("d/f", "123", 'S'), map(1024, '1');
+    map[512 + kMarkInMap] = 0;
+    TarBlock header;
+    memcpy(header.name, old.data(), sizeof header);
+    header.prefix[kMarkInHeader - offsetof(TarBlock, prefix)] = 1;
+    header.setChecksum();
+    const std::string manyPieces = std::string(header.name, sizeof header) + map + old.substr(sizeof header);
+    for (const std::string& sparse :
+         {entry("pax", pieces + name, 'x') + entry("d/GNUSparseFile.0/f", "123"), old, manyPieces}) {
+        const std::string all = entry("a", "1") + sparse + entry("b", "2") + end();
+        tar->put_MustNotMatch(x(""));
+        EXPECT_EQ(untar(all), -1);
+        EXPECT_EQ(unpacked(), "a=1 b=2 d/ ");
+        EXPECT_NE(lastError().find("cause: d/f: Sparse files"), std::string::npos) << lastError();
+        EXPECT_FALSE(stream(all, 700));
+        unpacked();
+        tar->put_MustNotMatch(x("d/f"));
+        EXPECT_EQ(untar(all), 2);
+        EXPECT_TRUE(stream(all));
+        EXPECT_EQ(unpacked(), "a=1 b=2 ");
+    }
+    EXPECT_FALSE(stream(manyPieces.substr(0, 1024)));
 }
 
 TEST_F(TarReading, WhatIsPassedOverIsLogged) {
