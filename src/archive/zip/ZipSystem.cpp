@@ -37,14 +37,15 @@ static std::string keyOf(const std::string& name) {
 }
 
 unsigned int ZipSystem::findByName(const char* name) {
-    for (size_t i = m_indexOfName.size(); i < m_entries.size(); ++i)
-        m_indexOfName.emplace(keyOf(m_entries[i]->_get_FileNameUtf8()), i);
+    for (size_t i = m_idOfName.size(); i < m_entries.size(); ++i)
+        m_idOfName.emplace(keyOf(m_entries[i]->_get_FileNameUtf8()), m_entries[i]->getEntryId());
     const std::string wanted = withoutEndSlashes(name);
     unsigned int exact = numZipEntries(), similar = exact;
-    for (auto [at, end] = m_indexOfName.equal_range(keyOf(name)); at != end; ++at) {
-        const bool isExact = withoutEndSlashes(m_entries[at->second]->_get_FileNameUtf8()) == wanted;
+    for (auto [at, end] = m_idOfName.equal_range(keyOf(name)); at != end; ++at) {
+        unsigned int index = 0;
+        const bool isExact = withoutEndSlashes(getZipEntry2(at->second, index)->_get_FileNameUtf8()) == wanted;
         unsigned int& first = isExact ? exact : similar;
-        first = std::min(first, at->second);
+        first = std::min(first, index);
     }
     const unsigned int found = caseSensitive || exact < numZipEntries() ? exact : similar;
     const bool mayBePath = kIsWindows && found == numZipEntries() && strchr(name, '\\');
@@ -67,9 +68,24 @@ ZipEntryBase* ZipSystem::firstFile() const {
 }
 
 void ZipSystem::namesChanged() {
-    m_indexOfName.clear();
+    m_idOfName.clear();
     m_tree.reset();
     m_flatTree.reset();
+}
+
+// False when it isn't there yet.
+bool ZipSystem::dropFromIndex(const ZipEntryBase& entry, const std::string& name) {
+    m_tree.reset();
+    m_flatTree.reset();
+    auto [at, end] = m_idOfName.equal_range(keyOf(name));
+    while (at != end && at->second != entry.getEntryId()) ++at;
+    if (at == end) return false;
+    m_idOfName.erase(at);
+    return true;
+}
+
+void ZipSystem::nameChanged(const ZipEntryBase& entry, const std::string& former) {
+    if (dropFromIndex(entry, former)) m_idOfName.emplace(keyOf(entry._get_FileNameUtf8()), entry.getEntryId());
 }
 
 std::string ZipSystem::windowsPathFor(const std::string& path, bool isDirectory, bool isFlat) {
@@ -110,8 +126,8 @@ bool ZipSystem::replaceEntry(unsigned int index, std::unique_ptr<ZipEntryBase> e
 bool ZipSystem::removeZipEntry2(unsigned int id, unsigned int index, LogBase& log) {
     if (!mayChange(log)) return false;
     if (!getZipEntry2(id, index)) return failWith(log, "The archive has no such entry.");
+    dropFromIndex(*m_entries[index], m_entries[index]->_get_FileNameUtf8());
     m_entries.erase(m_entries.begin() + index);
-    namesChanged();
     return true;
 }
 

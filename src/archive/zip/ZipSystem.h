@@ -49,6 +49,7 @@ class ZipSystem : public RefCountedObject, public ZipSettings {
     bool removeZipEntry2(unsigned int id, unsigned int index, LogBase& log);
     bool clearZipSystem(LogBase& log);
     void namesChanged();
+    void nameChanged(const ZipEntryBase& entry, const std::string& former);
 
     // What Windows calls the file of a path in the archive (core/files/WindowsNames.h): the same whether all entries
     // are extracted or one, with their directories or flat.
@@ -60,9 +61,11 @@ class ZipSystem : public RefCountedObject, public ZipSettings {
     std::vector<ZipArchive*> archivesOf(const char* path) const;  // those that are read from this file
 
   private:
+    bool dropFromIndex(const ZipEntryBase& entry, const std::string& name);
+
     std::vector<std::unique_ptr<ZipArchive>> m_archives;
     std::vector<std::unique_ptr<ZipEntryBase>> m_entries;
-    std::unordered_multimap<std::string, unsigned int> m_indexOfName;  // of the first entries, in lower case
+    std::unordered_multimap<std::string, unsigned int> m_idOfName;  // of the first entries, in lower case
     std::unique_ptr<WindowsTree> m_tree, m_flatTree;
     int m_numPasses = 0;
 };

@@ -205,6 +205,18 @@ TEST_F(Zips, OfNamesThatDifferInCaseTheExactOneIsFound) {
     EXPECT_TRUE(find("docs"));
 }
 
+TEST_F(Zips, ChangedNamesAreFound) {
+    for (const char* name : {"a", "b", "c", "B"}) add(name, name);
+    EXPECT_EQ(content("b"), "b");
+    add("d", "d");
+    find("c")->put_FileName(x("e/f"));
+    find("d")->put_FileName(x("c"));
+    for (const char* name : {"a", "b"}) EXPECT_TRUE(zip->DeleteEntry(*find(name)));
+    add("a", "new");
+    EXPECT_EQ(content("E/F") + content("b") + content("a") + content("c"), "cBnewd");
+    EXPECT_FALSE(find("d"));
+}
+
 TEST_F(Zips, ADamagedEntryIsNamedAsTheCause) {
     encrypt(256);
     for (const char* name : {"good", "d/bad", "too"}) add(name, std::string(50, 'x'))->put_CompressionMethod(0);

@@ -70,9 +70,10 @@ bool ZipEntryBase::getPathWithin(bool isFlat, std::string& within) const {
 }
 
 void ZipEntryBase::put_FileName(const char* name) {
+    const std::string former = _get_FileNameUtf8();
     m_name = Zip::withSlashes(name);
     if (m_former) m_former->guessedName.clear();
-    m_system.namesChanged();
+    m_system.nameChanged(*this, former);
 }
 
 uint64_t ZipEntryBase::_get_CompressedLength64() const {
