@@ -149,6 +149,17 @@ def zips_of_ours():
 
 
 @group
+def what_may_not_be_read():
+    if WINDOWS or BESIDE_WINDOWS: return  # Wine may read all
+    library(); me, setfsuid = os.geteuid(), C.CDLL(None).setfsuid; other = me or 65534
+    def lock(path, mode): os.chown(path, other, -1); os.chmod(path, mode); setfsuid(other)
+    os.chmod(".", 0o777); os.makedirs("src/locked"); write("src/a.txt", "a"); lock("src/locked", 0)
+    for ignores in 1, 0:
+        for pattern in "src/*", "src/locked/*", "src": z = Obj("ZvZipU", IgnoreAccessDenied=ignores); case(f"AppendFiles {pattern} {ignores}", lambda: (z.AppendFiles(pattern, 1), names(z)))
+    setfsuid(me)
+
+
+@group
 def patterns():
     """Written as people do it on the library's system: "..\\src\\*.*" on Windows, elsewhere "../src/*"."""
     def usual(pattern): return re.sub(r"(^|\\)\*$", r"\1*.*", pattern.replace("/", "\\")) if WINDOWS else pattern

@@ -166,6 +166,7 @@ bool ClsZip::Adding::appendFilesEx3(bool recurse, bool archiveOnly, bool include
     list.put_ArchiveOnly(archiveOnly);
     list.put_IncludeHidden(includeHidden);
     list.put_IncludeSystem(includeSystem);
+    list.put_IgnoreAccessDenied(m_system.ignoreAccessDenied);
     FileMatchingSpec all;
     if (!list.addFiles(all, m_zip.m_excludedDirs, m_log)) return failWith(m_log, "Failed to add files.");
     const unsigned int before = m_system.numZipEntries();

@@ -1,5 +1,7 @@
 #include "core/files/_zvFileList2.h"
 
+#include <cerrno>
+
 #include "core/containers/ExtPtrArrayXs.h"
 #include "core/containers/FileMatchingSpec.h"
 #include "core/files/_zvFilePath.h"
@@ -56,6 +58,14 @@ bool _zvFileList2::addFiles(FileMatchingSpec& spec, ExtPtrArrayXs& excludedDirs,
 bool _zvFileList2::addDirectory(const char* dir, FileMatchingSpec& spec, ExtPtrArraySb& subdirectories, LogBase& log) {
     DirectoryReader entry;
     if (!entry.open(dir)) {
+        bool isRefused = false;
+        FileSys::openErrorCode(errno, &isRefused);
+        if (isRefused && m_ignoreAccessDenied && !m_baseDir.equalsUtf8(dir)) {
+            StringBuffer warning("What is in a folder that may not be read is left out: ");
+            warning.append(dir);
+            log.LogDataSb("warning", warning);
+            return true;
+        }
         SystemFiles::logFailure("Failed to opendir", "path", XString(dir), log);
         return false;
     }

@@ -20,6 +20,8 @@ class _zvFileList2 {
     // By attributes that only Windows has.
     void put_ArchiveOnly(bool on) { m_archiveOnly = on; }  // of the files, those with changes to archive
     void put_IncludeSystem(bool on) { m_includeSystem = on; }
+    // Leaves out what is in directories below the base directory that may not be read, with a warning.
+    void put_IgnoreAccessDenied(bool on) { m_ignoreAccessDenied = on; }
     void setPattern(const XString& pattern) { m_pattern.copyFromX(pattern); }
     void setPatternUtf8(const char* pattern) { m_pattern.setFromUtf8(pattern); }
     void setBaseDir(const XString& dir);
@@ -59,6 +61,7 @@ class _zvFileList2 {
     bool m_archiveOnly = false;
     bool m_includeHidden = true;
     bool m_includeSystem = true;
+    bool m_ignoreAccessDenied = false;
     bool m_directoriesOnly = false;
     XString m_pattern;
     XString m_baseDir;

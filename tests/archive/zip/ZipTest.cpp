@@ -671,6 +671,19 @@ TEST_F(Zips, AnArchiveIsReplacedAsOtherFilesAre) {
     setfsuid(0);
     EXPECT_EQ(shell("stat -c '%a %u' a.zip"), "600 65534\n");
 }
+
+TEST_F(Zips, OfAFolderThatMayNotBeReadOnlyTheContentIsMissing) {
+    shell("mkdir -p in/locked in/open && touch in/open/f && chmod 0 in/locked && chmod 755 .");
+    if (geteuid() == 0) setfsuid(65534);
+    EXPECT_TRUE(zip->AppendFiles(x(temp.path("in/*")), true, nullptr));
+    EXPECT_NE(log().find("warning: What is in a folder that may not be read"), std::string::npos) << log();
+    EXPECT_EQ(names(), "locked open open/f ");
+    EXPECT_FALSE(zip->AppendFiles(x(temp.path("in/locked/*")), true, nullptr));
+    zip->put_IgnoreAccessDenied(false);
+    EXPECT_FALSE(zip->AppendFiles(x(temp.path("in/*")), true, nullptr));
+    setfsuid(geteuid());
+    shell("chmod 700 in/locked");
+}
 #endif
 
 // But a comment that the application has set is there for all.
