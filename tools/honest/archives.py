@@ -156,6 +156,9 @@ def what_may_not_be_read():
     os.chmod(".", 0o777); os.makedirs("src/locked"); write("src/a.txt", "a"); lock("src/locked", 0)
     for ignores in 1, 0:
         for pattern in "src/*", "src/locked/*", "src": z = Obj("ZvZipU", IgnoreAccessDenied=ignores); case(f"AppendFiles {pattern} {ignores}", lambda: (z.AppendFiles(pattern, 1), names(z)))
+    for steps in (), (("CloseZip",),), (("NewZip", "old.zip"),):
+        setfsuid(me); write("old.zip", b"PK" + bytes(999)); lock("old.zip", 0o200); z = Obj("ZvZipU")
+        case(f"OpenZip, {steps}, WriteZip", lambda: calls(z, ("OpenZip", "old.zip"), *steps, ("AppendString", "n", "x"), ("WriteZipAndClose",)) + [os.path.getsize("old.zip") > 999])
     setfsuid(me)
 
 

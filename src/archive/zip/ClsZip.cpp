@@ -1,6 +1,7 @@
 #include "archive/zip/ClsZip.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <new>
 
 #include "archive/zip/ClsZipEntry.h"
@@ -134,7 +135,7 @@ void ClsZip::forgetReadComment() {
 bool ClsZip::newZip(const XString& path, LogBase& log) {
     if (!m_system->clearZipSystem(log)) return false;
     forgetReadComment();
-    m_unopened.clear();
+    m_unread.clear();
     return m_fileName.copyFromX(path);
 }
 
@@ -184,10 +185,10 @@ bool ClsZip::openZip(const XString& path, bool keepEntries, LogBase& log) {
     if (&path != &m_fileName) m_fileName.copyFromX(path);
     if (path.isEmpty()) return failWith(log, "No path is given.");
     auto archive = std::make_unique<ZipArchive>();
-    m_unopened.copyFromX(path);
-    if (!archive->openFile(path.getUtf8(), log)) return false;
-    m_unopened.clear();
-    return openFromMemData(std::move(archive), log);
+    const bool isOpen = archive->openFile(path.getUtf8(), log);
+    m_unread.clear();
+    if (isOpen ? !archive->mayBeRead() : errno != ENOENT) m_unread.copyFromX(path);
+    return isOpen && openFromMemData(std::move(archive), log);
 }
 
 bool ClsZip::OpenZip(const XString& path, ProgressEvent*) {

@@ -262,7 +262,7 @@ class ClsZip : public ClsBase, private LockedSettings {
 
     ZipSystem* const m_system;  // one counted reference; its lock guards what follows, too
     XString m_fileName{"unnamed.zip"}, m_appendFromDir{"."}, m_comment;
-    XString m_unopened;           // the path of the archive that couldn't be opened last, until there is a new one
+    XString m_unread;             // the path of a file that the system didn't let OpenZip read, until the next one
     std::string m_storedComment;  // as it was read
     bool m_isCommentSet = false;  // by the application
     bool m_sawZip64 = false;

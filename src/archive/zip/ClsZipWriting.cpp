@@ -269,14 +269,16 @@ bool ClsZip::Writing::createSuccessor(const XString& path, bool isRead, Replacin
 bool ClsZip::Writing::toFile(const XString& path) {
     m_log.LogDataX("targetZipPath", path);
     Ending ending;
+    if (FileSys::isSameFile(path.getUtf8(), m_zip.m_unread.getUtf8()))
+        return failWith(m_log,
+                        "OpenZip couldn't read the old file, so it isn't replaced. Open it again, or call NewZip.");
     const std::vector<ZipArchive*> opened = m_system.archivesOf(path.getUtf8());
     if (!prepare(ending) || !areUnchanged(opened, m_log)) return false;
     ending.isReplacing = FileSys::filePathType(path, false, m_log) == FileSys::kRegularFile;
     XString temp;
     const DraftRemover remover(temp);
-    // What only somebody else may write can still be replaced, unless OpenZip has failed to read it.
-    const bool isOthers = ending.isReplacing && !path.equalsX(m_zip.m_unopened) &&
-                          SystemFiles::belongsToOther(path.getUtf8()) &&
+    // What only somebody else may write can still be replaced.
+    const bool isOthers = ending.isReplacing && SystemFiles::belongsToOther(path.getUtf8()) &&
                           !StandIn::mayReplace(path, StandIn::kSecret, nullptr);
     ReplacingOutput file(isOthers ? StandIn::kNewFile : StandIn::kSecret);
     const bool isCreated = ending.isReplacing && !isOthers ? createSuccessor(path, !opened.empty(), file, temp)

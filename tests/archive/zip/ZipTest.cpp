@@ -659,17 +659,22 @@ TEST_F(Zips, AnArchiveIsReplacedAsOtherFilesAre) {
         setfsuid(0);
         EXPECT_EQ(shell("stat -c '%a %u' a.zip"), *rights == '6' ? "644 65534\n" : "444 1\n");
     }
-    // One that couldn't be read either stays, unless a new one is wanted.
-    shell("chmod 600 a.zip");
-    setfsuid(65534);
-    EXPECT_FALSE(zip->OpenZip(x(path), nullptr));
-    add("new", "");
-    EXPECT_FALSE(zip->WriteZipAndClose(nullptr));
-    EXPECT_TRUE(zip->NewZip(x(path)));
-    add("new", "");
-    EXPECT_TRUE(zip->WriteZipAndClose(nullptr)) << log();
-    setfsuid(0);
-    EXPECT_EQ(shell("stat -c '%a %u' a.zip"), "600 65534\n");
+    // One that couldn't be read stays, unless a new one is wanted.
+    zip->put_TempDir(x("."));
+    for (const char* owner : {"1", "65534"}) {
+        shell(std::string("chmod 200 a.zip && chown ") + owner + " a.zip");
+        setfsuid(65534);
+        EXPECT_FALSE(zip->OpenZip(x(path), nullptr));
+        zip->CloseZip();
+        add("new", "");
+        EXPECT_FALSE(zip->WriteZipAndClose(nullptr));
+        EXPECT_NE(log().find("cause: OpenZip couldn't read"), std::string::npos) << log();
+        EXPECT_TRUE(zip->NewZip(x(path)));
+        add("new", "");
+        EXPECT_TRUE(zip->WriteZipAndClose(nullptr)) << log();
+        setfsuid(0);
+        EXPECT_EQ(shell("stat -c '%a %u' a.zip"), "200 65534\n");
+    }
 }
 
 TEST_F(Zips, OfAFolderThatMayNotBeReadOnlyTheContentIsMissing) {

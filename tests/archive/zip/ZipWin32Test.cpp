@@ -3,6 +3,7 @@
 #include <set>
 
 #include "archive/zip/ClsZip.h"
+#include "archive/zip/ClsZipEntry.h"
 #include "archive/zip/format/ZipArchive.h"
 #include "support/Certs.h"
 #include "support/TempDir.h"
@@ -39,6 +40,29 @@ TEST(ZipAttributes, ChooseFilesAndComeBack) {
     }
     EXPECT_EQ(attributes("out0/hidden.txt") & 0x3F, 0x22u);
     EXPECT_EQ(attributes("out0/plain.txt") & 0x3F, 0x20u);
+}
+
+TEST(ZipReplacement, SparesWhatCouldNotBeRead) {
+    const TempDir temp;
+    const Ref<ClsZip> zip(ClsZip::createNewCls());
+    const auto write = [&] {
+        EXPECT_TRUE(Ref<ClsZipEntry>(zip->AppendString(x("new"), x(""))).get());
+        return zip->WriteZipAndClose(nullptr);
+    };
+    const XString path = x(temp.path("a.zip"));
+    ASSERT_TRUE(zip->NewZip(path) && write());
+    for (const DWORD sharing : {DWORD{0}, Win32::File::kShareAll}) {
+        const std::string old = TempDir::read(temp.path("a.zip"));
+        {
+            const Win32::File other(Win32::systemPath(path.getUtf8()), GENERIC_READ, OPEN_EXISTING, 0, sharing);
+            ASSERT_TRUE(LockFile(other.handle(), 0, 0, 1000, 0));
+            EXPECT_FALSE(zip->OpenZip(path, nullptr));
+        }
+        zip->CloseZip();
+        EXPECT_FALSE(write());
+        EXPECT_EQ(TempDir::read(temp.path("a.zip")), old);
+        EXPECT_TRUE(zip->OpenZip(path, nullptr) && write());
+    }
 }
 
 TEST(ZipNames, OfUnixAreUtf8UnlessACodePageIsChosen) {

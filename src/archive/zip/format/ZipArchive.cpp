@@ -19,6 +19,12 @@ bool ZipArchive::openCopyOf(const void* data, unsigned int n, LogBase& log) {
     return true;
 }
 
+bool ZipArchive::mayBeRead() {
+    LogNull quiet;
+    const long long size = m_bytes.getSize64();
+    return size <= 0 || m_bytes.getMemData64(size - 1, 1, quiet);
+}
+
 bool ZipArchive::read(uint64_t offset, uint64_t n, DataBuffer& out, LogBase& log) {
     constexpr uint64_t kPiece = 256 << 10;
     const uint64_t size = m_bytes.getSize64();

@@ -14,6 +14,7 @@ class _zvOutput;
 class ZipArchive {
   public:
     bool openFile(const char* path, LogBase& log) { return m_bytes.setDataFromFileUtf8(path, log); }
+    bool mayBeRead();  // false while another program has locked the opened file
     bool openCopyOf(const void* data, unsigned int n, LogBase& log);
     // After a failure, entries() has those in front of the damage.
     bool readDirectory(LogBase& log);
