@@ -123,20 +123,10 @@ bool ZelvaneSysTime::setFromRfc822String(const char* text, LogBase& log) {
     return failWith(log, "The time zone's name isn't known. Write its offset, such as +0100.");
 }
 
-// /Date(1700000000000+0100)/: milliseconds since 1970; of the offset only the hours count.
+// /Date(1700000000000+0100)/: milliseconds since 1970 in UTC, whatever the offset says.
 static long long jsonDateSeconds(const StringBuffer& text) {
-    const char* p = strstr(text.getString(), "Date(") + 5;
-    char* end;
-    long long ms = strtoll(p, &end, 10);
-    int offsetHours = 0;
-    while (*end == ' ') ++end;
-    if (*end == '+' || *end == '-') {
-        unsigned int used;
-        offsetHours = zvIntValueN(end + 1, 4, used) / 100;
-        if (*end == '-') offsetHours = -offsetHours;
-    }
-    long long seconds = ms / 1000 - (ms % 1000 < 0);
-    return seconds - offsetHours * 3600LL;
+    const long long ms = strtoll(strstr(text.getString(), "Date(") + 5, nullptr, 10);
+    return ms / 1000 - (ms % 1000 < 0);
 }
 
 static unsigned int countOf(const char* s, char c) {
