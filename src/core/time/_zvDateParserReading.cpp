@@ -156,12 +156,15 @@ static const char* shortZone(const char* text) {
     return text;
 }
 
-// The next word after the rest of the current one, at p afterwards; "gmt" when the text has ended.
+static bool isOffset(const char* p) { return (*p == '+' || *p == '-') && isDigit(p[1]); }
+
+// The next word after the rest of the current one, at p afterwards; "gmt" when the text has ended. An offset may follow
+// the time without a blank.
 static std::string nextZoneWord(const char*& p) {
-    while (*p && !isBlank(*p)) ++p;
+    while (*p && !isBlank(*p) && !isOffset(p)) ++p;
     p = skipAny(p, " \t");
     const bool countsFromUtc = strncmp(p, "gmt", 3) == 0 || strncmp(p, "utc", 3) == 0;
-    if (countsFromUtc && (p[3] == '+' || p[3] == '-') && isDigit(p[4])) p += 3;
+    if (countsFromUtc && isOffset(p + 3)) p += 3;
     if (*p == '+') ++p;
     p = skipAny(p, " \t");
     if (!*p) return "gmt";

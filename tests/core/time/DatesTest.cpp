@@ -51,6 +51,7 @@ TEST_F(Dates, ReadsMailAndHttpDates) {
         const char* expected;
     } cases[] = {
         {"Tue, 05 Mar 2024 14:03:09 +0100", "2024-03-05T13:03:09Z"},
+        {"Tue, 05 Mar 2024 14:03:09+0100", "2024-03-05T13:03:09Z"},
         {"Tuesday, 05-Mar-24 13:03:09 GMT", "2024-03-05T13:03:09Z"},
         {"Tue,05 Mar 2024 13:03:09 GMT", "2024-03-05T13:03:09Z"},
         {"Sun Nov  6 1994", "1994-11-06T00:00:00Z"},
