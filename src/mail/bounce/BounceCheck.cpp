@@ -339,7 +339,11 @@ BounceCheck::Type BounceCheck::checkMultipartReport() {
     if (action.equalsIgnoreCase("delayed") || action.equalsIgnoreCase("relayed") ||
         action.equalsIgnoreCase("delivered"))
         return decideBy(content.getUtf8Sb(), kTransient, "7.6a");
-    if (action.equalsIgnoreCase("failed")) return decideBy(content.getUtf8Sb(), kHard, "1.mri");
+    if (action.equalsIgnoreCase("failed")) {
+        // Such as a server that was out of reach for days.
+        const bool isForNow = reportValue("Status").charAt(0) == '4';
+        return decideBy(content.getUtf8Sb(), isForNow ? kSoft : kHard, isForNow ? "2.mri" : "1.mri");
+    }
     return disposition.endsWith("displayed") ? decideBy(content.getUtf8Sb(), kReadReceipt, "14.3b") : kNone;
 }
 

@@ -34,6 +34,7 @@ TEST(Bounce, TypesAndAddresses) {
         {report("Action: failed\r\nOriginal-Recipient: RFC822;o@b.test"), "1 o@b.test"},
         {report("Action: failed\r\nDiagnostic-Code: smtp; 552 Over QUOTA"), "2 a@b.test"},
         {report("Action: failed\r\nDiagnostic-Code: smtp; 554 blocked using a list"), "5 a@b.test"},
+        {report("Action: failed\r\nStatus: 4.4.1"), "2 a@b.test"},
         {report("Action: relayed"), "7 a@b.test"},
         // The gravest of several recipients counts, with its own address.
         {report("Action: relayed\r\n\r\nFinal-Recipient: rfc822;c@b.test\r\nAction: failed\r\nStatus: 5.1.1"),
