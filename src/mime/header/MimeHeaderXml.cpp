@@ -31,12 +31,13 @@ static bool addressesToXml(const ExtPtrArray& addresses, ClsXml& parent) {
 }
 
 bool MimeField::mimeFieldAttrsXml(ClsXml& element) const {
+    constexpr int kMostParameters = 1000;  // each is compared with those before it
     Text rest = textOf(m_value);
     size_t end = findUnquoted(rest, ';');
     StringBuffer name, value;
     append(value, rest.substr(0, end));
     if (!element.put_ContentUtf8(value.getString())) return false;
-    while (end != npos) {
+    for (int i = 0; i < kMostParameters && end != npos; i++) {
         rest.remove_prefix(end + 1);
         end = findUnquoted(rest, ';');
         const Text piece = rest.substr(0, end);

@@ -252,6 +252,13 @@ TEST(Email, ATypeNamesItsCharsetOnce) {
     EXPECT_TRUE(has(mime, "Content-Type: text/css; charset=utf-8; name=\"b.css\"\r\n")) << mime;
 }
 
+TEST(Email, XmlHasTheFirstThousandParameters) {
+    std::string type = "Content-Type: text/plain; charset=us-ascii";
+    for (int i = 2; i <= 1001; i++) type += "; p" + std::to_string(i) + "=x";
+    const std::string xml = got(loaded(type + "\r\n\r\n"), &E::GetXml);
+    EXPECT_TRUE(has(xml, " p1000=\"x\"") && !has(xml, " p1001=")) << xml;
+}
+
 TEST(Email, SignedPartsLeaveAsTheyCame) {
     const std::string text =
                           "Content-Type:  text/plain; charset=iso-8859-1|X: \t y|Content-Transfer-Encoding: "
