@@ -76,7 +76,8 @@ TEST_F(SshChannelsPeer, CommandWithBothStreamsAndItsStatus) {
 
 TEST_F(SshChannelsPeer, ReadsStopWhereTheyAreTold) {
     ASSERT_NO_FATAL_FAILURE(connect());
-    const int channel = exec("printf 'abc\\303'; read x; printf '\\274z'; read x");
+    ssh->put_StripColorCodes(true);
+    const int channel = exec("printf 'abc\\303'; read x; printf '\\274z\\033[3'; read x; printf 1m.");
     EXPECT_EQ(ssh->ChannelReadAndPoll2(channel, 60000, 2, nullptr), 2);
     EXPECT_EQ(ssh->ChannelRead(channel, nullptr), 2);
     EXPECT_EQ(received(channel), "abc");  // half a character stays
@@ -94,10 +95,11 @@ TEST_F(SshChannelsPeer, ReadsStopWhereTheyAreTold) {
 
     ASSERT_TRUE(ssh->ChannelSendString(channel, Text("\n"), kUtf8, nullptr));
     EXPECT_EQ(ssh->WaitForChannelMessage(60000, nullptr), channel);
-    EXPECT_EQ(received(channel), "üz");
+    EXPECT_EQ(received(channel), "üz");  // and half a colour code
     ASSERT_TRUE(ssh->ChannelSendEof(channel, nullptr));
     EXPECT_FALSE(ssh->ChannelSendString(channel, Text("x"), kUtf8, nullptr));
     EXPECT_FALSE(ssh->ChannelReceiveUntilMatch(channel, Text("never"), kUtf8, true, nullptr));
+    EXPECT_EQ(received(channel), ".");
     while (!ssh->ChannelReceivedClose(channel)) ASSERT_EQ(ssh->ChannelRead(channel, nullptr), 0);
 }
 

@@ -173,11 +173,12 @@ static unsigned int colorCodeLength(const unsigned char* p, size_t available) {
     // Asks the terminal for its size: to the last row and column, and back after a position report.
     static const char sizeQuery[] = "\x1B\x37\x1B[r\x1B[999;999H\x1B[6n\x1B\x38";
     constexpr unsigned int kQueryLength = sizeof sizeQuery - 1;
-    constexpr size_t kLongest = 15;  // from the ESC to the "m"
+    constexpr size_t kLongest = 23;  // from the ESC to the "m"
     if (available >= kQueryLength && memcmp(p, sizeQuery, kQueryLength) == 0) return kQueryLength;
     if (available < 3 || p[1] != '[') return 0;
-    const void* m = memchr(p + 2, 'm', std::min(available, kLongest + 1) - 2);
-    return m ? static_cast<unsigned int>(static_cast<const unsigned char*>(m) - p + 1) : 0;
+    const unsigned char* const end = p + std::min(available, kLongest);
+    const unsigned char* const m = std::find_if(p + 2, end, [](unsigned char c) { return c < '0' || c > '?'; });
+    return m != end && *m == 'm' ? static_cast<unsigned int>(m - p + 1) : 0;
 }
 
 void DataBuffer::stripTerminalColorCodes() {

@@ -142,10 +142,27 @@ bool ClsSsh::ChannelReceiveToClose(int channel, ProgressEvent* event) {
     return call.ends(record && receiveToClose(call, record));
 }
 
+// Of a colour code at the end that a read has cut in two; else 0.
+static unsigned int sizeOfCutColorCode(SshBytes bytes) {
+    constexpr unsigned int kMost = 22;
+    for (unsigned int n = 1; n <= std::min(bytes.size, kMost); ++n) {
+        const unsigned char* const start = bytes.data + bytes.size - n;
+        if (*start != 0x1B) continue;
+        DataBuffer whole;
+        whole.append(start, n);
+        whole.appendStr(n == 1 ? "[m" : "m");
+        whole.stripTerminalColorCodes();
+        return whole.empty() ? n : 0;
+    }
+    return 0;
+}
+
 // The first bytes that can be decoded now.
-static SshBytes wholeText(SshBytes bytes, int codePage, const SshChannelRecord& record) {
+static SshBytes wholeText(SshBytes bytes, int codePage, const SshChannelRecord& record, bool stripsColors = false) {
     if (record.hasEnded() || record.isReleased || bytes.size == 0) return bytes;
-    return {bytes.data, wholeCharacters(bytes.data, bytes.size, codePage)};
+    bytes.size = wholeCharacters(bytes.data, bytes.size, codePage);
+    if (stripsColors) bytes.size -= sizeOfCutColorCode(bytes);
+    return bytes;
 }
 
 bool ClsSsh::receiveUntilMatch(Call& call, int channel, SshTextMatcher& matcher, const XString& charset) {
@@ -330,7 +347,7 @@ bool ClsSsh::takeText(int channel, Stream stream, const XString& charset, bool r
     if (!record) return false;
     const int codePage = SshMessage::codePageOf(charset.getUtf8());
     SshByteQueue& queue = (*record).*stream;
-    const SshBytes bytes = wholeText(queue.bytes(), codePage, *record);
+    const SshBytes bytes = wholeText(queue.bytes(), codePage, *record, m_stripColorCodes);
     if (!decode(bytes, codePage, out)) return false;
     if (!removes) return true;
     queue.consume(bytes.size);

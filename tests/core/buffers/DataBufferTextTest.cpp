@@ -154,8 +154,9 @@ TEST(DataBufferText, StripsColorCodes) {
         "8";
     const std::string cases[][2] = {
         {"a\x1B[1;32mb\x1B[mc", "abc"},
-        {"\x1B[2J12345678901m", ""},
-        {"\x1B[2J123456789012m", "\x1B[2J123456789012m"},
+        {"\x1B[?2004hmars01", "\x1B[?2004hmars01"},
+        {"\x1B[1;38;2;100;200;30;44mx", "x"},
+        {"\x1B[1;38;2;100;200;130;44mx", "\x1B[1;38;2;100;200;130;44mx"},
         {"x" + query + "y", "xy"},
         {"\x1B", "\x1B"},
         {"\x1B[", "\x1B["},
