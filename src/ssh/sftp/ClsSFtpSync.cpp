@@ -52,6 +52,10 @@ class ClsSFtp::TreeSync {
         SshMessage::logPeerText("failedPath", {path.data(), static_cast<unsigned int>(path.size())}, m_io.log);
         return false;
     }
+    // Whether the server itself has said no since the status was cleared, and so can be asked for the next file.
+    bool wasRefused(const SFtpChannel& channel) const {
+        return channel.m_lastStatus.code != SFtpChannel::kOk && channel.isOpen() && !m_io.params.hasAnyError();
+    }
     bool goesOn() { return !m_io.isAborted() || failWith(m_io.log, "Aborted by application"); }
 
     SFtpIo m_io;
@@ -87,6 +91,7 @@ class ClsSFtp::TreeUpload : TreeSync {
     ClsSFtp& m_sftp;
     const bool m_ignoresOpenFailures;
     unsigned int m_numUploaded = 0;
+    bool m_hasWarnedOfTimes = false;
 };
 
 bool ClsSFtp::TreeUpload::run(int mode) {
@@ -201,8 +206,11 @@ bool ClsSFtp::TreeUpload::upload(const std::string& path, const SyncRule::File& 
     ++m_numUploaded;
     noteSynced(path);
     if (m_sftp.changeTime(kModified, {file.path}, facts.modified, m_io)) return true;
-    m_sftp.m_channel.m_lastStatus.logTo("SetLastModifiedTime", m_io.log);
-    return fail("Failed to set the time of the remote file.", path);
+    if (!wasRefused(m_sftp.m_channel)) return fail("Failed to set the time of the remote file.", path);
+    if (!m_hasWarnedOfTimes)
+        m_io.log.LogData("warning", "The server refuses to set times, so files have that of their upload.");
+    m_hasWarnedOfTimes = true;
+    return true;
 }
 
 bool ClsSFtp::SyncTreeUpload(const XString& localBase, const XString& remoteBase, int mode, bool recurse,

@@ -372,6 +372,15 @@ TEST_F(SlowSFtpPeer, WhatStandsInTheWayOfATreeIsNotTheFileItself) {
     EXPECT_LOGGED(sftp, "Is a directory");
 }
 
+TEST_F(SFtpPeer, ATreeReachesAServerThatSetsNoTimes) {
+    ASSERT_TRUE(server.startWithSubsystem("internal-sftp -P setstat"));
+    ASSERT_TRUE(begin()) << logOf(sftp);
+    for (const char* name : {"a", "b"}) local.write(name, name);
+    ASSERT_WORKS(SyncTreeUpload(here(""), Text(""), 0, false, nullptr));
+    EXPECT_EQ(synced(), "a b");
+    EXPECT_LOGGED(sftp, "warning: The server refuses to set times");
+}
+
 TEST_F(SlowSFtpPeer, ASynchronisationTouchesOnlyWhatIsReallyMissing) {
     ASSERT_TRUE(server.start());
     ASSERT_TRUE(begin()) << logOf(sftp);
