@@ -62,6 +62,7 @@ class ClsSFtp::TreeSync {
     XString m_localBase;
     std::string m_remoteBase;
     const bool m_recurses;
+    bool m_isComplete = true;
     XString& m_syncedFiles;
     SyncRule m_rule;
     bool m_writesHere = false;
@@ -103,7 +104,7 @@ bool ClsSFtp::TreeUpload::run(int mode) {
         ok = syncDir(dir);
     }
     m_io.log.LogDataUint32("numFilesUploaded", m_numUploaded);
-    return ok;
+    return ok && m_isComplete;
 }
 
 bool ClsSFtp::TreeUpload::checkBases() {
@@ -196,7 +197,11 @@ bool ClsSFtp::TreeUpload::upload(const std::string& path, const SyncRule::File& 
     _zvFileDataSource source;
     if (!m_sftp.openLocalFile(localPath, source, m_io)) return m_ignoresOpenFailures;
     OpenedFile file;
-    if (!m_sftp.createRemoteFile(remotePath, localPath, file, m_io)) return fail("Failed to upload file.", path);
+    m_sftp.m_channel.m_lastStatus = {};
+    if (!m_sftp.createRemoteFile(remotePath, localPath, file, m_io)) {
+        m_isComplete = fail("Failed to upload file.", path);
+        return wasRefused(m_sftp.m_channel);
+    }
     if (!m_sftp.closeUpload(m_sftp.uploadFileSftp(file.handle, 0, 0, source, m_io), file.handle, m_io)) {
         // With its fresh time, the part would pass for a good file in the next run.
         m_sftp.beginRequest(SFtpChannel::kRemove, {file.path});
@@ -242,7 +247,6 @@ class ClsSFtp::TreeDownload : TreeSync {
     ClsSFtp& m_sftp;
     EnclosedDir m_root;
     bool m_deletes = false;
-    bool m_isComplete = true;
 };
 
 bool ClsSFtp::TreeDownload::run(int mode) {
@@ -376,7 +380,11 @@ bool ClsSFtp::TreeDownload::deleteRemote(const std::string& path) {
 // A part of a file would pass for a good one in the next run, so none is left.
 bool ClsSFtp::TreeDownload::download(const std::string& path) {
     Download source;
-    if (!m_sftp.openForDownload(remote(path), source, m_io)) return false;
+    m_sftp.m_channel.m_lastStatus = {};
+    if (!m_sftp.openForDownload(remote(path), source, m_io)) {
+        m_isComplete = false;
+        return wasRefused(m_sftp.m_channel);
+    }
     const StringBuffer name = localName(path);
     EnclosedOutput file(m_root, name.getString());
     _zvOutput* const sink = file.createForDownload(m_io.log);

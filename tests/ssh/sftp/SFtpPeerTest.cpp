@@ -381,6 +381,20 @@ TEST_F(SFtpPeer, ATreeReachesAServerThatSetsNoTimes) {
     EXPECT_LOGGED(sftp, "warning: The server refuses to set times");
 }
 
+TEST_F(SFtpPeer, ATreeGoesOnBehindAFileThatTheServerDoesNotOpen) {
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(begin()) << logOf(sftp);
+    for (const char* name : {"a", "b", "c"}) server.write(std::string("tree/") + name, name);
+    fs::permissions(server.home("tree/b"), fs::perms::none);
+    EXPECT_FALSE(sftp->SyncTreeDownload(Text("tree"), here("in"), 0, false, nullptr));
+    EXPECT_EQ(synced(), "a c");
+    EXPECT_LOGGED(sftp, "cause: tree/b: The server has answered: Permission denied");
+    local.write("in/b", "");
+    EXPECT_FALSE(sftp->SyncTreeUpload(here("in"), Text("tree"), 0, false, nullptr));
+    EXPECT_EQ(synced(), "a c");
+    EXPECT_LOGGED(sftp, "cause: tree/b: The server has answered: Permission denied");
+}
+
 TEST_F(SlowSFtpPeer, ASynchronisationTouchesOnlyWhatIsReallyMissing) {
     ASSERT_TRUE(server.start());
     ASSERT_TRUE(begin()) << logOf(sftp);
