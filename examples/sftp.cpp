@@ -1,5 +1,6 @@
 // Uploads a file by SFTP, with PASSWORD from the environment. The server's administrator gets the fingerprint from
-// "ssh-keygen -l -E md5 -f HOST_KEY_FILE".
+// "ssh-keygen -l -E md5 -f HOST_KEY_FILE". It is that of the RSA key, if the server has one, while "ssh" shows that of
+// the Ed25519 key. ZvSshKeyU gives that of a line in known_hosts.
 //
 //     c++ sftp.cpp -o sftp $(pkg-config --cflags --libs zelvane)
 #include <zelvane/ZvSFtpProgressU.h>
