@@ -152,11 +152,15 @@ TEST_F(SlowXmlSigPeer, TheSignersCertificateIsFoundAndComesFirst) {
     ASSERT_TRUE(signer.cover("").SetX509Cert(*certWithKey(ca.rsaLeaf()), true));
     for (const char* type : {"IssuerSerial", "SubjectName", "SKI"}) {
         signer.put_X509Type(X(type));
-        Verifier verifier(signer.sign("<r/>"));
-        EXPECT_FALSE(verifier.accepts());
-        verifier.UseCertVault(vault);
-        EXPECT_TRUE(verifier.accepts()) << type;
-        EXPECT_EQ(firstCertOf(verifier), leaf);
+        const std::string plain = signer.sign("<r/>"), data = piece(plain, "<ds:X509Data>", "</ds:X509Data>");
+        for (const std::string& doc :
+             {plain, replaced(plain, data, "<SecurityTokenReference>" + data + "</SecurityTokenReference>")}) {
+            Verifier verifier(doc);
+            EXPECT_FALSE(verifier.accepts());
+            verifier.UseCertVault(vault);
+            EXPECT_TRUE(verifier.accepts()) << doc;
+            EXPECT_EQ(firstCertOf(verifier), leaf);
+        }
     }
 
     signer.put_X509Type(X("Cert"));

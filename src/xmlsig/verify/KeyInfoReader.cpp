@@ -40,6 +40,7 @@ bool KeyInfoReader::read(int signature) {
     const int tokenReference = m_map.child(keyInfo, "SecurityTokenReference");
     const int identifier = m_map.child(tokenReference, "KeyIdentifier");
     findByKeyId(identifier);
+    readX509Data(m_map.child(tokenReference, "X509Data"));
     const bool ok = readTokenReference(m_map.child(tokenReference, "Reference")) && readTokenByThumbprint(identifier);
 
     const auto isBare = [](const Entry& entry) { return !entry.cert; };
