@@ -254,7 +254,10 @@ MimeMessage2::Unwrapper::Outcome MimeMessage2::Unwrapper::unwrapClaimedSignature
 MimeMessage2::Unwrapper::Outcome MimeMessage2::Unwrapper::unwrapMime(MimeMessage2& entity, bool& wasSigned, int level) {
     wasSigned = false;
     m_info.m_anyLayer = true;
-    if (equalsNoCase(textOf(entity.m_contentType.m_smimeType), "compressed-data")) return Outcome::Left;
+    if (equalsNoCase(textOf(entity.m_contentType.m_smimeType), "compressed-data")) {
+        m_log.LogData("warning", "What S/MIME has compressed stays packed: that isn't supported.");
+        return Outcome::Left;
+    }
     Pkcs7 cms;
     const bool loaded = load(entity, Pkcs7::kEnvelopedData, cms);
     const bool isSigned = loaded && cms.getType() == Pkcs7::kSignedData;

@@ -205,10 +205,12 @@ TEST(SlowSMimePeer, LayersInsideLayers) {
     EXPECT_EQ(unwrap(encryptedByPeer(inner), true), "11 whole");
     EXPECT_EQ(unwrap(signedByPeer(replaced(signedByPeer(kContent), "Hello", "Hallo")), true), "20 whole failed");
 
-    for (const std::string& content :
-         {encryptedByPeer(kContent), lines("Content-Type: application/pkcs7-mime; smime-type=compressed-data||x")}) {
+    for (const auto& [content, warning] :
+         {std::pair{encryptedByPeer(kContent), ""},
+          {lines("Content-Type: application/pkcs7-mime; smime-type=compressed-data||x"), "warning: What S/MIME has comp"}}) {
         Mime mime(signedByPeer(content));
         EXPECT_TRUE(mime.Verify());
+        EXPECT_PRED2(has, mime.log(), warning);
         EXPECT_TRUE(mime.IsEncrypted());
     }
 
