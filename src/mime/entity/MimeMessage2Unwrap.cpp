@@ -38,7 +38,7 @@ class MimeMessage2::Unwrapper {
     bool load(const MimeMessage2& entity, Pkcs7::Type expected, Pkcs7& cms);
     template <typename Verify>
     bool verifyBySystem(Verify verify);
-    bool verifyDetached(const MimeMessage2& signature, const DataBuffer& signedBytes);
+    bool verifyDetached(const MimeMessage2& signature, const MimeMessage2& content);
     Outcome unwrapSignedData(MimeMessage2& entity, int level);
     bool verifyOpaque(Pkcs7& cms, DataBuffer& content);
     bool decrypt(Pkcs7& cms, const DataBuffer& der, DataBuffer& content);
@@ -98,11 +98,19 @@ void MimeMessage2::Unwrapper::takeResults(const Pkcs7& cms) {
     }
 }
 
-bool MimeMessage2::Unwrapper::verifyDetached(const MimeMessage2& signature, const DataBuffer& signedBytes) {
+// False when no LF lacks its CR.
+static bool endLinesAsMail(const DataBuffer& text, DataBuffer& out) {
+    if (!out.append(text)) return false;
+    const int numWithCr = out.replaceAllOccurances("\r\n", 2, "\n", 1);
+    return out.replaceAllOccurances("\n", 1, "\r\n", 2) > numWithCr;
+}
+
+bool MimeMessage2::Unwrapper::verifyDetached(const MimeMessage2& signature, const MimeMessage2& content) {
     Pkcs7 cms;
     if (!load(signature, Pkcs7::kSignedData, cms) && !m_systemVerifies) {
         return failWith(m_log, "Failed to create PKCS7 from DER.");
     }
+    const DataBuffer& signedBytes = content.m_source->bytes();
     _zvMemoryDataSource source;
     source.initializeMemSource(textOf(signedBytes).data(), signedBytes.getSize());
     if (m_systemVerifies) {
@@ -111,7 +119,14 @@ bool MimeMessage2::Unwrapper::verifyDetached(const MimeMessage2& signature, cons
         });
     }
     cms.setKeyWork(m_info.m_keyWork);
-    const bool verified = cms.verifyDetachedSignature(source, m_cades, m_certs, m_log);
+    bool verified = cms.verifyDetachedSignature(source, m_cades, m_certs, m_log);
+    DataBuffer asMail;
+    if (!verified && !content.m_encoding.equalsIgnoreCase("binary") && endLinesAsMail(signedBytes, asMail)) {
+        // Some sign text as mail has it, and send it as their file has it.
+        m_log.LogInfo("Verifying once more, with CR LF at the end of each line...");
+        source.initializeMemSource(textOf(asMail).data(), asMail.getSize());
+        verified = cms.verifyDetachedSignature(source, m_cades, m_certs, m_log);
+    }
     takeResults(cms);
     return verified;
 }
@@ -211,7 +226,7 @@ void MimeMessage2::Unwrapper::unwrapMultipartSigned(MimeMessage2& entity, int le
     // Only a first part that was loaded or signed, and not changed since, has these bytes. A signature over none would
     // fit any content.
     const MimeMessage2& first = *entity.getPart(0);
-    if (contentIndex != 0 || !first.isAsItCame() || !verifyDetached(signature, first.m_source->bytes())) {
+    if (contentIndex != 0 || !first.isAsItCame() || !verifyDetached(signature, first)) {
         notVerified("Failed to verify detached digital signature");
     }
     // Also when the signature is bad: people read such a message, and the flag says what it is worth.

@@ -143,6 +143,17 @@ TEST(SlowSMimePeer, WeOpenOpenSsls) {
     }
 }
 
+TEST(SlowSMimePeer, TextMayBeSignedWithTheLineEndsOfMail) {
+    const std::string inBinary = "Content-Transfer-Encoding: binary\r\n" + kContent;
+    for (const auto& [content, sent, verifies] :
+         {std::tuple{kContent, "Hello", true}, {kContent, "Hallo", false}, {inBinary, "Hello", false}}) {
+        Mime mime(replaced(signedByPeer(content, "-crlfeol"), "Hello\r\n", sent + "\n"s));
+        EXPECT_EQ(mime.Verify(), verifies) << mime.log();
+        EXPECT_EQ(mime.get_NumSignerCerts(), 1);
+        EXPECT_EQ(bodyOf(mime), sent + "\n"s);
+    }
+}
+
 TEST(SlowSMimePeer, ForgeriesFail) {
     const std::string good = signedByPeer(kContent, "-crlfeol");
     Mime parsed(good);
@@ -207,7 +218,8 @@ TEST(SlowSMimePeer, LayersInsideLayers) {
 
     for (const auto& [content, warning] :
          {std::pair{encryptedByPeer(kContent), ""},
-          {lines("Content-Type: application/pkcs7-mime; smime-type=compressed-data||x"), "warning: What S/MIME has comp"}}) {
+          {lines("Content-Type: application/pkcs7-mime; smime-type=compressed-data||x"),
+           "warning: What S/MIME has comp"}}) {
         Mime mime(signedByPeer(content));
         EXPECT_TRUE(mime.Verify());
         EXPECT_PRED2(has, mime.log(), warning);
