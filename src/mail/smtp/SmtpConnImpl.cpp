@@ -75,7 +75,8 @@ bool SmtpConnImpl::loseConnection(const SocketParams& params) {
 
 // `shown` is what transcript, log and events get, line by line.
 bool SmtpConnImpl::sendLines(const StringBuffer& lines, const StringBuffer& shown, SocketParams& params, LogBase& log) {
-    log.goOn();
+    // What a recipient was refused for stays the cause.
+    if (!beginsWith(textOf(lines), "RCPT ") && !beginsWith(textOf(lines), "RSET")) log.goOn();
     if (m_connection.isNullSocketPtr()) return failWith(log, "no connection.");
     params.initFlags();
     const bool sent = m_connection.sendCommand(lines, params, log);

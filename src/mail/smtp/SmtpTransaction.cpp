@@ -152,6 +152,8 @@ class SmtpConnImpl::Transaction {
     ExtPtrArraySb m_accepted;
     bool m_anyRefused = false;
     SmtpResponse m_mailReply, m_dataReply;
+    int m_refusalStatus = 0;  // of the first recipient that was refused for now only, else of the last one
+    StringBuffer m_refusalMsg;
 };
 
 void SmtpSend::warnOfBadAddresses(LogBase& log) const {
@@ -201,6 +203,10 @@ bool SmtpConnImpl::Transaction::fileRecipient(Text address, const SmtpResponse& 
     m_log.LogDataSb(reply.isSuccess() ? "recipient" : "bad_address", text);
     if (!reply.isSuccess()) {
         m_anyRefused = true;
+        if (m_refusalStatus / 100 != 4) {
+            m_refusalStatus = m_engine.m_lastSmtpStatus;
+            m_refusalMsg = m_engine.m_lastSmtpStatusMsg;
+        }
         StringBuffer refusal("The server has refused ");
         refusal.append2(text.getString(), ": ");
         reply.logAsCause(refusal.getString(), m_log);
@@ -334,11 +340,17 @@ bool SmtpConnImpl::Transaction::isSenderAccepted() {
 }
 
 bool SmtpConnImpl::Transaction::areRecipientsAccepted() {
-    if (m_accepted.getSize() == 0) return giveUp("NoValidRecipients", "No valid recipients");
-    if (m_anyRefused && m_engine.m_allOrNone)
-        return giveUp("SomeBadRecipients", "Some recipients were refused, and AllOrNone is set.");
-    m_log.goOn();
-    return true;
+    const bool hasNone = m_accepted.getSize() == 0;
+    if (!hasNone && !(m_anyRefused && m_engine.m_allOrNone)) {
+        m_log.goOn();
+        return true;
+    }
+    if (m_refusalStatus) {  // not that of the commands behind it
+        m_engine.m_lastSmtpStatus = m_refusalStatus;
+        m_engine.m_lastSmtpStatusMsg = m_refusalMsg;
+    }
+    if (hasNone) return giveUp("NoValidRecipients", "No valid recipients");
+    return giveUp("SomeBadRecipients", "Some recipients were refused, and AllOrNone is set.");
 }
 
 bool SmtpConnImpl::Transaction::beginData() {

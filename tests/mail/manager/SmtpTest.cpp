@@ -99,6 +99,31 @@ TEST(Smtp, EachReplyHasItsConsequence) {
     }
 }
 
+TEST(Smtp, WhatRecipientsAreRefusedForIsTheStatusAndTheCause) {
+    const std::string noTls = "250-hi|250 STARTTLS/454 no/250 hi/250 ok/", pipelines = "250-hi|250 PIPELINING/250 ok/";
+    const struct {
+        std::string replies;
+        bool allOrNone;
+        int status;
+        std::string cause;
+    } cases[] = {
+        {pipelines + "450 later/450 later/554 no/250 ok", false, 450, "b@x.test: 450 later"},
+        {pipelines + "550 no/451 later/503 what/250 ok", false, 451, "b@x.test: 550 no"},
+        {noTls + "550 no/551 no/250 ok", false, 551, "b@x.test: 550 no"},
+        {noTls + "450 later/250 ok/250 ok", true, 450, "b@x.test: 450 later"},
+        {noTls + "450 later/250 ok/354 go/250 taken", false, 250, ""},
+    };
+    for (const auto& c : cases) {
+        const ScriptedServer server(replies("220 hi/" + c.replies));
+        const Ref<Manager> manager = managerFor(server.port());
+        manager->put_AllOrNone(c.allOrNone);
+        EXPECT_EQ(sendMime(manager, "b@x.test, c@x.test"), c.status == 250);
+        EXPECT_EQ(manager->get_LastSmtpStatus(), c.status) << c.replies;
+        EXPECT_TRUE(c.cause.empty() || has(lastErrorText(*manager), "cause: The server has refused " + c.cause))
+            << lastErrorText(*manager);
+    }
+}
+
 TEST(SlowSmtp, OneMoreTryBeforeTheMessageHasGone) {
     const std::string closes = "220 hi/250 hi/250 ok/421 bye";
     for (const auto& [first, second] : {std::pair{closes, closes},
