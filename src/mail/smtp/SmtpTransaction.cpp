@@ -300,9 +300,16 @@ bool SmtpConnImpl::Transaction::sendMessage() {
     return m_engine.fail("DataFailure");
 }
 
+// Servers scan a message before they confirm it. Who took that for a failure would send it again.
 bool SmtpConnImpl::Transaction::readFinalReply() {
+    constexpr unsigned int kFirstValueMs = 30 * 1000, kInItsPlaceMs = 10 * 60 * 1000;  // RFC 5321, 4.5.3.2.6
+    unsigned int& timeout = m_engine.m_connection.m_readTimeoutMs;
+    const unsigned int usual = timeout;
+    if (usual == kFirstValueMs) timeout = kInItsPlaceMs;
     SmtpResponse reply;
-    if (!m_engine.readSmtpResponse(reply, m_params, m_log)) {
+    const bool wasRead = m_engine.readSmtpResponse(reply, m_params, m_log);
+    timeout = usual;
+    if (!wasRead) {
         return failWith(m_log, m_params.m_aborted ? "Aborted by application callback at DATA terminator."
                                                   : "SMTP failed when receiving the DATA terminator response.");
     }
