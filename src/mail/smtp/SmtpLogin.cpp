@@ -10,6 +10,7 @@
 #include "mail/common/XOAuth2.h"
 #include "mail/smtp/SmtpConnImpl.h"
 #include "mime/header/MimeText.h"
+#include "net/options/_clsTls.h"
 #include "net/system/ZelvaneSSPI.h"
 #include "zelvane/ZvSettings.h"
 
@@ -345,6 +346,11 @@ bool SmtpConnImpl::smtpAuthenticate(_clsTls& options, SocketParams& params, LogB
     forgetLastReply();
     m_authenticated = Login(*this, options, params, log).run();
     if (!m_authenticated && failedFor("Success")) fail("AuthFailure");
+    const bool mustBeVerified =
+        m_smtpSsl || (m_startTls && !m_onlyServerAsked) ||
+        (options.m_requireSslCertVerify == _clsTls::Choice::kYes && m_connection.getRemoteServerCert(nullptr));
+    if (m_loginAccepted && !mustBeVerified)
+        log.LogData("warning", "Only StartTLS or SmtpSsl protect the password, and neither is set.");
     log.updateLastJsonBool("smtpAuth.success", m_authenticated);
     XString credentials;
     getCredentials(credentials);

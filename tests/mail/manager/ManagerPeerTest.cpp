@@ -44,6 +44,7 @@ TEST(SlowSmtpPeer, EveryWayInAndTheBytesAsGiven) {
             manager->put_SmtpPipelining(pipelining);
             ASSERT_TRUE(sendMime(manager, "B <b@x.test>, bad@x.test", mime)) << lastErrorText(*manager);
             EXPECT_EQ(has(lastErrorText(*manager), "Using existing"), !pipelining);
+            EXPECT_EQ(has(lastErrorText(*manager), "warning: Only StartTLS"), pipelining && c.expected == "tls LOGIN");
             EXPECT_EQ(joined(manager->GetBadEmailAddrs()), "bad@x.test,");
             EXPECT_EQ(server.envelope(number), c.expected + " a@x.test b@x.test");
             EXPECT_TRUE(server.message(number++) == mime);
