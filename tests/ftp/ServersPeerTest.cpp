@@ -317,7 +317,7 @@ TEST(FtpPeer, FilesMoveAwayRoundAfterRound) {
                     const std::string to = way == ".bak" ? from + way : way + from;
                     EXPECT_TRUE(client->RenameRemoteFile(x(from), x(to), nullptr)) << from;
                 };
-                for (const auto& files : {std::vector{"30", "31", "32"}, {"20"}, {"40", "41"}}) {
+                for (const auto& files : {std::vector{"30", "31", "32"}, {"20"}, {}, {"40", "41"}}) {
                     ++round;
                     for (const std::string file : files) server.serve("in/" + file + ".csv", "x");
                     numSteps = 0;

@@ -160,16 +160,15 @@ class _zvFtp2 : public FtpSettings {
     std::atomic<bool> m_dirCacheFresh{false};
     // Whether it may no longer tell of this name, by an upload or a rename since.
     bool hasChanged(const char* path) const;
-    bool hasRenamed() const { return m_renamedNames.getNumEntries() > 0; }
-    // But some move files away round after round over one connection. So a listing goes
-    // - before the entries are counted, when files were renamed, but not while somebody is on the way through them. The
-    //   next listings do so, too, until one is gone through by name from the first entry on;
-    // - before an entry is asked for that was renamed, or the first one again behind the end;
-    // - before both, when it is empty.
-    // Right behind a rename only the name is the next file's: its size and times are still those of the one that moved.
+    bool hasRenamed() const { return m_hasRenamed; }
+    // But some move files away round after round over one connection, delete them, or upload others beside them. So it
+    // is fetched anew before a count that begins a loop, and before an entry whose file has gone or that begins again.
+    // Each condition has a program behind it, which would get files twice, late or never: change none alone.
     void renewForCount(LogBase& log);
-    void renewForEntry(int index, bool isName, LogBase& log);
-    void noteAsked(int index, bool isName);
+    bool renewForEntry(int index, bool isName, LogBase& log);  // whether fetchBehindMove must follow
+    // What has moved from the entry last asked for may be a file of that name elsewhere. Then the listing stays.
+    bool fetchBehindMove(const FtpIo& io);
+    void noteAsked(int index);
 
     // ---- What the application sets and reads ----
 
@@ -276,6 +275,7 @@ class _zvFtp2 : public FtpSettings {
     // Names, whose charsets may differ between commands and listings
     void rememberNames();
     void noteChange(const char* path);
+    void noteGone(const char* path);
     bool looksLikeHome(const StringBuffer& path) const;
     bool appendPathForServer(const StringBuffer& path, StringBuffer& bytes) const;
     bool appendPathFromServer(const StringBuffer& bytes, StringBuffer& path) const;
@@ -294,6 +294,8 @@ class _zvFtp2 : public FtpSettings {
     bool fetchWholeDir(const FtpIo& io);
     bool handOver(FtpListing& out, bool isFetched, const FtpIo& io);
     bool answersFor(const char* pattern) const;
+    bool renews() const { return m_hasRenamed || m_movesFiles; }
+    bool hasOnlyFolders() const;
 
     DataBuffer m_secretKey;
     zvSecureString m_password;
@@ -329,10 +331,12 @@ class _zvFtp2 : public FtpSettings {
     _zvHashMap m_listedNames;                                // to their bytes, where commands would have others
     _zvHashMap m_listedTildes;                               // listed names that servers take for a home directory
     _zvHashMap m_changedNames;                               // since the listing, without their directories
-    _zvHashMap m_renamedNames;                               // those that renamed files had before
-    int m_lastAsked = -1;     // the highest index since the listing; behind all entries when a way down has ended
-    bool m_goesDown = false;  // from the last entry to the first
-    bool m_countsAnew = false;
-    bool m_hasJustRenamed = false;
-    StringBuffer m_listingDir;  // as PWD has said for the first probe; else empty
+    int m_lastAsked = -1;                                    // the entry; -1 behind a fetch
+    bool m_goesUp = false;                                   // it stands behind the one asked for before
+    int m_numAsked = 0;            // how often it was another one since the last count; 2 when the first came again
+    bool m_lastIsGone = false;     // its file was renamed or deleted
+    bool m_askedForAnEnd = false;  // whether the entry last asked for was the first or the last, also before a fetch
+    bool m_hasRenamed = false;     // any file since the fetch
+    bool m_movesFiles = false;     // listed ones, also over earlier connections
+    StringBuffer m_listingDir;     // as PWD has said for the first probe; else empty
 };

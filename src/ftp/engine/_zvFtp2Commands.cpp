@@ -119,7 +119,9 @@ bool _zvFtp2::removeRemoteDirUtf8(const char* path, const FtpIo& io) {
 
 bool _zvFtp2::deleteFileUtf8(const char* path, const FtpIo& io) {
     LogContextExitor context(io.log, "deleteFile", io.showsSteps());
-    return simplePathCommandUtf8("DELE", path, io);
+    if (!simplePathCommandUtf8("DELE", path, io)) return false;
+    if (renews()) noteGone(path);
+    return true;
 }
 
 bool _zvFtp2::renameFileUtf8(const char* from, const char* to, const FtpIo& io) {
@@ -133,8 +135,8 @@ bool _zvFtp2::renameFileUtf8(const char* from, const char* to, const FtpIo& io) 
         return false;
     noteChange(from);
     noteChange(to);
-    if (m_dirCacheFresh) m_renamedNames.hashAddKey(_zvFilePath::finalPart(from));
-    m_hasJustRenamed = true;
+    noteGone(from);
+    m_hasRenamed = true;
     return true;
 }
 

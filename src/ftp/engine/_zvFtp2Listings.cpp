@@ -1,8 +1,8 @@
 // Fetching listings, and the one that is held.
 
-#include <algorithm>
 #include <cstring>
 
+#include "core/containers/_zvStringTable.h"
 #include "core/streams/OutputDataBuffer.h"
 #include "core/text/NameBytes.h"
 #include "ftp/engine/FtpDataConnection.h"
@@ -124,9 +124,9 @@ bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const 
     const UncountedTraffic uncounted(io.monitor());
     m_dirCacheFresh = false;
     m_lastAsked = -1;
+    m_lastIsGone = m_hasRenamed = false;
     m_listing.clear();
     m_changedNames.hashClear();
-    m_renamedNames.hashClear();
     m_listingDir.clear();
     StringBuffer text;
     if (!receiveListing(command, argument, text, reply, io)) return false;
@@ -187,29 +187,59 @@ bool _zvFtp2::checkDirCache(const FtpIo& io) {
 }
 
 void _zvFtp2::renewForCount(LogBase& log) {
-    const bool isOnTheWay = m_lastAsked >= 0 && m_lastAsked < m_listing.size() - 1;
-    m_countsAnew = m_countsAnew || hasRenamed();
-    m_goesDown = m_goesDown && m_dirCacheFresh && m_lastAsked < m_listing.size();
-    m_hasJustRenamed = false;
-    if ((m_listing.size() == 0 || (m_countsAnew && !isOnTheWay)) && isConnected(log)) m_dirCacheFresh = false;
+    const int end = m_listing.size() - 1;
+    const bool isOnTheWay = m_numAsked <= 1 && m_lastAsked >= 0 && m_lastAsked < end;
+    const bool endsLoop = m_numAsked == 1 && m_lastAsked == end && end > 0 && !m_lastIsGone;
+    m_numAsked = 0;
+    if (isOnTheWay || endsLoop) return;
+    m_lastAsked = -1;
+    m_lastIsGone = false;
+    if ((renews() || end < 0 || (m_askedForAnEnd && hasOnlyFolders())) && isConnected(log)) m_dirCacheFresh = false;
 }
 
-void _zvFtp2::renewForEntry(int index, bool isName, LogBase& log) {
-    const char* const name = m_listing.name(index);
-    const bool beginsAgain = index == 0 && hasRenamed() && !m_goesDown && m_lastAsked >= m_listing.size();
-    const bool isOutdated = m_listing.size() == 0 || beginsAgain || (name && m_renamedNames.hashContains(name));
-    m_hasJustRenamed = m_hasJustRenamed && !isName;
-    if (isOutdated && !m_hasJustRenamed && isConnected(log)) m_dirCacheFresh = false;
+bool _zvFtp2::renewForEntry(int index, bool isName, LogBase& log) {
+    if (!m_dirCacheFresh) return false;
+    const int end = m_listing.size() - 1;
+    const bool isGone = m_lastIsGone && index == m_lastAsked && (isName || m_numAsked == 0);
+    const bool beginsAgain =
+        index == 0 && renews() && (m_lastAsked > end || (m_numAsked == 0 && m_lastAsked > (m_goesUp ? 0 : 1)));
+    if ((end >= 0 && !isGone && !beginsAgain) || !isConnected(log)) return false;
+    m_dirCacheFresh = false;
+    return isGone;
 }
 
-void _zvFtp2::noteAsked(int index, bool isName) {
-    if (m_lastAsked < 0 && index > 0 && index == m_listing.size() - 1) m_goesDown = true;
-    m_lastAsked = std::max(m_lastAsked, index);
-    if (index != 0 || !isName) return;
-    // The first name begins a way up, or ends one down. More questions about that entry mustn't begin again.
-    const bool ends = m_goesDown || hasRenamed();
-    m_lastAsked = m_goesDown ? m_listing.size() : ends ? m_listing.size() - 1 : 0;
-    m_countsAnew = m_countsAnew && ends;
+void _zvFtp2::noteAsked(int index) {
+    if (index == m_lastAsked) return;
+    m_numAsked = index == 0 && m_lastAsked > 0 ? 2 : m_numAsked + 1;
+    m_goesUp = m_lastAsked >= 0 && index > m_lastAsked;
+    m_lastAsked = index;
+    m_lastIsGone = false;
+    m_askedForAnEnd = index == 0 || index == m_listing.size() - 1;
+}
+
+bool _zvFtp2::hasOnlyFolders() const {
+    int i = 0;
+    while (i < m_listing.size() && m_listing.entry(i)->isDirectory) ++i;
+    return i == m_listing.size();
+}
+
+bool _zvFtp2::fetchBehindMove(const FtpIo& io) {
+    const StringBuffer name(m_listing.name(m_lastAsked));
+    _zvStringTable changed;
+    m_changedNames.keysToStringTable(changed);
+    FtpListing held;
+    held.take(m_listing);
+    if (!fetchDirListing(m_listPattern.copy().getString(), io)) return false;
+    if (!m_listing.contains(name.getString())) return true;
+
+    m_listing.take(held);
+    m_hasRenamed = true;
+    for (unsigned int i = 0; i < changed.numStrings(); ++i) {
+        StringBuffer key;
+        changed.getStringUtf8(i, key);
+        m_changedNames.hashAddKey(key.getString());
+    }
+    return true;
 }
 
 // Whether a listing by this pattern is also one by m_listPattern.

@@ -1,5 +1,7 @@
 // The names of files, in commands, replies and listings.
 
+#include <cstring>
+
 #include "core/files/_zvFilePath.h"
 #include "core/text/NameBytes.h"
 #include "ftp/engine/_zvFtp2.h"
@@ -28,6 +30,13 @@ void _zvFtp2::rememberNames() {
 
 void _zvFtp2::noteChange(const char* path) {
     if (m_dirCacheFresh) m_changedNames.hashAddKey(_zvFilePath::finalPart(path));
+}
+
+void _zvFtp2::noteGone(const char* path) {
+    const char* const name = _zvFilePath::finalPart(path);
+    const char* const last = m_listing.name(m_lastAsked);
+    m_lastIsGone = m_lastIsGone || (last && strcmp(last, name) == 0);
+    m_movesFiles = m_movesFiles || m_listing.contains(name);
 }
 
 bool _zvFtp2::hasChanged(const char* path) const { return m_changedNames.hashContains(_zvFilePath::finalPart(path)); }

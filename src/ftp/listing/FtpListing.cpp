@@ -67,6 +67,12 @@ void FtpListing::take(FtpListing& other) {
     other.clear();
 }
 
+bool FtpListing::contains(const char* wanted) const {
+    for (int i = 0; i < size(); ++i)
+        if (strcmp(name(i), wanted) == 0) return true;
+    return false;
+}
+
 static StringBuffer looselyWritten(const char* name) {
     XString text(comparableName(name).getString());
     text.toLowerCase();

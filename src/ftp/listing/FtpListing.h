@@ -56,6 +56,8 @@ class FtpListing {
     const char* text(int index, Field field) const;  // null beyond the ends
     const char* name(int index) const { return text(index, kName); }
 
+    bool contains(const char* name) const;  // exactly that name
+
     // The entry of exactly that name, else the first that has it in another case or with its accents written otherwise;
     // or -1.
     int dirHashLookup(const char* name);

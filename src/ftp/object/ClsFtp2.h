@@ -323,7 +323,7 @@ class ClsFtp2 : public _clsTls {
     bool startInBackground(const char* method, Background* transfer);
     void runInBackground(Background& transfer);
 
-    bool checkDirCache(Call& call);
+    bool checkDirCache(Call& call, bool behindMove = false);
     bool checkEntry(Call& call, int index, bool isName = false);
     bool getEntryText(const char* method, int index, FtpListing::Field field, XString& out, ProgressEvent* event);
     int64_t getSize64(Call& call, int index);

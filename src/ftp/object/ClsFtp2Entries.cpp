@@ -40,9 +40,11 @@ void ClsFtp2::TestParse(const char* listing) {
 
 // ---- Entries ----
 
-bool ClsFtp2::checkDirCache(Call& call) {
+bool ClsFtp2::checkDirCache(Call& call, bool behindMove) {
     if (m_ftp.m_dirCacheFresh && !(m_asyncInProgress && m_asyncMayList)) return true;
-    return call.mayRun() && (m_ftp.checkDirCache(call.io) || failWith(call.log, "Failed to get directory contents"));
+    if (!call.mayRun()) return false;
+    const bool ok = behindMove ? m_ftp.fetchBehindMove(call.io) : m_ftp.checkDirCache(call.io);
+    return ok || failWith(call.log, "Failed to get directory contents");
 }
 
 int ClsFtp2::get_NumFilesAndDirs() {
@@ -68,9 +70,9 @@ int ClsFtp2::GetDirCount(ProgressEvent* event) {
 }
 
 bool ClsFtp2::checkEntry(Call& call, int index, bool isName) {
-    if (!m_asyncInProgress) m_ftp.renewForEntry(index, isName, call.log);
-    const bool isListed = checkDirCache(call);
-    if (isListed) m_ftp.noteAsked(index, isName);
+    const bool hasMoved = !m_asyncInProgress && m_ftp.renewForEntry(index, isName, call.log);
+    const bool isListed = checkDirCache(call, hasMoved);
+    if (isListed) m_ftp.noteAsked(index);
     return isListed;
 }
 
