@@ -740,6 +740,44 @@ TEST(FtpPeer, AbortsAndFullDisksLeaveTheConnectionUsable) {
     }
 }
 
+struct StopsAtTheEnd : ProgressEvent {
+    explicit StopsAtTheEnd(ClsFtp2& ftp) : ftp(ftp) {}
+    void pevProgressInfo(const char*, const char* value) override {
+        if (!has(value, "Closing data connection")) return;
+        m_abortRequested = true;
+        ftp.put_IdleTimeoutMs(50);  // no reply comes
+    }
+    ClsFtp2& ftp;
+};
+
+// ProFTPD drops the TLS session when an upload ends so, and refuses data connections that don't resume it.
+TEST(FtpPeer, AConnectionWhoseTlsSessionIsGoneCountsAsLost) {
+    const ActiveRoot trusted;
+    FtpServer server;
+    server.serve("f", "1");
+    ASSERT_TRUE(server.startProftpd());
+    FtpClient client(server.port(), server.user());
+    client->put_AuthTls(true);
+    XString names;
+    const std::function<bool()> transfers[] = {
+        [&] { return client.put("f", "1"); },
+        [&] { return client.get("f") == "1"; },
+        [&] { return client->GetTextDirListing(x("*"), names, nullptr); },
+    };
+    for (const auto& succeeds : transfers) {
+        ASSERT_TRUE(client->Connect(nullptr));
+        StopsAtTheEnd listener(client.ftp);
+        ASSERT_FALSE(client->PutFile(x(client.local.write("up", "2")), x("stopped"), &listener));
+        client->put_IdleTimeoutMs(60000);
+        EXPECT_TRUE(client->get_IsConnected());
+        EXPECT_FALSE(succeeds());
+        EXPECT_TRUE(has(client.log(), "connect again")) << client.log();
+        EXPECT_FALSE(client->get_IsConnected());
+        ASSERT_TRUE(client->Connect(nullptr));
+        EXPECT_TRUE(succeeds());
+    }
+}
+
 TEST(FtpPeer, TheServerIsNotAskedWhereTheLocalPathIsNoPlace) {
     FtpServer server;
     server.serve("f", "old");

@@ -268,6 +268,12 @@ bool _zvFtp2::readReply(FtpReply& reply, unsigned int timeoutMs, const FtpIo& io
     if (!reply.isPreliminary()) {
         m_repliesDue = std::max(m_repliesDue - 1, 0);
         m_preliminariesInARow = 0;
+        // Some servers drop a session when a transfer breaks off, and refuse data connections that don't resume it.
+        if (std::exchange(m_dataHadOther, false) && (reply.code == 425 || reply.code == 522)) {
+            io.log.LogError("The server no longer resumes the TLS session, which data connections need.");
+            io.log.LogError("The connection counts as lost: connect again.");
+            releaseControlSocket();
+        }
     } else if (++m_preliminariesInARow > kMostPreliminaries) {
         releaseControlSocket();
         return failWith(io.log, "Too many intermediate replies.");

@@ -315,6 +315,7 @@ class _zvFtp2 : public FtpSettings {
     bool m_hadDataConnection = false;
     bool m_controlWasTls = false;  // and stays so for the data after CCC
     TlsSessionInfo m_tlsSession;
+    bool m_dataHadOther = false;  // the data connection whose reply is due got another session than that one
     bool m_pbszSent = false;
     bool m_pbszBeforeLogin = true;
     char m_protLevel = ' ';

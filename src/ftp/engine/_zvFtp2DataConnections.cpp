@@ -360,7 +360,12 @@ bool _zvFtp2::convertDataConnToSsl(FtpDataConnection& data, const FtpIo& io) {
     const Temporarily<TlsSessionInfo*> offered(io.params.m_tlsSessionToResume, &session);
     data.socket->set_tls13_enabled(false);
     data.socket->setCertHostName(m_controlHost);
-    if (data.socket->convertToTls(StringBuffer(), io.options, m_idleTimeoutMs, io.params, io.log)) return true;
+    if (data.socket->convertToTls(StringBuffer(), io.options, m_idleTimeoutMs, io.params, io.log)) {
+        TlsSessionInfo agreed;
+        data.socket->getSslSessionInfo(agreed);
+        m_dataHadOther = session.containsValidSessionInfo() && !agreed.m_sessionId.equals(session.m_sessionId);
+        return true;
+    }
     data.reset();
     logSession("Failed to convert data connection to TLS.\r\n");
     return failWith(io.log, "Failed to convert data connection to TLS");
