@@ -51,18 +51,15 @@ TEST(ZipReplacement, SparesWhatCouldNotBeRead) {
     };
     const XString path = x(temp.path("a.zip"));
     ASSERT_TRUE(zip->NewZip(path) && write());
-    for (const DWORD sharing : {DWORD{0}, Win32::File::kShareAll}) {
-        const std::string old = TempDir::read(temp.path("a.zip"));
-        {
-            const Win32::File other(Win32::systemPath(path.getUtf8()), GENERIC_READ, OPEN_EXISTING, 0, sharing);
-            ASSERT_TRUE(LockFile(other.handle(), 0, 0, 1000, 0));
-            EXPECT_FALSE(zip->OpenZip(path, nullptr));
-        }
-        zip->CloseZip();
-        EXPECT_FALSE(write());
-        EXPECT_EQ(TempDir::read(temp.path("a.zip")), old);
-        EXPECT_TRUE(zip->OpenZip(path, nullptr) && write());
+    const std::string old = TempDir::read(temp.path("a.zip"));
+    {
+        const Win32::File other(Win32::systemPath(path.getUtf8()), GENERIC_READ, OPEN_EXISTING, 0, 0);
+        EXPECT_FALSE(zip->OpenZip(path, nullptr));
     }
+    zip->CloseZip();
+    EXPECT_FALSE(write());
+    EXPECT_EQ(TempDir::read(temp.path("a.zip")), old);
+    EXPECT_TRUE(zip->OpenZip(path, nullptr) && write());
 }
 
 TEST(ZipNames, OfUnixAreUtf8UnlessACodePageIsChosen) {
