@@ -7,6 +7,8 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/log/LogBase.h"
+#include "core/platform/Portable.h"
+#include "core/platform/Psdk.h"
 #include "core/platform/SystemFiles.h"
 #include "core/strings/StringBuffer.h"
 
@@ -14,13 +16,25 @@ namespace {
 struct Removal {
     bool isOfTree;      // with what Windows has marked read-only, such as Git's files
     bool waits = true;  // for others who hold a file: until it was in vain, since the rest had the same time by then
+    bool waitsForEmpty = kIsWindows;  // where a removed file keeps its name while somebody reads it: the same
 };
 }  // namespace
+
+static bool removeDirectory(const char* path, Removal& how) {
+    constexpr int kMostTries = 10, kPause = 50;
+    bool isRemoved = SystemFiles::removeDirectory(path);
+    for (int i = 0; !isRemoved && errno == ENOTEMPTY && how.waitsForEmpty && i < kMostTries; ++i) {
+        Psdk::sleepMs(kPause);
+        isRemoved = SystemFiles::removeDirectory(path);
+    }
+    how.waitsForEmpty &= isRemoved || errno != ENOTEMPTY;
+    return isRemoved;
+}
 
 // What was listed goes by that very name. The other calls let '\\' stand for '/', with which a name could lead out of
 // the tree.
 static bool removeListed(const char* path, bool isDir, Removal& how, LogBase& log) {
-    if (isDir ? SystemFiles::removeDirectory(path) : SystemFiles::remove(path, how.waits)) return true;
+    if (isDir ? removeDirectory(path, how) : SystemFiles::remove(path, how.waits)) return true;
     if (how.isOfTree && errno == EPERM && SystemFiles::removeReadOnly(path)) return true;
     how.waits &= errno != EBUSY;
     SystemFiles::logFailure(isDir ? "Failed to remove directory." : "Failed to remove file", "path", XString(path),

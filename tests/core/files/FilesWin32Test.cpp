@@ -201,6 +201,15 @@ TEST_F(WindowsFiles, TreesGoWithWhatIsReadOnlyAndWaitOnlyOnce) {
     EXPECT_TRUE(FileSys::deleteTreeUtf8(temp.path("tree").c_str(), all, log));
 }
 
+TEST_F(WindowsFiles, TreesGoAsSoonAsNobodyReadsTheirDeletedFiles) {
+    FileMatchingSpec all;
+    std::filesystem::create_directories(temp.path("tree/below"));
+    Reader scanner(temp.write("tree/below/f", ""), Win32::File::kShareAll);
+    scanner.endSoon();
+    EXPECT_TRUE(FileSys::deleteTreeUtf8(temp.path("tree").c_str(), all, log));
+    EXPECT_FALSE(std::filesystem::exists(temp.path("tree")));
+}
+
 TEST_F(WindowsFiles, OpensAsToldAndKeepsOthersOut) {
     constexpr unsigned int kRead = 0x80000000, kShareRead = 1, kExisting = 3;
     const std::string path = temp.write("f", "text");
