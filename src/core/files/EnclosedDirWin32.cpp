@@ -6,6 +6,7 @@
 #include "core/files/FileSys.h"
 #include "core/files/WindowsNames.h"
 #include "core/files/ZelvaneHandle.h"
+#include "core/log/ErrnoKeeper.h"
 #include "core/log/LogBase.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Psdk.h"
@@ -152,6 +153,7 @@ EnclosedDir::Creation EnclosedDir::createIfFree(const char* name, ZelvaneHandle&
     file.takeFp(createNew(path));
     if (file.isHandleOpen()) return kCreated;
     const bool isDenied = GetLastError() == ERROR_ACCESS_DENIED;  // also the answer for a directory of that name
+    ErrnoKeeper keeper;
     FileStatus status;
     return statusOfName(path, status) ? kNameTaken : isDenied ? kDenied : kFailed;
 }

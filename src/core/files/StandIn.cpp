@@ -105,12 +105,17 @@ bool StandIn::hasPlaceBeside(const XString& path) {
     return std::unique_ptr<ZelvaneHandle>(createBeside(path, kOwnerOnly, created, nullptr)) != nullptr;
 }
 
-bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {
+static bool isReadOnly(const XString& path) {
     constexpr unsigned int kAnybodyWrites = 0222;
+    ErrnoKeeper keeper;  // it says why the file hasn't opened
+    FileStatus old;
+    return Psdk::zv_stat(path.getUtf8(), &old) == 0 && !(old.mode & kAnybodyWrites);
+}
+
+bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {
     constexpr int kMostTries = 10, kPause = 50;
     int code;
     bool refused = false;
-    FileStatus old;
     std::unique_ptr<ZelvaneHandle> file(FileSys::openFileLinux(path, "a", code, nullptr, &refused));
     // Virus scanners and backups hold a file for a moment.
     for (int i = 0; kIsWindows && i < kMostTries && !file && errno == EBUSY && kind != kNewFile; ++i) {
@@ -119,8 +124,7 @@ bool StandIn::mayReplace(const XString& path, Kind kind, LogBase* log) {
     }
     ErrnoKeeper keeper;
     // On Windows a file that is marked read-only may open for appending all the same.
-    const bool isProtected =
-        (file ? kIsWindows : refused) && Psdk::zv_stat(path.getUtf8(), &old) == 0 && !(old.mode & kAnybodyWrites);
+    const bool isProtected = (file ? kIsWindows : refused) && isReadOnly(path);
     if ((file || kind == kNewFile) && !isProtected) return true;
     if (!file) return fail("The old file may not be written.", path, log);
     if (log) log->LogDataX("path", path);

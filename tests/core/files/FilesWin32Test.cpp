@@ -20,6 +20,7 @@
 #include "objects/files/ClsFileAccess.h"
 #include "support/Hex.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 // The system's header comes last.
 #include "core/platform/Win32.h"
 
@@ -27,8 +28,6 @@ namespace {
 
 class WindowsFiles : public testing::Test {
   protected:
-    static XString x(const std::string& text) { return XString(text.c_str()); }
-
     const TempDir temp;
     LogNull log;
 };
@@ -208,6 +207,13 @@ TEST_F(WindowsFiles, TreesGoAsSoonAsNobodyReadsTheirDeletedFiles) {
     scanner.endSoon();
     EXPECT_TRUE(FileSys::deleteTreeUtf8(temp.path("tree").c_str(), all, log));
     EXPECT_FALSE(std::filesystem::exists(temp.path("tree")));
+}
+
+TEST_F(WindowsFiles, TheCauseIsWhyTheOldFileDoesNotOpen) {
+    const Reader reader(temp.write("f", "old"), FILE_SHARE_READ);
+    ClsFileAccess files;
+    EXPECT_FALSE(files.WriteEntireTextFile(x(temp.path("f")), x("new"), x("utf-8"), false));
+    EXPECT_NE(lastErrorText(files).find("WindowsErrorCode: 0x20"), std::string::npos) << lastErrorText(files);
 }
 
 TEST_F(WindowsFiles, OpensAsToldAndKeepsOthersOut) {
