@@ -117,8 +117,9 @@ bool ClsWebSocket::ValidateServerHandshake() {
     EventCall call(*this, "ValidateServerHandshake");
     if (!m_rest) return call.end(failWith(call.log, "Call UseConnection first."));
     CritSecExitor restLock(m_rest.get());
-    call.log.LogDataLong("statusCode", m_rest->get_ResponseStatusCode());
-    if (m_rest->get_ResponseStatusCode() != 0) {  // a server that wasn't there is asked again
+    const int status = m_rest->get_ResponseStatusCode();
+    call.log.LogDataLong("statusCode", status);
+    if (status != 0 && status < 500) {  // a server that wasn't there is asked again, also behind a gateway
         for (const auto& field : kFixedFields) m_rest->removeHeader(field.name);
         m_rest->removeHeader(kKeyField);
     }

@@ -62,16 +62,14 @@ TEST(WebSocketPeer, OneRestObjectServesManyConnections) {
     }
 }
 
-TEST(WebSocketPeer, ARefusalLeavesNoHeadersBehind) {
-    ScriptedServer server([](Conversation& c) {
-        while (!c.readHttpMessage().empty()) c.send("HTTP/1.1 403 No\r\nContent-Length: 0\r\n\r\n");
-    });
+TEST(WebSocketPeer, OnlyARefusalForGoodRemovesTheHeaders) {
+    ScriptedServer server(ScriptedServer::httpResponses({response("502 No"), response("403 No"), response("403 No")}));
     const Own<ClsRest> rest;
     const Own<ClsWebSocket> ws;
     EXPECT_TRUE(ws->UseConnection(*rest) && ws->AddClientHeaders());
     EXPECT_FALSE(ws->ValidateServerHandshake());  // nobody has answered yet
     EXPECT_TRUE(rest->Connect(x("127.0.0.1"), server.port(), false, false, nullptr));
-    for (const bool isAsked : {true, false}) {
+    for (const bool isAsked : {true, true, false}) {
         XString out;
         EXPECT_TRUE(rest->FullRequestNoBody(x("GET"), x("/"), out, nullptr));
         rest->get_LastRequestHeader(out);
