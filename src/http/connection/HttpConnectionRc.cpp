@@ -162,9 +162,18 @@ void HttpConnectionRc::noteLoss(const SocketParams& params) {
         !m_heardFromPeer && !params.m_timedOut && !params.m_aborted && (params.m_connectionClosed || wasReset);
 }
 
-void HttpConnectionRc::warnOfRepeat(const char* verb, LogBase& log) {
+bool HttpConnectionRc::hasAnswered() const {
+    const Socket2* const layer = socket.getSock2_careful();
+    return layer && layer->getBytesReceived() > 0;
+}
+
+bool HttpConnectionRc::mayActTwice(const char* verb) {
     const StringBuffer sent(verb);
-    if (sent.equalsIgnoreCase("POST") || sent.equalsIgnoreCase("PATCH"))
+    return sent.equalsIgnoreCase("POST") || sent.equalsIgnoreCase("PATCH");
+}
+
+void HttpConnectionRc::warnOfRepeat(const char* verb, LogBase& log) {
+    if (mayActTwice(verb))
         log.LogData("warning", "The request was sent twice, since the server closed the connection without an answer.");
 }
 

@@ -184,7 +184,9 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     bool sendHeaderFailed = false;
     bool readHeaderFailed = false;
     bool lostBeforeResponse = false;  // the peer closed or reset, and not a byte had come
+    bool hasAnswered() const;         // the peer, since the connection was opened
     // Whoever sends the request again after that says so, where it may then be carried out twice.
+    static bool mayActTwice(const char* verb);
     static void warnOfRepeat(const char* verb, LogBase& log);
 
   private:

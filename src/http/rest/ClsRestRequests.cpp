@@ -152,7 +152,9 @@ bool ClsRest::send(const Outgoing& outgoing, SocketParams& params, LogBase& log)
     m_result.clearHttpResult();
     m_debugRequest.clear();
     m_connection->lostBeforeResponse = false;
-    m_mayRepeat = m_autoReconnect;
+    // A server that takes an order and dies may have carried it out. One that has answered may have closed before it.
+    m_mayRepeat =
+        m_autoReconnect && (m_connection->hasAnswered() || !HttpConnectionRc::mayActTwice(outgoing.verb.getUtf8()));
     if (params.m_aborted) return false;
     if (m_server.isEmpty() && !m_debugMode) return failWith(log, "There is no connection. Call Connect first.");
 

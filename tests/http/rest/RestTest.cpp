@@ -137,6 +137,14 @@ TEST(RestPeer, RepeatsOnlyWhatTheServerCannotHaveAnswered) {
         EXPECT_EQ(server.connectionCount(), 1 + test.isRepeated);
         EXPECT_EQ(has(rest.get("/next"), "/next"), test.autoReconnect);
     }
+    const std::pair<const char*, bool> onANewConnection[] = {
+        {"GET", true}, {"PUT", true}, {"POST", false}, {"PATCH", false}};
+    for (const auto& [verb, isRepeated] : onANewConnection) {
+        ScriptedServer server({ScriptedServer::httpResponses({""}), echo()});
+        RestClient rest(server.port());
+        EXPECT_EQ(has(rest.get("/", verb), verb), isRepeated) << verb;
+        EXPECT_EQ(server.connectionCount(), 1 + isRepeated);
+    }
     // Nor what was lost on a connection of its own.
     ScriptedServer server({ScriptedServer::httpResponses({response("200 OK", "Connection: close\r\n")}),
                            ScriptedServer::httpResponses({""}), echo()});
