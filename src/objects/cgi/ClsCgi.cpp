@@ -12,6 +12,7 @@
 #include "core/files/_zvFilePath.h"
 #include "core/files/FileSys.h"
 #include "core/files/WindowsNames.h"
+#include "core/log/LogNull.h"
 #include "core/platform/Portable.h"
 #include "core/platform/Psdk.h"
 #include "objects/cgi/FormPart.h"
@@ -276,6 +277,17 @@ bool ClsCgi::getUploadPath(StringBuffer& fileName, XString& out, LogBase& log) c
     return (!needsSeparator || out.appendUtf8("/")) && out.appendSbUtf8(name);
 }
 
+// An upload takes the place of a link of its name, which may lead out of the folder. Until it is whole, one that leads
+// to a file stays: ReplacingOutput takes its place in the end.
+bool ClsCgi::removeLink(const XString& path, bool isWhole, LogBase& log) {
+    LogNull quiet;
+    if (FileSys::filePathType(path, true, quiet) != FileSys::kSymbolicLink) return true;
+    const int behind = FileSys::filePathType(path, false, quiet);
+    if (behind == FileSys::kDirectory || behind == FileSys::kSpecial)
+        return failWith(log, "A link has that name, and leads to something other than a file.");
+    return (behind == FileSys::kRegularFile && !isWhole) || FileSys::deleteFileX(path, &log);
+}
+
 bool ClsCgi::SaveNthToUploadDir(int index) {
     MethodCall call(*this, "SaveToUploadDir");
     UploadedFile* file = uploadAt(index, m_log);
@@ -286,7 +298,7 @@ bool ClsCgi::SaveNthToUploadDir(int index) {
     const bool isValid = getUploadPath(file->m_fileName, path, m_log);
     m_log.LogDataX("saveToFilePath", path);
     m_log.LogDataQP("saveToFilePathQP", path.getUtf8());
-    return call.ends(isValid && file->m_data.saveToFileUtf8(path.getUtf8(), &m_log));
+    return call.ends(isValid && removeLink(path, true, m_log) && file->m_data.saveToFileUtf8(path.getUtf8(), &m_log));
 }
 
 // ---- The process ----

@@ -105,6 +105,7 @@ class ClsCgi : public ClsBase {
     bool addUpload(const FormPart& part, const XString* savedPath, DataBuffer& data, LogBase& log);
     void makeNameUnique(StringBuffer& fileName);
     bool getUploadPath(StringBuffer& fileName, XString& out, LogBase& log) const;
+    static bool removeLink(const XString& path, bool isWhole, LogBase& log);
 
     bool startThread(uint64_t length);
     static void* ConsumeUploadThreadProc(void* cgi);

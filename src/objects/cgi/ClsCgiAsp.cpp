@@ -150,7 +150,7 @@ bool ClsCgi::consumeAspPart(const DataBuffer& header, DataBuffer& content, LogBa
     makeNameUnique(part.m_fileName);
     const bool isValid = getUploadPath(part.m_fileName, path, log);
     log.LogDataX("saveToFilePath", path);
-    if (!isValid || !content.saveToFileUtf8(path.getUtf8(), &log))
+    if (!isValid || !removeLink(path, true, log) || !content.saveToFileUtf8(path.getUtf8(), &log))
         return failWith(log, "Failed to save to output file.");
     DataBuffer nothing;
     return addUpload(part, &path, nothing, log);

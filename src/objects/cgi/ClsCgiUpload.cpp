@@ -174,7 +174,7 @@ bool ClsCgi::streamPart(RequestBodyReader& body, const StringBuffer& delimiter, 
         log.LogDataX("streamingToPath", path);
     }
     ReplacingOutput file;  // whoever breaks off an upload mustn't destroy an older one
-    if (!isDropped && !(isValid && file.create(path.getUtf8(), log))) {
+    if (!isDropped && !(isValid && removeLink(path, false, log) && file.create(path.getUtf8(), log))) {
         log.LogDataX("outputFilePath", path);
         return failWith(log, "Failed to create output file.");
     }

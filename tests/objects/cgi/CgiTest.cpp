@@ -312,6 +312,33 @@ TEST(Cgi, OnlyWholeFilesGetIntoTheUploadFolder) {
     }
 }
 
+TEST(Cgi, AnUploadIsNeverWrittenThroughALink) {
+    if (kIsWindows) return;  // Wine makes no links
+    const std::string body = file("f", "a", "content") + kEnd;
+    for (const std::string target : {"old", "nothing", "folder", "/dev/null"}) {
+        for (int road = 0; road < 4; ++road) {  // the last one is cut off
+            SCOPED_TRACE(target + std::to_string(road));
+            const TempDir dir;
+            fs::create_directories(dir.path("up"));
+            fs::create_directories(dir.path("folder"));
+            dir.write("old", "old");
+            fs::create_symlink(target[0] == '/' ? target : dir.path(target), dir.path("up/a"));
+            Request request("POST", kForm, body.substr(0, body.size() - (road == 3 ? 10 : 0)), body.size());
+            Cgi cgi;
+            cgi->put_UploadDir(X(dir.path("up")));
+            cgi->put_StreamToUploadDir(road != 0);
+            const bool ok = road == 2 ? cgi->TestConsumeAspUpload(X(dir.write("body", body)))
+                                      : cgi->ReadRequest() && (road != 0 || cgi->SaveNthToUploadDir(0));
+            const bool takesPlace = road != 3 && (target == "old" || target == "nothing");
+            EXPECT_EQ(ok, takesPlace) << cgi.log();
+            EXPECT_EQ(TempDir::read(dir.path("old")), "old");
+            EXPECT_FALSE(fs::exists(dir.path("nothing")));
+            EXPECT_EQ(fs::is_symlink(dir.path("up/a")), !takesPlace && target != "nothing");
+            EXPECT_EQ(TempDir::read(dir.path("up/a")) == "content", takesPlace);
+        }
+    }
+}
+
 TEST(Cgi, FilesOfOneRequestDontReplaceEachOther) {
     const std::string body = file("f", "image.jpg", "1") + file("g", "image.jpg", "2") + file("h", "image-2.jpg", "3") +
                              file("i", "b", "4") + file("j", "b", "5") + kEnd;
