@@ -128,6 +128,7 @@ class HttpControl {
     bool connectTunnel = false;  // the request goes through a proxy's CONNECT tunnel
     HttpHop hop;
     StringBuffer learnedProxyMethod;  // ProxyAuthMethod, when a proxy's answer decided it and not the application
+    bool proxyOffersBasic = false;    // in the same answer
 
   private:
     DataBuffer passwordKey;

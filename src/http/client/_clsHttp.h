@@ -69,6 +69,7 @@ class _clsHttp : public _clsTls {
     void put_ProxyAuthMethod(const XString& method) {
         CritSecExitor lock(this);
         put_HttpProxyAuthMethod(method);
+        m_control.learnedProxyMethod.clear();
     }
     bool get_ProxyDirectTls() const { return m_httpProxyDirectTls; }
     void put_ProxyDirectTls(bool on) { m_httpProxyDirectTls = on; }

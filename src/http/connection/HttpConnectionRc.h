@@ -125,6 +125,9 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     // ---- The login to a proxy that forwards ----
     // After its 407: chooses how to log in, unless the options say it. False when there is nothing new to try.
     bool learnProxyLogin(const HttpCall& call);
+    // After a connect without TLS has failed: NTLM takes a tunnel, which many proxies open for TLS only. True when Basic
+    // is to be tried, which the proxy has offered, too.
+    static bool leaveTunnel(const HttpCall& call);
     // Answers the challenge in a header that is complete but for this field.
     bool addProxyAnswer(StringBuffer& header, const HttpCall& call);
 

@@ -125,10 +125,22 @@ bool HttpConnectionRc::learnProxyLogin(const HttpCall& call) {
     if (isFree) {
         method.setFromUtf8(best);
         call.control.learnedProxyMethod.setString(best);
+        call.control.proxyOffersBasic = offered.has("basic");
     }
     numProxyAnswers = 0;
     proxyChallenge.setString(digest ? digest->getString() : "");
     return digest || isFree;
+}
+
+bool HttpConnectionRc::leaveTunnel(const HttpCall& call) {
+    constexpr int kLoginNeeded = 407;
+    XString& method = call.options.m_httpProxyAuthMethod;
+    if (!call.control.proxyOffersBasic || !call.control.learnedProxyMethod.equals("ntlm") || !method.equalsUtf8("ntlm"))
+        return false;
+    HttpResponseHeader refusal;
+    refusal.setRhFromStr(call.params.m_httpProxyResponseHeader.getString(), call.log);
+    const int status = refusal.getStatusCode();
+    return status / 100 == 4 && status != kLoginNeeded && method.setFromUtf8("basic");
 }
 
 bool HttpConnectionRc::addProxyAnswer(StringBuffer& header, const HttpCall& call) {

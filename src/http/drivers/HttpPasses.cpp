@@ -24,7 +24,10 @@ static constexpr const char* kRetryContexts[] = {"retryAfterLostConnectionDiscov
 static constexpr const char* kNoAuthorization[] = {
     "computeAuthorization failed (3).", "computeAuthorization failed (2).", "computeAuthorization failed (1)."};
 
-HttpPasses::~HttpPasses() { m_call.control.hop.clear(); }
+HttpPasses::~HttpPasses() {
+    takeUpTunnel();
+    m_call.control.hop.clear();
+}
 
 bool HttpPasses::run(const HttpOrigin& home) {
     m_home = m_origin = home;
@@ -81,7 +84,7 @@ HttpPasses::Next HttpPasses::judge(bool exchanged) {
         offered.logRefusal("The HTTP proxy", m_call.log);
     }
     if (status == 407 && m_kind == kFull) m_call.log.LogError("Proxy authentication failed or not satisfied.");
-    if (!exchanged) return kFailed;
+    if (!exchanged) return leaveTunnel() ? kAgain : kFailed;
     if (status == 407) return m_kind == kFull ? kRefused : kDone;
     if (status == 401) {
         header.getLoginChallenges(offered);
@@ -119,6 +122,18 @@ bool HttpPasses::answerProxy(bool exchanged) {
     m_call.log.LogInfo("Retrying the HTTP request with the indicated proxy authentication method.");
     m_connection->quickCloseHttpConnection(m_call.params.m_progressMonitor, m_call.log);
     return takeConnection(true);
+}
+
+bool HttpPasses::leaveTunnel() {
+    if (m_origin.tls || !HttpConnectionRc::leaveTunnel(m_call)) return false;
+    m_hasLeftTunnel = true;
+    return takeConnection(false);
+}
+
+// Other servers may be reached through one, and then no password goes out in clear.
+void HttpPasses::takeUpTunnel() {
+    if (m_hasLeftTunnel) m_call.options.m_httpProxyAuthMethod.setFromUtf8("ntlm");
+    m_hasLeftTunnel = false;
 }
 
 bool HttpPasses::answerDigest(const StringBuffer& challenge, const XString& login, const XString& password,
@@ -274,6 +289,7 @@ void HttpPasses::enterHop(const UrlObject& url, bool keepsSigning) {
     HttpControl& control = m_call.control;
     LogBase& log = m_call.log;
     const HttpOrigin former = m_origin;
+    takeUpTunnel();
     m_origin = HttpOrigin(url);
     m_login = kNotAsked;
     m_sspi.forget();

@@ -39,6 +39,8 @@ class HttpPasses {
     bool exchangeOrRetry();
     Next judge(bool exchanged);
     bool answerProxy(bool exchanged);
+    bool leaveTunnel();
+    void takeUpTunnel();
     Next answerChallenge(const LoginChallenges& offered);
     // These append the value of an Authorization field.
     bool computeAuthorization(const LoginChallenges& offered, StringBuffer& value);
@@ -58,4 +60,5 @@ class HttpPasses {
     HttpSspi m_sspi;
     int m_numRedirects = 0;
     bool m_answeredProxy = false;
+    bool m_hasLeftTunnel = false;
 };

@@ -203,7 +203,12 @@ bool ClsRest::sendAndReadHeader(const Outgoing& outgoing, SocketParams& params, 
     }
     if (!ok || m_result.getStatusCode() != kProxyLoginNeeded || !answerProxy(params, log)) return ok;
     LogContextExitor context(log, "answerProxy");
-    return exchange();
+    if (exchange()) return true;
+    {
+        CritSecExitor lock(m_lender.get());
+        if (!HttpConnectionRc::leaveTunnel({m_control, *m_lender, m_result, params, log})) return false;
+    }
+    return ensureConnection(params, log) && exchange();  // the route decides how the request is written
 }
 
 bool ClsRest::sendOnly(const char* methodName, const Outgoing& outgoing, ProgressEvent* event) {
