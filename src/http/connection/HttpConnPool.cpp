@@ -69,6 +69,7 @@ bool servesAnotherUser(const HttpConnectionRc& connection, HttpControl& control,
 
 HttpConnPool::~HttpConnPool() {
     CritSecExitor lock(this);
+    for (int i = 0; i < m_connections.getSize(); ++i) connectionAt(i)->closeIdle();
     m_connections.removeAllObjects();
 }
 

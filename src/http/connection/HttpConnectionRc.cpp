@@ -149,6 +149,14 @@ void HttpConnectionRc::cleanCloseHttpConnection(bool waitForServer, unsigned int
     socket.sockClose(Farewell::kTls, waitForServer ? timeoutMs : 1, log, monitor);
 }
 
+void HttpConnectionRc::closeIdle() {
+    constexpr unsigned int kShortestMs = 1;
+    LogNull quiet;
+    Socket2* const layer = m_isOpen ? socket.getSock2_careful() : nullptr;
+    if (layer && !layer->isSsh() && layer->isSock2Connected(true, quiet))
+        layer->getUnderlyingZelvaneSocket2()->terminateConnection(false, kShortestMs, nullptr, quiet);
+}
+
 void HttpConnectionRc::returnAfterReceive(SocketParams& params) {
     if (!params.m_tlsRenegotiated) return;
     tlsSession.reset();

@@ -110,6 +110,8 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     bool isUsable(SocketParams& params, LogBase& log);  // open, and nothing to read
     void quickCloseHttpConnection(ProgressMonitor* monitor, LogBase& log, Farewell farewell = Farewell::kTls);
     void cleanCloseHttpConnection(bool waitForServer, unsigned int timeoutMs, ProgressMonitor* monitor, LogBase& log);
+    // Between two requests, for an owner that goes: nobody waits for the server to close first.
+    void closeIdle();
     bool isNonConnectedHttp() const { return !m_isOpen; }
     const char* getHost() const { return m_isOpen ? origin.host.getString() : ""; }
     int getPort() const { return origin.port; }

@@ -20,7 +20,9 @@ ClsRest::ClsRest() : m_connection(ClsRef<HttpConnectionRc>::sharing(HttpConnecti
     m_fields.m_control.m_httpHeader = true;
 }
 
-ClsRest::~ClsRest() = default;
+ClsRest::~ClsRest() {
+    if (!m_lender && m_stage == Stage::kIdle && m_connection) m_connection->closeIdle();
+}
 
 ClsRest* ClsRest::createNewCls() {
     auto* const rest = new (std::nothrow) ClsRest;

@@ -171,6 +171,42 @@ TEST(RestPeer, ABorrowedConnectionStaysTheSocketObjects) {
     EXPECT_EQ(server.connectionCount(), 2);
 }
 
+TEST(RestPeer, OnlyForAnUnreadAnswerDoesItWaitUntilTheServerCloses) {
+    ScriptedServer server([](Conversation& c) {
+        c.readHttpMessage();
+        c.send(response("200 OK", "", "text"));
+        c.readToEnd();
+        c.stall();
+    });
+    const auto timeToEnd = [&](auto use) {
+        std::chrono::steady_clock::duration total{};
+        for (int i = 0; i < 10; ++i) {
+            auto object = use();
+            const auto start = std::chrono::steady_clock::now();
+            object.reset();
+            total += std::chrono::steady_clock::now() - start;
+        }
+        return total;
+    };
+    const auto unread = timeToEnd([&] {
+        auto rest = std::make_unique<RestClient>(server.port());
+        EXPECT_TRUE((*rest)->SendReqNoBody(x("GET"), x("/"), nullptr));
+        return rest;
+    });
+    const auto read = timeToEnd([&] {
+        auto rest = std::make_unique<RestClient>(server.port());
+        EXPECT_EQ(rest->get(), "text");
+        return rest;
+    });
+    const auto pooled = timeToEnd([&] {
+        auto client = std::make_unique<TestClient>();
+        EXPECT_TRUE(client->get(server.url()));
+        return client;
+    });
+    EXPECT_LT(read * 2, unread);
+    EXPECT_LT(pooled * 2, unread);
+}
+
 TEST(RestPeer, AProxyThatForwardsGetsWholeUrlsAndItsLogin) {
     ScriptedServer proxy(serving([](const string& request) {
         return has(request, "Proxy-Authorization: Basic am9lOnNlc2FtZQ==\r\n")
