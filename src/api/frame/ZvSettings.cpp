@@ -7,6 +7,7 @@
 #include "crypto/random/ZelvaneRand.h"
 #include "json/PredefinedJson.h"
 #include "net/dns/DnsCache.h"
+#include "net/dns/HostnameResolve.h"
 #include "objects/files/ClsCache.h"
 #include "pki/store/TrustedRoots.h"
 #include "publickey/ec/EcCurve.h"
@@ -33,7 +34,7 @@ void ZvSettings::cleanupMemory() {
         EncodingConvert::cleanupMemory();
         EcCurve::cleanupMemory();
         ZelvaneRand::cleanupMemory();
-        LibraryHold::release();
+        if (!HostnameResolve::isThreadLeft()) LibraryHold::release();
     }
     m_calledCleanupMemory = true;
 }

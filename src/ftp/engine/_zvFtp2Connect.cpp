@@ -99,8 +99,9 @@ void _zvFtp2::findIndirectDest(const FtpIo& io) {
     SocketParams params(io.monitor());
     const MutedLog muted(io.log, !io.log.m_verboseLogging);
     m_serverAddress.clear();
-    if (HostnameResolve::resolveHostname(m_controlHost.getString(), NetAddress::kIpv4, io.options.m_connectTimeoutMs,
-                                         addresses, params, io.log))
+    if (HostnameResolve::resolveHostname(m_controlHost.getString(), NetAddress::kIpv4,
+                                         HostnameResolve::waitToConnect(io.options.m_connectTimeoutMs), addresses,
+                                         params, io.log))
         addresses.items[0].appendText(m_serverAddress);
     else
         m_serverAddress.append(m_controlHost);

@@ -1,5 +1,7 @@
 #include "net/dns/HostnameResolve.h"
 
+#include <algorithm>
+#include <atomic>
 #include <new>
 
 #include "core/base/ClsRef.h"
@@ -7,7 +9,6 @@
 #include "core/log/LogContextExitor.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
-#include "core/progress/ProgressMonitor.h"
 #include "core/progress/SocketParams.h"
 #include "core/threads/_zvSemaphore.h"
 #include "net/dns/DnsCache.h"
@@ -15,30 +16,6 @@
 #include "net/tcp/SlicedWait.h"
 
 namespace {
-
-void logLookupError(const char* host, int error, LogBase& log) {
-    StringBuffer text;
-    NetSystem::appendResolveErrorText(error, text);
-    log.LogError("Failed to get host address info. (4)");
-    log.LogDataLong("gai_error", error);
-    log.LogDataSb("gai_errorText", text);
-    log.LogData("hostOrIpAddr", host);
-}
-
-// A resolver's failure is often a passing one, so it is asked twice.
-bool getAddressInfo(HostnameResolve::Resolver resolver, const char* host, NetAddress::Family family,
-                    NetAddressList& addresses, LogBase& log) {
-    constexpr int kPauseMs = 25;
-    LogContextExitor context(log, "getAddressInfo");
-    int error = resolver(host, family, addresses, nullptr);
-    if (error == 0) return true;
-    logLookupError(host, error, log);
-    log.LogInfo("Retrying DNS lookup...");
-    Psdk::sleepMs(kPauseMs);
-    error = resolver(host, family, addresses, nullptr);
-    if (error != 0) logLookupError(host, error, log);
-    return error == 0;
-}
 
 bool failed(ConnectFailReason reason, SocketParams& params) {
     params.m_dnsLookupFailed = true;
@@ -55,75 +32,108 @@ bool failedToFind(const char* host, SocketParams& params, LogBase& log) {
     return failed(kConnectDnsFailed, params);
 }
 
+std::atomic<int> numThreads{0};
+
+enum class Outcome { kFound, kNotFound, kGivenUp };
+
 // Shared by the caller and the thread, each with a reference.
 struct Lookup : RefCountedObject {
     HostnameResolve::Resolver resolver = nullptr;
     StringBuffer host;
     NetAddress::Family family = NetAddress::kAnyFamily;
     NetAddressList addresses;
-    bool success = false;
+    int error = 0;  // the resolver's
     _zvSemaphore finished;
 
-    bool start(LogBase& log) {
+    Outcome run(SlicedWait& wait, SocketParams& params, LogBase& log) {
+        if (!startThread(log)) {
+            askResolver();
+        } else if (!awaitThread(wait, params, log)) {
+            return Outcome::kGivenUp;
+        }
+        if (error == 0) return Outcome::kFound;
+        StringBuffer text;
+        NetSystem::appendResolveErrorText(error, text);
+        log.LogError("Failed to get host address info. (4)");
+        log.LogDataLong("gai_error", error);
+        log.LogDataSb("gai_errorText", text);
+        log.LogDataSb("hostOrIpAddr", host);
+        return Outcome::kNotFound;
+    }
+
+  private:
+    void askResolver() { error = resolver(host.getString(), family, addresses, nullptr); }
+
+    bool awaitThread(SlicedWait& wait, SocketParams& params, LogBase& log) {
+        for (bool timedOut = false; !finished.waitForGreenLight(wait.nextSliceMs(), timedOut, log);) {
+            if (!timedOut) return failed(kConnectDnsFailed, params);
+            if (params.spAbortCheck(log)) {
+                log.LogError("DNS lookup aborted by application callback");
+                return failed(kConnectAborted, params);
+            }
+            if (wait.isOver()) {
+                log.LogError("Timeout in resolving domain name.");
+                return failed(kConnectDnsTimedOut, params);
+            }
+        }
+        return true;
+    }
+
+    bool startThread(LogBase& log) {
         if (!finished.initSemaphore(0, log)) return false;
         incRefCount();
-        if (Psdk::startThread(run, this)) return true;
+        ++numThreads;
+        if (Psdk::startThread(runThread, this)) return true;
+        --numThreads;
         decRefCount();
         return false;
     }
 
-    static void* run(void* argument) {
+    static void* runThread(void* argument) {
         auto* lookup = static_cast<Lookup*>(argument);
         LogNull quiet;
-        lookup->success =
-            getAddressInfo(lookup->resolver, lookup->host.getString(), lookup->family, lookup->addresses, quiet);
+        lookup->askResolver();
         lookup->finished.giveGreenLight(quiet);
         lookup->decRefCount();
+        --numThreads;
         return nullptr;
     }
 };
 
+// A resolver's failure is often a passing one, so it is asked twice. When time runs out then, its first word counts.
+Outcome getAddressInfo(Lookup& lookup, SlicedWait& wait, SocketParams& params, LogBase& log) {
+    constexpr int kPauseMs = 25;
+    LogContextExitor context(log, "getAddressInfo");
+    const Outcome first = lookup.run(wait, params, log);
+    if (first != Outcome::kNotFound) return first;
+    log.LogInfo("Retrying DNS lookup...");
+    Psdk::sleepMs(kPauseMs);
+    const Outcome second = lookup.run(wait, params, log);
+    return second == Outcome::kGivenUp && !params.m_aborted ? first : second;
+}
+
 }  // namespace
 
 bool HostnameResolve::resolveHostname(const char* host, NetAddress::Family family, unsigned int maxWaitMs,
-                                      NetAddressList& addresses, SocketParams& params, LogBase& log) {
-    if (NetSystem::kLooksUpOnThread) {
-        const bool mayGiveUp = params.m_progressMonitor && params.m_progressMonitor->getHeartbeatMs() != 0;
-        if (mayGiveUp || family == NetAddress::kIpv4 || log.hasOption("ForceDnsBgThread"))
-            return resolveOnThread(host, family, maxWaitMs, addresses, params, log);
-    }
-    return getAddressInfo(NetSystem::resolve, host, family, addresses, log) || failedToFind(host, params, log);
-}
-
-bool HostnameResolve::resolveOnThread(const char* host, NetAddress::Family family, unsigned int maxWaitMs,
                                       NetAddressList& addresses, SocketParams& params, LogBase& log,
                                       Resolver resolver) {
     const auto lookup = ClsRef<Lookup>::sharing(new (std::nothrow) Lookup);
-    if (lookup) {
-        lookup->resolver = resolver;
-        lookup->host.append(host);
-        lookup->family = family;
-    }
-    if (!lookup || !lookup->start(log)) {
-        log.LogError("Failed to start background thread for resolving domain name.");
-        return failed(kConnectDnsFailed, params);
-    }
-
+    if (!lookup) return failed(kConnectDnsFailed, params);
+    lookup->resolver = resolver;
+    lookup->host.append(host);
+    lookup->family = family;
     SlicedWait wait(maxWaitMs == 0 ? UINT32_MAX : maxWaitMs, params.m_progressMonitor);
-    for (bool timedOut = false; !lookup->finished.waitForGreenLight(wait.nextSliceMs(), timedOut, log);) {
-        if (!timedOut) return failed(kConnectDnsFailed, params);
-        if (params.spAbortCheck(log)) {
-            log.LogError("DNS lookup aborted by application callback");
-            return failed(kConnectAborted, params);
-        }
-        if (wait.isOver()) {
-            log.LogError("Timeout in resolving domain name.");
-            return failed(kConnectDnsTimedOut, params);
-        }
-    }
-    addresses = lookup->addresses;
-    return lookup->success || failedToFind(host, params, log);
+    const Outcome outcome = getAddressInfo(*lookup, wait, params, log);
+    if (outcome == Outcome::kFound) addresses = lookup->addresses;
+    return outcome == Outcome::kFound || (outcome == Outcome::kNotFound && failedToFind(host, params, log));
 }
+
+unsigned int HostnameResolve::waitToConnect(int connectTimeoutMs) {
+    const auto ms = static_cast<unsigned int>(connectTimeoutMs);
+    return ms == 0 ? 0 : std::max(ms, NetSystem::kLeastLookupMs);
+}
+
+bool HostnameResolve::isThreadLeft() { return numThreads > 0; }
 
 bool HostnameResolve::dnsCacheLookup(const StringBuffer& host, NetAddress& address) {
     StringBuffer text;

@@ -4,6 +4,7 @@
 
 #include "core/progress/ProgressMonitor.h"
 #include "core/strings/chars/CStrings.h"
+#include "net/dns/HostnameResolve.h"
 #include "net/options/_clsTcp.h"
 #include "net/proxy/ProxyExchange.h"
 #include "net/proxy/SocksCodes.h"
@@ -66,7 +67,8 @@ bool SocksExchange::runVersion4(const StringBuffer& host, int port, StringBuffer
         !ZelvaneSocket::checkDestination(host, port, m_params, m_log))
         return false;
     XString ip;
-    if (!ZelvaneSocket::dnsLookup(host, static_cast<unsigned int>(m_options.m_connectTimeoutMs), m_params, m_log, ip))
+    if (!ZelvaneSocket::dnsLookup(host, HostnameResolve::waitToConnect(m_options.m_connectTimeoutMs), m_params, m_log,
+                                  ip))
         return fail("DNS lookup of target hostname failed. (for SOCKS4)", "hostname", host);
     resolvedIp.append(ip.getUtf8());
     unsigned char address[4];
@@ -93,7 +95,8 @@ bool SocksExchange::buildRequest5(const StringBuffer& host, int port, DataBuffer
     if (!destination.containsAnyOf(".:")) {
         m_log.LogInfo("Dest hostname has no dot chars. Perhaps it is a name ffrom the hosts file on this machine.");
         XString ip;
-        if (ZelvaneSocket::dnsLookup(destination, m_maxWaitMs, m_params, m_log, ip))
+        if (ZelvaneSocket::dnsLookup(destination, HostnameResolve::waitToConnect(m_options.m_connectTimeoutMs),
+                                     m_params, m_log, ip))
             destination.setString(ip.getUtf8());
         if (m_params.m_aborted) return false;
     }

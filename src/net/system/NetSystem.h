@@ -34,11 +34,12 @@ struct NetWaitEntry {
 class NetSystem {
   public:
 #ifdef _WIN32
-    static constexpr bool kLooksUpOnThread = true;  // so that a lookup can time out and be aborted
-    static constexpr bool kLooksUpAlike = true;     // ZelvaneSocket's connects and its dnsLookup: see there
+    static constexpr unsigned int kLeastLookupMs = 0;
+    static constexpr bool kLooksUpAlike = true;  // ZelvaneSocket's connects and its dnsLookup: see there
     static constexpr bool kPacesBulkSends = true;
 #else
-    static constexpr bool kLooksUpOnThread = false;
+    // When a name server is dead, the resolver goes on to the next one after 5 s.
+    static constexpr unsigned int kLeastLookupMs = 7000;
     static constexpr bool kLooksUpAlike = false;
     static constexpr bool kPacesBulkSends = false;
 #endif

@@ -84,7 +84,7 @@ class ZelvaneSocket {
 
     // ---- Connecting and listening. Each closes the socket that was open. ----
     // Tries the host's addresses in turn, the preferred family first, until one connects, one times out or the
-    // application aborts. On Linux the lookup of the name can neither be aborted nor time out.
+    // application aborts.
     bool connectSocket(const StringBuffer& host, int port, const _clsTcp& options, SocketParams& params, LogBase& log);
     static void logConnectFailReason(int reason, LogBase& log);
     static int connectFailReasonOf(const SocketParams& params);  // of a connect that got as far as the peer

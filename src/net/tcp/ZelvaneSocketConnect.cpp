@@ -191,7 +191,7 @@ bool ZelvaneSocket::connectToHost(const StringBuffer& host, int port, const _cls
 
     const int reasonSoFar = params.m_connectFailReason;
     NetAddressList addresses;
-    const auto waitMs = static_cast<unsigned int>(options.m_connectTimeoutMs);
+    const unsigned int waitMs = HostnameResolve::waitToConnect(options.m_connectTimeoutMs);
     if (!(NetSystem::kLooksUpAlike ? lookUpTolerantly(host, NetAddress::kAnyFamily, waitMs, addresses, params, log)
                                    : HostnameResolve::resolveHostname(host.getString(), NetAddress::kAnyFamily, waitMs,
                                                                       addresses, params, log))) {

@@ -61,12 +61,12 @@ static int slowResolver(const char*, NetAddress::Family family, NetAddressList& 
     return NetSystem::resolve("127.0.0.9", family, addresses, nullptr);
 }
 
-TEST_F(DnsTest, ALookupOnItsThreadCanBeGivenUp) {
+TEST_F(DnsTest, ALookupCanBeGivenUp) {
     std::promise<void> answerNow;
     resolverMayAnswer = answerNow.get_future();
     NetAddressList addresses;
     const auto resolve = [&](unsigned int ms) {
-        return HostnameResolve::resolveOnThread("a.test", NetAddress::kIpv4, ms, addresses, params, log, slowResolver);
+        return HostnameResolve::resolveHostname("a.test", NetAddress::kIpv4, ms, addresses, params, log, slowResolver);
     };
     EXPECT_FALSE(resolve(kBriefMs));
     EXPECT_EQ(params.m_connectFailReason, kConnectDnsTimedOut);
@@ -80,4 +80,13 @@ TEST_F(DnsTest, ALookupOnItsThreadCanBeGivenUp) {
     answerNow.set_value();
     ASSERT_TRUE(resolve(0));
     EXPECT_EQ(addresses.items[0].bytes[3], 9);
+}
+
+TEST_F(DnsTest, TheLogHasTheResolversReason) {
+    const auto failing = [](const char*, NetAddress::Family, NetAddressList&, StringBuffer*) { return 7; };
+    NetAddressList addresses;
+    EXPECT_FALSE(
+        HostnameResolve::resolveHostname("a.test", NetAddress::kAnyFamily, 0, addresses, params, log, failing));
+    EXPECT_EQ(params.m_connectFailReason, kConnectDnsFailed);
+    EXPECT_TRUE(logged("gai_error: 7")) << logText();
 }
