@@ -83,8 +83,8 @@ class ZelvaneSocket {
     void forcePerfUpdate(bool forReceive, ProgressMonitor* monitor, LogBase& log);
 
     // ---- Connecting and listening. Each closes the socket that was open. ----
-    // Tries the host's addresses in turn, the preferred family first, until one connects, one times out or the
-    // application aborts.
+    // Tries the host's addresses in turn, the preferred family first, until one connects or the application aborts. One
+    // that doesn't answer leaves half of the time to the others, and gets what they don't need.
     bool connectSocket(const StringBuffer& host, int port, const _clsTcp& options, SocketParams& params, LogBase& log);
     static void logConnectFailReason(int reason, LogBase& log);
     static int connectFailReasonOf(const SocketParams& params);  // of a connect that got as far as the peer
@@ -214,8 +214,10 @@ class ZelvaneSocket {
     static bool lookUpTolerantly(const StringBuffer& host, NetAddress::Family family, unsigned int timeoutMs,
                                  NetAddressList& addresses, SocketParams& params, LogBase& log);
     bool connectToHost(const StringBuffer& host, int port, const _clsTcp& options, SocketParams& params, LogBase& log);
-    bool connectToAny(NetAddressList& addresses, int port, const _clsTcp& options, SocketParams& params, LogBase& log);
-    bool connectToAddress(NetAddress address, int port, const _clsTcp& options, SocketParams& params, LogBase& log);
+    bool connectToAny(NetAddressList& addresses, int port, unsigned int timeoutMs, const _clsTcp& options,
+                      SocketParams& params, LogBase& log);
+    bool connectToAddress(NetAddress address, int port, unsigned int timeoutMs, const _clsTcp& options,
+                          SocketParams& params, LogBase& log);
     bool connectSocketInner(const NetAddress& address, unsigned int timeoutMs, SocketParams& params, LogBase& log);
 
     bool waitFor(const Use& use, NetSystem::Readiness what, unsigned int totalMs, SocketParams& params, LogBase& log);

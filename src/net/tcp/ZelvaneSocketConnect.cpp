@@ -178,16 +178,19 @@ bool ZelvaneSocket::connectSocket(const StringBuffer& host, int port, const _cls
     return true;
 }
 
-static bool isGivenUp(const SocketParams& params) { return params.m_aborted || params.m_timedOut; }
+// 0 is no limit and stays so, and no other time becomes 0.
+static unsigned int halfOf(unsigned int timeoutMs) { return timeoutMs - timeoutMs / 2; }
 
 bool ZelvaneSocket::connectToHost(const StringBuffer& host, int port, const _clsTcp& options, SocketParams& params,
                                   LogBase& log) {
+    auto timeoutMs = static_cast<unsigned int>(options.m_connectTimeoutMs);
     NetAddress address;
-    if (address.parse(host.getString())) return connectToAddress(address, port, options, params, log);
+    if (address.parse(host.getString())) return connectToAddress(address, port, timeoutMs, options, params, log);
 
     const bool cached = HostnameResolve::dnsCacheLookup(host, address);
-    if (cached && connectToAddress(address, port, options, params, log)) return true;
-    if (isGivenUp(params)) return false;
+    if (cached && connectToAddress(address, port, halfOf(timeoutMs), options, params, log)) return true;
+    if (params.m_aborted) return false;
+    if (params.m_timedOut) timeoutMs = halfOf(timeoutMs);
 
     const int reasonSoFar = params.m_connectFailReason;
     NetAddressList addresses;
@@ -196,15 +199,15 @@ bool ZelvaneSocket::connectToHost(const StringBuffer& host, int port, const _cls
                                    : HostnameResolve::resolveHostname(host.getString(), NetAddress::kAnyFamily, waitMs,
                                                                       addresses, params, log))) {
         log.LogError("getAddressInfo failed.");
-        return cached && !isGivenUp(params) ? failed(reasonSoFar, params) : false;
+        return cached && !params.m_aborted && !params.m_timedOut ? failed(reasonSoFar, params) : false;
     }
-    if (!connectToAny(addresses, port, options, params, log)) return false;
+    if (!connectToAny(addresses, port, timeoutMs, options, params, log)) return false;
     DnsCache::dnsCacheInsert(host, m_lastConnectedIp.getString());
     return true;
 }
 
-bool ZelvaneSocket::connectToAny(NetAddressList& addresses, int port, const _clsTcp& options, SocketParams& params,
-                                 LogBase& log) {
+bool ZelvaneSocket::connectToAny(NetAddressList& addresses, int port, unsigned int timeoutMs, const _clsTcp& options,
+                                 SocketParams& params, LogBase& log) {
     const bool ipv6First = options.m_preferIpv6 && !m_discoveredOnlyIpv4;
     const auto preferred = ipv6First ? NetAddress::kIpv6 : NetAddress::kIpv4;
     std::stable_partition(addresses.begin(), addresses.end(),
@@ -213,19 +216,27 @@ bool ZelvaneSocket::connectToAny(NetAddressList& addresses, int port, const _cls
     NetAddress local;
     const bool isBound = local.parse(options.m_clientIpAddress.getString());
     const auto fits = [&](const NetAddress& address) { return address.family == local.family; };
-    const bool onlyFitting = isBound && std::any_of(addresses.begin(), addresses.end(), fits);
+    if (isBound && std::any_of(addresses.begin(), addresses.end(), fits))
+        addresses.count =
+            static_cast<int>(std::stable_partition(addresses.begin(), addresses.end(), fits) - addresses.begin());
 
+    const SlicedWait wait(timeoutMs, nullptr);
+    const auto connect = [&](const NetAddress& address, bool isLast) {
+        const unsigned int leftMs = timeoutMs == 0 ? 0 : std::max(wait.leftMs(), 1u);
+        return connectToAddress(address, port, isLast ? leftMs : halfOf(leftMs), options, params, log);
+    };
+    const NetAddress* silent = nullptr;
     bool ipv6Failed = false;
     for (const NetAddress& address : addresses) {
-        if (onlyFitting && !fits(address)) continue;
-        if (connectToAddress(address, port, options, params, log)) {
+        if (connect(address, &address + 1 == addresses.end())) {
             if (ipv6First && ipv6Failed && address.family == NetAddress::kIpv4) m_discoveredOnlyIpv4 = true;
             return true;
         }
-        if (isGivenUp(params)) break;
+        if (params.m_aborted) return false;
+        if (params.m_timedOut && !silent) silent = &address;
         ipv6Failed = ipv6Failed || address.family == NetAddress::kIpv6;
     }
-    return false;
+    return silent && !wait.isOver() && connect(*silent, true);
 }
 
 bool ZelvaneSocket::bindToClientAddress(NetAddress::Family family, const _clsTcp& options, LogBase& log) {
@@ -241,8 +252,8 @@ int ZelvaneSocket::connectFailReasonOf(const SocketParams& params) {
     return params.m_timedOut ? kConnectTimedOut : kConnectRejected;
 }
 
-bool ZelvaneSocket::connectToAddress(NetAddress address, int port, const _clsTcp& options, SocketParams& params,
-                                     LogBase& log) {
+bool ZelvaneSocket::connectToAddress(NetAddress address, int port, unsigned int timeoutMs, const _clsTcp& options,
+                                     SocketParams& params, LogBase& log) {
     log.goOn();
     params.initFlags();
     address.port = port;
@@ -255,7 +266,7 @@ bool ZelvaneSocket::connectToAddress(NetAddress address, int port, const _clsTcp
         ensureSocketClosed();
         return failed(kConnectInternalError, params);
     }
-    if (!connectSocketInner(address, static_cast<unsigned int>(options.m_connectTimeoutMs), params, log)) {
+    if (!connectSocketInner(address, timeoutMs, params, log)) {
         ensureSocketClosed();
         return failed(connectFailReasonOf(params), params);
     }

@@ -17,14 +17,14 @@ struct DnsPeer : NetTest {
         if (runCommand("unshare -nm ip link set lo up") != 0) GTEST_SKIP() << "This machine refuses unshare -nm.";
         PeerServer files;
         files.write("resolv.conf", "nameserver 127.0.0.1\n");
-        files.write("hosts", "");
+        files.write("hosts", "10.9.0.2 silent.hosts\n::1 silent.hosts\n");
         std::string output;
-        EXPECT_EQ(
-            runCommand(files.expand("unshare -nm sh -c 'ip link set lo up && mount --bind {dir}/hosts /etc/hosts && "
-                                    "mount --bind {dir}/resolv.conf /etc/resolv.conf && ") +
-                           kInside + "=1 /proc/" + std::to_string(getpid()) + "/exe --gtest_filter=DnsPeer.*'",
-                       &output),
-            0)
+        EXPECT_EQ(runCommand(files.expand("unshare -nm sh -c 'ip link set lo up && ip route add 10.9.0.0/24 dev lo && "
+                                          "mount --bind {dir}/hosts /etc/hosts && "
+                                          "mount --bind {dir}/resolv.conf /etc/resolv.conf && ") +
+                                 kInside + "=1 /proc/" + std::to_string(getpid()) + "/exe --gtest_filter=DnsPeer.*'",
+                             &output),
+                  0)
             << output;
     }
 
@@ -57,6 +57,17 @@ struct DnsPeer : NetTest {
         EXPECT_EQ(params.m_connectFailReason, kConnectRejected);
         EXPECT_FALSE(socket.connectSocket("b.test", server.port(), options, params, log));
         EXPECT_EQ(params.m_connectFailReason, kConnectDnsFailed);
+
+        ZelvaneSocket listener;
+        int port = 0;
+        ASSERT_TRUE(listener.listenOnPort(options, port, 5, params, log));
+        options.m_preferIpv6 = false;
+        options.m_connectTimeoutMs = 500;
+        EXPECT_TRUE(socket.connectSocket("silent.hosts", port, options, params, log));
+        EXPECT_EQ(text(socket.m_lastConnectedIp), "::1");
+        EXPECT_FALSE(socket.connectSocket("silent.hosts", 1, options, params, log));
+        EXPECT_EQ(params.m_connectFailReason, kConnectTimedOut);  // the silent one is tried again
+
         XString ip;
         EXPECT_TRUE(ZelvaneSocket::dnsLookup("<B.test>", 0, params, log, ip));
         EXPECT_EQ(text(ip), "10.1.2.3");
