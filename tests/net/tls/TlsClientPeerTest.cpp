@@ -364,7 +364,7 @@ TEST(TlsClientPeer, SaysWhatIsWrongWithTheServer) {
         {mail.port(), "localhost", "receivedText: 220 m"},
         {usual.port(), "other.test", "isn't for other.test, but for localhost"},
         {strict.port(), "localhost", "asked for a client certificate"},
-        {modern.port(), "localhost", "TLS 1.3 isn't possible here with a client certificate", true},
+        {modern.port(), "localhost", "client certificates need TLS 1.2", true},
         {lone.port(), "localhost", "Test Intermediate\" is neither a trusted root nor among those that were sent"}};
     for (const auto& row : rows) {
         TlsEnd client;

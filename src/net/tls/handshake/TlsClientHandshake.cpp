@@ -12,6 +12,9 @@ bool TlsClientHandshake::run() {
         m_log.LogData("tlsProtocol", m_settings.versions->text);
         if (m_settings.allowedCiphers.getSize()) m_log.LogDataSb("allowedTlsCiphers", m_settings.allowedCiphers);
         if (m_settings.ownChain) m_log.LogInfo("TLS 1.3 isn't possible here with a client certificate.");
+        if (m_settings.ownChain && m_settings.versions->highest == kTls13 &&
+            m_call.peersAlert == TlsAlert::kProtocolVersion)
+            m_log.LogData("cause", "The server wants TLS 1.3, and client certificates need TLS 1.2.");
         return false;
     }
     if (m_serverHello.isHelloRetryRequest && !processHelloRetryRequest()) return false;

@@ -228,6 +228,7 @@ TlsRecordLayer::Arrival TlsRecordLayer::processAlert(TlsBytes content, TlsCall& 
     const bool isFatal = m_version == kTls13 ? alert != TlsAlert::kCloseNotify && alert != TlsAlert::kUserCanceled
                                              : content.data[0] == kFatal;
     if (isFatal) {
+        call.peersAlert = alert;
         StringBuffer error("The other side has broken off TLS: ");
         error.append(meaning ? meaning : "unknown alert");
         call.log.LogError(error.getString());

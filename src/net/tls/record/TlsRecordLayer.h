@@ -16,7 +16,8 @@ struct TlsCall {
     unsigned int idleTimeoutMs;
     SocketParams& params;
     LogBase& log;
-    unsigned int numFruitless = 0;  // records and messages in a row that brought nothing
+    unsigned int numFruitless = 0;          // records and messages in a row that brought nothing
+    TlsAlert peersAlert = TlsAlert::kNone;  // the fatal one that has ended the connection
 };
 
 // A whole handshake message. Its bytes stay in place until the next record is read.
