@@ -32,6 +32,7 @@ void ZelvaneSocket::adopt(Descriptor* descriptor) {
     CritSecExitor lock(&m_descriptorLock);
     m_finSent = m_peerClosed = false;
     m_lostBy = SocketParams::kNoError;
+    m_lastWords.clearWithDeallocate();
     m_descriptor = descriptor;
     m_handle = descriptor ? descriptor->handle : kNoNetHandle;
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "core/base/ZelvaneCritSec.h"
+#include "core/buffers/DataBuffer.h"
 #include "core/progress/PerformanceMon.h"
 #include "core/progress/SocketParams.h"
 #include "core/streams/ReadUntilMatchSrc.h"
@@ -13,7 +14,6 @@
 #include "net/tcp/ConnectFailReason.h"
 
 class _clsTcp;
-class DataBuffer;
 class XString;
 class ZelvaneFdSet;
 
@@ -225,6 +225,8 @@ class ZelvaneSocket {
     bool sendChunk(const Use& use, Send& send, SocketParams& params, LogBase& log);
     bool waitToSend(const Use& use, Send& send, SocketParams& params, LogBase& log);
     bool receiveWhileSending(SocketParams& params, LogBase& log);
+    void keepLastWords(const Use& use);
+    bool takeLastWords(void* buffer, unsigned int most, unsigned int& n);
     bool receiveOrPeek(void* buffer, unsigned int& n, bool peek, unsigned int waitMs, SocketParams& params,
                        LogBase& log);
     bool endOfData(const Use& use, const NetError& error, SocketParams& params, LogBase& log);
@@ -245,6 +247,7 @@ class ZelvaneSocket {
     // The system tells of a reset once and then only of a close, so how the connection ended is kept here.
     std::atomic<bool> m_peerClosed{false};
     std::atomic<int> m_lostBy{SocketParams::kNoError};
+    DataBuffer m_lastWords;  // what had arrived when a send found the connection lost, for a layer that listens
     bool m_noDelay = false;
     bool m_keepAlive = true;
     bool m_reuseAddress = false;

@@ -158,7 +158,12 @@ bool ZelvaneSocket::sendChunk(const Use& use, Send& send, SocketParams& params, 
         const NetError error = NetSystem::send(use.handle(), send.next, send.leftOfChunk, sent);
         if (error && error.kind != NetError::kWouldBlock) {
             if (isBeingClosed(use, params, log)) return false;
-            if (send.listens) receiveWhileSending(params, log);  // the peer may have said why it left
+            // The peer may have said why it left.
+            if (send.listens) {
+                receiveWhileSending(params, log);
+            } else if (params.m_dataReceiver) {
+                keepLastWords(use);
+            }
             log.LogError(lossText(error).getString());
             noteLoss(error, &params, log);
             log.LogDataUint32("send_size", send.leftOfChunk);
@@ -218,6 +223,22 @@ bool ZelvaneSocket::receiveWhileSending(SocketParams& params, LogBase& log) {
     return !abort;
 }
 
+void ZelvaneSocket::keepLastWords(const Use& use) {
+    const BusyFlag receiving(m_receiving);
+    unsigned char bytes[65536];
+    unsigned int n = 0;
+    if (receiving && !NetSystem::receive(use.handle(), bytes, sizeof bytes, n)) m_lastWords.append(bytes, n);
+}
+
+bool ZelvaneSocket::takeLastWords(void* buffer, unsigned int most, unsigned int& n) {
+    const BusyFlag receiving(m_receiving);
+    if (!receiving || m_lastWords.empty()) return false;
+    n = std::min(most, m_lastWords.getSize());
+    memcpy(buffer, m_lastWords.getData2(), n);
+    m_lastWords.removeHead(n);
+    return true;
+}
+
 bool ZelvaneSocket::tcpSendBytes(const DataBuffer& bytes, unsigned int chunkSize, bool noWait, unsigned int timeoutMs,
                                  unsigned int& numSent, LogBase& log, SocketParams& params) {
     return sockSend(bytes.getData2(), bytes.getSize(), chunkSize, noWait, timeoutMs, numSent, log, params) &&
@@ -262,7 +283,10 @@ bool ZelvaneSocket::receiveOrPeek(void* buffer, unsigned int& n, bool peek, unsi
     const unsigned int most = n;
     n = 0;
     const Use use(*this);
-    if (!use || wasLost()) return failWithoutSocket("This socket is not connected", params, log);
+    if (!use || wasLost()) {
+        return (!peek && takeLastWords(buffer, most, n)) ||
+               failWithoutSocket("This socket is not connected", params, log);
+    }
     const BusyFlag receiving(m_receiving);
     if (!receiving) return failWith(log, "Another thread is already receiving on this socket.");
     if (isBeingClosed(use, params, log)) return false;

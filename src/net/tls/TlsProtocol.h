@@ -64,6 +64,7 @@ class TlsProtocol {
     bool takeHeldData(DataBuffer& out, const TlsCall& call);
     bool checkWaitForTlsRenegotiate(const TlsCall& call) const;
     bool receiveWhileSending(const TlsCall& call);
+    void receiveLastWords(const TlsCall& sending);
 
     TlsEndpoint& m_endpoint;
     TlsRecordLayer m_records;

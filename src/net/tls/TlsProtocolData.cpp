@@ -3,6 +3,7 @@
 
 #include "core/base/CritSecExitor.h"
 #include "core/log/LogContextExitor.h"
+#include "core/log/LogNull.h"
 #include "core/progress/ProgressMonitor.h"
 #include "net/tcp/SlicedWait.h"
 #include "net/tcp/SocketDataReceiver.h"
@@ -19,7 +20,11 @@ bool TlsProtocol::sendApplicationData(TlsBytes data, const TlsCall& call, unsign
     const unsigned int most = listens ? kTlsMostContent : kRecordsOfAWrite * kTlsMostContent;
     for (TlsReader rest(data);;) {
         const TlsBytes piece = rest.bytes(std::min(rest.rest().size, most));
-        if (!checkWaitForTlsRenegotiate(call) || !m_records.sendData(piece, call)) return false;
+        if (!checkWaitForTlsRenegotiate(call)) return false;
+        if (!m_records.sendData(piece, call)) {
+            if (listens && !call.params.m_aborted && !call.params.m_timedOut) receiveLastWords(call);
+            return false;
+        }
         numSent += piece.size;
         if (rest.atEnd()) return true;
         if (listens && !receiveWhileSending(call)) return false;
@@ -65,10 +70,24 @@ bool TlsProtocol::receiveWhileSending(const TlsCall& sending) {
     if (!data.empty()) params.m_dataReceiver->handleReceivedData(data.getData2(), data.getSize(), abort, params, log);
     const char* error = nullptr;
     if (abort) error = "Aborting the TLS send..";
-    if (closeNotifyReceived()) error = "Aborting the TLS send because the peer sent the TLS close-notify alert.";
+    if (closeNotifyReceived()) {
+        error = "Aborting the TLS send because the peer sent the TLS close-notify alert.";
+        params.m_connectionClosed = true;
+    }
     if (!received && params.hasNonTimeoutError()) error = "Failed to receive TLS application data while sending.";
     if (error) log.LogError(error);
     return !error;
+}
+
+// When the line has broken, the peer may have said why.
+void TlsProtocol::receiveLastWords(const TlsCall& sending) {
+    LogNull quiet(sending.log);
+    SocketParams params(nullptr);
+    TlsCall call = {ZelvaneSocket::kPollOnce, params, quiet};
+    DataBuffer data;
+    for (bool abort = false; !abort && receiveApplicationData(data, true, call) && !data.empty(); data.clear())
+        sending.params.m_dataReceiver->handleReceivedData(data.getData2(), data.getSize(), abort, sending.params,
+                                                          sending.log);
 }
 
 // ---- Receiving ----

@@ -238,18 +238,29 @@ TEST(TlsChannelPeer, AReceiverHearsOfAnEarlyAnswerWhileSending) {
         bool handleReceivedData(const unsigned char* data, unsigned int n, bool& abort, SocketParams&,
                                 LogBase&) override {
             heard.append(data, data + n);
-            return abort = true;
+            return abort = aborts;
         }
         std::string heard;
-    } receiver;
-    Pair pair;
-    TlsEnd& client = pair.client;
-    ASSERT_TRUE(pair.shakeHands());
-    ASSERT_TRUE(pair.server.send("too large"));
-    ASSERT_TRUE(client.channel.waitForDataHB(kPatienceMs, client.params, client.log));
-    client.params.m_dataReceiver = &receiver;
-    EXPECT_FALSE(client.send(someData(50000)));
-    EXPECT_EQ(receiver.heard, "too large");
+        bool aborts = false;
+    };
+    enum End { kNone, kFarewell, kReset };
+    for (const End end : {kNone, kFarewell, kReset}) {
+        Receiver receiver;
+        Pair pair;
+        TlsEnd &client = pair.client, &server = pair.server;
+        ASSERT_TRUE(pair.shakeHands());
+        ASSERT_TRUE(client.send("unread, so that a close becomes a reset"));
+        ASSERT_TRUE(server.channel.waitForDataHB(kPatienceMs, server.params, server.log));
+        ASSERT_TRUE(server.send("too large"));
+        if (end == kFarewell) server.channel.sendCloseNotify(kPatienceMs, server.params, server.log);
+        if (end == kReset) server.channel.endpoint().initializeEndpoint();
+        ASSERT_TRUE(client.channel.waitForDataHB(kPatienceMs, client.params, client.log));
+        client.params.m_dataReceiver = &receiver;
+        receiver.aborts = end == kNone;
+        EXPECT_FALSE(client.send(someData(50000)));
+        EXPECT_EQ(receiver.heard, "too large") << end;
+        EXPECT_EQ(client.params.hasAnyError(), end != kNone);
+    }
 }
 
 TEST(TlsChannelPeer, OneThreadSendsWhileAnotherReceivesAndRenegotiates) {
