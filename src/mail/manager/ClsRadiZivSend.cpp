@@ -71,7 +71,12 @@ Email2* ClsRadiZiv::createEmailForSending(ClsEmail& email, LogBase& log) {
     log.LogInfo(m_autoGenMessageId ? "Auto-generating Message-ID" : "Not auto-generating Message-ID");
     Email2& tree = *email.get_email2_careful();
     // In the caller's own e-mail: applications look up there which Message-ID was sent.
-    if (m_autoGenMessageId) tree.changeUnasked([&] { tree.generateMessageID(log); });
+    if (m_autoGenMessageId) {
+        tree.changeUnasked([&] {
+            tree.generateMessageID(log);
+            tree.renewDate();
+        });
+    }
     OwnedEmail copy(email.cloneWithReplacements(true, log));
     if (!copy) return nullptr;
     resolvePrivateFields(*copy, log);

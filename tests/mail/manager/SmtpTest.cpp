@@ -10,6 +10,7 @@
 #include "mail/smtp/SmtpDataWriter.h"
 #include "peers/ScriptedServer.h"
 #include "support/Command.h"
+#include "support/Zone.h"
 
 namespace {
 
@@ -260,6 +261,35 @@ TEST(Smtp, NoSettingOrAddressBecomesACommand) {
 }
 
 // Whoever sends a mail may write the library's own fields into it, also inside a signature.
+TEST(Smtp, AKeptEmailIsDatedWhenItIsSentUnlessItsDateWasGiven) {
+    static constexpr char kDate[] = "Date";
+    const std::tuple<const char*, std::function<void(Ref<ClsEmail>&, Manager&)>> cases[] = {
+        {"-0500", [](auto&, Manager&) {}},
+        {"-0500", [](auto& email, Manager&) { email = Ref<ClsEmail>(email->Clone()); }},
+        {"+0300", [](auto&, Manager& manager) { manager.put_AutoGenMessageId(false); }},
+        {"+0300", [](auto& email, Manager&) { email = loaded(mimeOf(email)); }},
+        {"+0300",
+         [](auto& email, Manager&) {
+             email->AddHeaderField(Text(kDate), Text(got(email, &ClsEmail::GetHeaderField, Text(kDate))));
+         }},
+        {"(false)", [](auto& email, Manager&) { email->RemoveHeaderField(Text(kDate)); }},
+    };
+    for (const auto& [zone, change] : cases) {
+        Ref<ClsEmail> email;
+        const Ref<Manager> manager = managerFor(0);
+        {
+            const Zone then("XXX-3");
+            email = newEmail();
+        }
+        const Zone now("XXX5");
+        change(email, *manager);
+        DataBuffer mime;
+        EXPECT_TRUE(manager->RenderToMimeBytes(*email, mime));
+        const std::string date = got(loaded(stringOf(mime)), &ClsEmail::GetHeaderField, Text(kDate));
+        EXPECT_EQ(date.substr(date.rfind(' ') + 1), zone);
+    }
+}
+
 TEST(Smtp, NoFieldOfAReceivedMailSteersSending) {
     const TempDir dir;
     const std::string list = dir.write("list", "c@x.test\n"), address = "From: a@x.test|To: b@x.test|Subject: s|",

@@ -258,6 +258,7 @@ bool Email2::copyHeader(const Email2& source) {
     m_from.copyEmailAddress(source.m_from);
     m_date.copyFrom(source.m_date);
     m_isDated = source.m_isDated;
+    m_isOwnDate = source.m_isOwnDate;
     for (RecipientKind kind : {kTo, kCc, kBcc}) {
         if (!copyAddresses(source.recipients(kind), recipients(kind))) return false;
     }

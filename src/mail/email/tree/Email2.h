@@ -199,6 +199,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     void setPrivateFields(const char* lines);  // in the place of all that there are
     void setDate(const char* rfc822, bool writeHeader);
     void resetDate();
+    void renewDate();                        // unless it was set, loaded or removed
     bool getDate(ZelvaneSysTime& out) const;  // false when no date could be read: it is when the node was made
     bool generateMessageID(LogBase& log);
     void supplyTermValue(const char* term, StringBuffer& out) override;  // a field, or "body"
@@ -447,6 +448,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     _zvEmailAddress m_from;
     ZelvaneSysTime m_date;
     bool m_isDated = false;
+    bool m_isOwnDate = false;  // from resetDate
     StringBuffer m_disposition;
     StringBuffer m_encoding;
     StringBuffer m_contentId;

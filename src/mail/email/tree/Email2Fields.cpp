@@ -146,6 +146,7 @@ void Email2::setPrivateFields(const char* lines) {
 
 void Email2::setDate(const char* rfc822, bool writeHeader) {
     LogNull log;
+    m_isOwnDate = false;
     m_isDated = _zvDateParser::parseRFC822Date(rfc822, m_date, log);
     if (writeHeader) replaceField("Date", rfc822);
 }
@@ -159,6 +160,11 @@ void Email2::resetDate() {
     StringBuffer now;
     _zvDateParser::generateCurrentDateRFC822(now);
     setDate(now.getString(), true);
+    m_isOwnDate = true;
+}
+
+void Email2::renewDate() {
+    if (m_isOwnDate && hasHeaderField("Date")) resetDate();
 }
 
 static void closeWithHost(StringBuffer& id) {
