@@ -36,6 +36,7 @@ ClsSpider::ClsSpider()
     m_avoidPatterns.m_ownsObjects = m_avoidOutboundPatterns.m_ownsObjects = m_mustMatchPatterns.m_ownsObjects = true;
     m_robots.m_ownsObjects = true;
     _clsHttp::put_UserAgent(XString("Zelvane"));
+    m_control.MaxUrlLen = 2000;
 }
 
 ClsSpider::~ClsSpider() {
