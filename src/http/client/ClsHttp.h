@@ -214,7 +214,10 @@ class ClsHttp : public _clsHttp, public _clsBgTask {
     void get_AwsSecretKey(XString& out) const { getText(m_awsS3.secretKey, out); }
     void put_AwsSecretKey(const XString& text) { putText(text, m_awsS3.secretKey); }
     void get_AwsEndpoint(XString& out) const { getText(m_awsEndpoint, out); }
-    void put_AwsEndpoint(const XString& text) { putText(text, m_awsEndpoint); }
+    void put_AwsEndpoint(const XString& text) {
+        putText(text, m_awsEndpoint);
+        m_hasOwnAwsEndpoint = true;
+    }
     void get_AwsRegion(XString& out) const { getText(m_awsS3.region, out); }
     void put_AwsRegion(const XString& text) { putText(text, m_awsS3.region); }
     int get_AwsSignatureVersion() const { return m_awsS3.signatureVersion; }
@@ -376,7 +379,7 @@ class ClsHttp : public _clsHttp, public _clsBgTask {
     bool downloadTo(const XString& url, int64_t resumePoint, HttpDownloadTarget& target, ProgressEvent* progress);
 
     // ---- S3 ----
-    void s3_domain(const StringBuffer& bucket, StringBuffer& out) const;
+    void s3_domain(const StringBuffer& bucket, int signatureVersion, StringBuffer& out) const;
     bool s3_authorize(const S3Request& request, const StringBuffer& date, StringBuffer& authorization);
     // Calls `send` while the default fields hold the request's signature.
     bool s3_send(const S3Request& request, const std::function<bool(const XString& url)>& send);
@@ -402,6 +405,7 @@ class ClsHttp : public _clsHttp, public _clsBgTask {
     _zvAwsS3 m_awsS3;
     StringBuffer m_awsSubResources;
     StringBuffer m_awsEndpoint{"s3.amazonaws.com"};
+    bool m_hasOwnAwsEndpoint = false;  // the application has set it
     bool m_s3Ssl = true;
     _zvParamSet m_addedHeaders;               // the default fields that SetRequestHeader has set
     ClsHttpResponse* m_bgResponse = nullptr;  // one counted reference

@@ -15,9 +15,16 @@
 
 // ---- Signing ----
 
-void ClsHttp::s3_domain(const StringBuffer& bucket, StringBuffer& out) const {
+void ClsHttp::s3_domain(const StringBuffer& bucket, int signatureVersion, StringBuffer& out) const {
+    const StringBuffer& region = m_awsS3.region;
     out.clear();
-    out.append3(bucket.getString(), bucket.getSize() > 0 ? "." : "", m_awsEndpoint.getString());
+    out.append2(bucket.getString(), bucket.getSize() > 0 ? "." : "");
+    // Version 4 names the region, and a host takes requests for its own only.
+    if (m_hasOwnAwsEndpoint || signatureVersion == 2 || region.getSize() == 0 || region.equals("us-east-1")) {
+        out.append(m_awsEndpoint);
+    } else {
+        out.append3("s3.", region.getString(), region.beginsWith("cn-") ? ".amazonaws.com.cn" : ".amazonaws.com");
+    }
 }
 
 bool ClsHttp::s3_authorize(const S3Request& request, const StringBuffer& date, StringBuffer& authorization) {
@@ -46,7 +53,7 @@ bool ClsHttp::s3_authorize(const S3Request& request, const StringBuffer& date, S
 bool ClsHttp::s3_send(const S3Request& request, const std::function<bool(const XString& url)>& send) {
     _s3SaveRestore saved(m_control, request.isUpload() ? HttpControl::kS3UploadRedirects : HttpControl::kS3Redirects);
     StringBuffer host, date, authorization;
-    s3_domain(request.bucket, host);
+    s3_domain(request.bucket, m_awsS3.signatureVersion, host);
     saved.saveSettings(host, m_log);
     m_log.LogDataLong("awsSignatureVersion", m_awsS3.signatureVersion);
     m_log.LogDataSb("hostHeader", host);

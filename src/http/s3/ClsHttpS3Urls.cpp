@@ -24,7 +24,7 @@ bool ClsHttp::s3_GenerateUrlV2(const XString& bucket, const XString& path, int64
     _zvUrlEncode::urlEncodeSb(signature);
 
     const bool inPath = request.bucket.containsChar('.');
-    s3_domain(inPath ? StringBuffer() : request.bucket, host);
+    s3_domain(inPath ? StringBuffer() : request.bucket, 2, host);
     return out.append3(m_s3Ssl ? "https://" : "http://", host.getString(),
                        (inPath ? resource : request.path).getString()) &&
            out.append3("?AWSAccessKeyId=", m_awsS3.accessKey.getString(), "&Expires=") &&
@@ -46,7 +46,7 @@ bool ClsHttp::s3_GenerateUrlV4(const char* verb, bool https, const XString& buck
     if (inPath) path.append2(bucket.getString(), "/");
     if (!S3Request::appendName(objectName, path)) return false;
     bucket.toLowerCase();
-    s3_domain(inPath ? StringBuffer() : bucket, host);
+    s3_domain(inPath ? StringBuffer() : bucket, 4, host);
 
     const Temporarily<StringBuffer> forService(m_awsS3.service, service.getUtf8Sb());
     return appendPresignedUrl({verb, https, host.getString(), path.getString(), numSeconds}, m_awsS3, out, m_log);

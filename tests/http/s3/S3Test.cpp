@@ -28,6 +28,21 @@ TEST(S3, NamesCannotChangeTheRequest) {
     EXPECT_TRUE(has(s3.requests.at(2), "<Key>a;b</Key>\r\n        <VersionId>v2</VersionId>"));
 }
 
+TEST(S3, RegionsHaveHostsOfTheirOwn) {
+    const auto hostOf = [](const char* region, const char* endpoint = nullptr) {
+        ClsHttp http;
+        X url;
+        http.put_AwsRegion(X(region));
+        if (endpoint) http.put_AwsEndpoint(X(endpoint));
+        EXPECT_TRUE(http.S3_GenerateUrlV4(true, X("b"), X("o"), 60, X("s3"), url));
+        return between(url.str(), "https://b.", "/");
+    };
+    EXPECT_EQ(hostOf("us-east-1"), "s3.amazonaws.com");
+    EXPECT_EQ(hostOf("eu-west-1"), "s3.eu-west-1.amazonaws.com");
+    EXPECT_EQ(hostOf("cn-north-1"), "s3.cn-north-1.amazonaws.com.cn");
+    EXPECT_EQ(hostOf("eu-west-1", "s3.amazonaws.com"), "s3.amazonaws.com");
+}
+
 TEST(S3, AnOldFileOutlivesABrokenDownload) {
     StandInService s3;
     TempDir dir;
