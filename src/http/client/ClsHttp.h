@@ -380,7 +380,10 @@ class ClsHttp : public _clsHttp, public _clsBgTask {
 
     // ---- S3 ----
     void s3_domain(const StringBuffer& bucket, int signatureVersion, StringBuffer& out) const;
-    bool s3_authorize(const S3Request& request, const StringBuffer& date, StringBuffer& authorization);
+    // True when the bucket stands in the path instead.
+    bool s3_getHost(const StringBuffer& bucket, StringBuffer& out) const;
+    bool s3_authorize(const S3Request& request, const StringBuffer& path, const StringBuffer& date,
+                      StringBuffer& authorization);
     // Calls `send` while the default fields hold the request's signature.
     bool s3_send(const S3Request& request, const std::function<bool(const XString& url)>& send);
     void checkSetAwsTimeSkew(const DataBuffer& errorBody);

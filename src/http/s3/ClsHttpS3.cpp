@@ -27,7 +27,15 @@ void ClsHttp::s3_domain(const StringBuffer& bucket, int signatureVersion, String
     }
 }
 
-bool ClsHttp::s3_authorize(const S3Request& request, const StringBuffer& date, StringBuffer& authorization) {
+bool ClsHttp::s3_getHost(const StringBuffer& bucket, StringBuffer& out) const {
+    // No certificate would match a name with a dot.
+    const bool inPath = m_s3Ssl && bucket.containsChar('.') && get_RequireSslCertVerify();
+    s3_domain(inPath ? StringBuffer() : bucket, m_awsS3.signatureVersion, out);
+    return inPath;
+}
+
+bool ClsHttp::s3_authorize(const S3Request& request, const StringBuffer& path, const StringBuffer& date,
+                           StringBuffer& authorization) {
     MimeHeader& fields = m_control.requestHeaders;
     const unsigned char* const body = request.body ? request.body->getData2() : nullptr;
     const unsigned int size = request.body ? request.body->getSize() : 0;
@@ -46,25 +54,26 @@ bool ClsHttp::s3_authorize(const S3Request& request, const StringBuffer& date, S
     // An upload keeps the application's.
     if (request.needsMd5 || !request.isUpload()) fields.replaceMimeFieldUtf8("Content-MD5", md5.getString(), m_log);
     StringBuffer payloadHash(request.digest);
-    return m_awsS3.awsAuthHeaderV4(request.verb, request.path.getString(), request.query.getString(), fields, body,
-                                   size, payloadHash, authorization, m_log);
+    return m_awsS3.awsAuthHeaderV4(request.verb, path.getString(), request.query.getString(), fields, body, size,
+                                   payloadHash, authorization, m_log);
 }
 
 bool ClsHttp::s3_send(const S3Request& request, const std::function<bool(const XString& url)>& send) {
     _s3SaveRestore saved(m_control, request.isUpload() ? HttpControl::kS3UploadRedirects : HttpControl::kS3Redirects);
-    StringBuffer host, date, authorization;
-    s3_domain(request.bucket, m_awsS3.signatureVersion, host);
+    StringBuffer host, path, date, authorization;
+    if (s3_getHost(request.bucket, host)) path.append2("/", request.bucket.getString());
+    path.append(request.path);
     saved.saveSettings(host, m_log);
     m_log.LogDataLong("awsSignatureVersion", m_awsS3.signatureVersion);
     m_log.LogDataSb("hostHeader", host);
     getHttpDate(date);
-    if (!s3_authorize(request, date, authorization)) return false;
+    if (!s3_authorize(request, path, date, authorization)) return false;
     m_log.LogDataSize("Authorization", authorization.getSize());
     m_control.requestHeaders.replaceMimeFieldUtf8("Authorization", authorization.getString(), m_log);
     m_control.requestHeaders.replaceMimeFieldUtf8("Date", date.getString(), m_log);
 
     XString url;
-    url.getUtf8Sb_rw().append3(m_s3Ssl ? "https://" : "http://", host.getString(), request.path.getString());
+    url.getUtf8Sb_rw().append3(m_s3Ssl ? "https://" : "http://", host.getString(), path.getString());
     if (request.query.getSize() > 0) url.getUtf8Sb_rw().append2("?", request.query.getString());
     return send(url);
 }

@@ -98,7 +98,7 @@ bool ClsHttp::s3_hashFile(const char* path, S3Request& request, ProgressEvent* p
     }
     if (Psdk::getTickCount() - startTick > kMostIdleMs) {
         StringBuffer host;
-        s3_domain(request.bucket, m_awsS3.signatureVersion, host);
+        s3_getHost(request.bucket, host);
         m_connPool.closeConnectionForDomain(HttpOrigin(host.getString(), 0, false).host.getString(), m_log);
     }
     if (isVersion2) {

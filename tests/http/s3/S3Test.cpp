@@ -43,6 +43,20 @@ TEST(S3, RegionsHaveHostsOfTheirOwn) {
     EXPECT_EQ(hostOf("eu-west-1", "s3.amazonaws.com"), "s3.amazonaws.com");
 }
 
+TEST(S3, ABucketWithADotStandsInThePathWhereNoCertificateWouldFit) {
+    StandInService s3;
+    s3.http.setProxyHostnameAndPort("127.0.0.1:1");  // nobody answers there
+    const auto urlOf = [&](bool tls, bool verifies) {
+        s3.http.put_S3Ssl(tls);
+        s3.http.put_RequireSslCertVerify(verifies);
+        s3.http.S3_DeleteObject(X("my.b"), X("o"), nullptr);
+        return between(lastErrorText(s3.http), "getURL: ", "\n");
+    };
+    EXPECT_EQ(urlOf(true, true), "https://s3.test:9000/my.b/o");
+    EXPECT_EQ(urlOf(true, false), "https://my.b.s3.test:9000/o");
+    EXPECT_EQ(urlOf(false, true), "http://my.b.s3.test:9000/o");
+}
+
 TEST(S3, AnOldFileOutlivesABrokenDownload) {
     StandInService s3;
     TempDir dir;
