@@ -49,7 +49,10 @@ bool ClsHttp::s3_GenerateUrlV4(const char* verb, bool https, const XString& buck
     s3_domain(inPath ? StringBuffer() : bucket, 4, host);
 
     const Temporarily<StringBuffer> forService(m_awsS3.service, service.getUtf8Sb());
-    return appendPresignedUrl({verb, https, host.getString(), path.getString(), numSeconds}, m_awsS3, out, m_log);
+    StringBuffer token;
+    m_control.requestHeaders.getMimeFieldUtf8("x-amz-security-token", token);
+    return appendPresignedUrl({verb, https, host.getString(), path.getString(), numSeconds, token.getString()}, m_awsS3,
+                              out, m_log);
 }
 
 bool ClsHttp::S3_GenerateUrlV4(bool https, const XString& bucket, const XString& path, int numSeconds,

@@ -1,5 +1,6 @@
 #include "http/s3/PresignedUrl.h"
 
+#include "core/codings/_zvUrlEncode.h"
 #include "core/log/LogNull.h"
 #include "http/signing/_zvAwsS3.h"
 
@@ -15,7 +16,13 @@ bool appendPresignedUrl(const PresignedRequest& request, _zvAwsS3& signer, Strin
     scope.replaceAllOccurances("/", "%2F");
     query.append3("X-Amz-Algorithm=AWS4-HMAC-SHA256&X-Amz-Credential=", signer.accessKey.getString(), "%2F");
     query.append3(scope.getString(), "&X-Amz-Date=", timestamp.getString());
-    query.append_d("&X-Amz-Expires=%d&X-Amz-SignedHeaders=host", request.numSeconds);
+    query.append_d("&X-Amz-Expires=%d", request.numSeconds);
+    if (*request.sessionToken) {
+        query.append("&X-Amz-Security-Token=");
+        _zvUrlEncode::urlEncodeOAuth1(request.sessionToken, static_cast<unsigned int>(strlen(request.sessionToken)),
+                                      query);
+    }
+    query.append("&X-Amz-SignedHeaders=host");
 
     StringBuffer canonical(request.verb), signature;
     canonical.trim2();

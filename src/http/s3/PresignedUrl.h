@@ -11,6 +11,7 @@ struct PresignedRequest {
     const char* host;
     const char* path;  // of which "%" stays; slashes in front don't count
     int numSeconds;
+    const char* sessionToken = "";  // of temporary keys
 };
 
 // Appends its URL, with Signature Version 4 in the query. The clock isn't corrected.

@@ -63,6 +63,9 @@ TEST(SlowS3Peer, BotocoreRecomputesUrls) {
             keep(s3.http.S3_GenerateUrl(bucket, name, expiry, url));
         }
     }
+    s3.http.SetRequestHeader(X("X-Amz-Security-Token"), X("t+/="));
+    keep(s3.http.S3_GenPresignedUrl(X("GET"), true, X("b"), X("o"), 60, X("s3"), url));
+    EXPECT_TRUE(has(url.str(), "&X-Amz-Security-Token=t%2B%2F%3D&X-Amz-SignedHeaders="));
     EXPECT_EQ(between(urls.at(9), "", "&Sig"),
               "http://s3.test:9000/my.b/a%20b%2Bc?AWSAccessKeyId=AKID&Expires=4102444800");
     expectGood(urls, ".url");
