@@ -8,6 +8,7 @@
 #include "http/auth/ClsAuthGoogle.h"
 #include "http/auth/ClsOAuth1.h"
 #include "http/HttpText.h"
+#include "http/Pieces.h"
 #include "http/oauth2/ClsOAuth2.h"
 #include "http/rest/RestRequest.h"
 #include "http/rest/RestSigners.h"
@@ -55,11 +56,20 @@ static bool makeOAuth2(const ClsOAuth2& oauth, StringBuffer& value, LogBase& log
     return makeBearer(oauth, isBearer ? "Bearer" : type.getUtf8(), "No OAuth 2.0 access token.", value, log);
 }
 
-static bool makeSas(ClsAuthAzureSAS& sas, StringBuffer& value, LogBase& log) {
+static bool hasParam(const StringBuffer& query, const char* name) {
+    for (const StringBuffer& piece : Pieces(query, '&')) {
+        if (piece.beginsWith(name)) return true;
+    }
+    return false;
+}
+
+static bool makeSas(ClsAuthAzureSAS& sas, StringBuffer& query, StringBuffer& value, LogBase& log) {
     log.LogInfo("Using Azure SAS Authorization...");
     XBurnAfterUsing token;
     if (!sas.generateSasToken(token, log)) return failWith(log, "Failed to generate SAS token.");
-    return value.append2("SharedAccessSignature ", token.getUtf8());
+    // Azure Storage takes it in the query only. Its tokens name a version, unlike those of other services.
+    if (!hasParam(token.getUtf8Sb(), "sv=")) return value.append2("SharedAccessSignature ", token.getUtf8());
+    return hasParam(query, "sig=") || query.append2(query.getSize() > 0 ? "&" : "", token.getUtf8());
 }
 
 bool RestAuth::makeValue(RestRequest& request, StringBuffer& value, SocketParams& params, LogBase& log) {
@@ -72,7 +82,7 @@ bool RestAuth::makeValue(RestRequest& request, StringBuffer& value, SocketParams
         case kAzureAd:
             return makeBearer(*static_cast<ClsAuthAzureAD*>(object), "Bearer", "No Azure AD access token.", value, log);
         case kAzureSas:
-            return makeSas(*static_cast<ClsAuthAzureSAS*>(object), value, log);
+            return makeSas(*static_cast<ClsAuthAzureSAS*>(object), request.query, value, log);
         case kAzureStorage:
             return signForAzureStorage(*static_cast<ClsAuthAzureStorage*>(object), request, value, params, log);
         case kGoogle:

@@ -1,6 +1,7 @@
 #include "http/auth/ClsAuthAzureSAS.h"
 #include "http/auth/ClsOAuth1.h"
 #include "http/ClientSupport.h"
+#include "http/rest/RestClient.h"
 
 namespace {
 
@@ -54,6 +55,13 @@ TEST(AzureSas, LinesTokenAndKey) {
     EXPECT_TRUE(sas.GenerateToken(token));
     EXPECT_EQ(token.str(), "ta=b%201%3A&tb=x%3A%26%0D&sig=4gNzD5l1AVdwK67qmGyzF0jX1ZYuNDrm40%2B12V%2FgAr8%3D");
     EXPECT_FALSE(has(lastErrorText(sas), between(token.str(), "sig=", "%")));
+    RestClient rest("h.test");
+    EXPECT_TRUE(rest->SetAuthAzureSas(sas));
+    EXPECT_TRUE(has(rest.get("/c"), "\r\nAuthorization: SharedAccessSignature ta="));
+    sas.SetTokenParam(X("v"), X("sv"), X("1"));
+    EXPECT_TRUE(has(rest.get("/c?a=b"), "GET /c?a=b&ta=b%201%3A&tb=x%3A%26%0D&sv=1&sig=4gN"));
+    EXPECT_FALSE(has(rest.get("/c?sig=own"), "Authorization") || has(rest.get("/c?sig=own"), "&ta="));
+    EXPECT_FALSE(has(rest.log(), "4gN"));
     sas.SetNonTokenParam(X("resourceURI"), X("a.ServiceBus.test"));
     EXPECT_TRUE(sas.GenerateToken(token));
     EXPECT_EQ(between(token.str(), "sig=", ""), "BRdKecuWy8lSFi0Z%2FmgM5xrt5QEvH61H25HsLPakVmk%3D");
