@@ -8,8 +8,8 @@
 #include "http/auth/ClsAuthGoogle.h"
 #include "http/auth/ClsOAuth1.h"
 #include "http/HttpText.h"
-#include "http/Pieces.h"
 #include "http/oauth2/ClsOAuth2.h"
+#include "http/Pieces.h"
 #include "http/rest/RestRequest.h"
 #include "http/rest/RestSigners.h"
 

@@ -41,10 +41,14 @@ void correctByHost(ClsAuthAws& settings, StringBuffer host) {
     if (given.isEmpty()) settings.setServiceUtf8(service.getString());
 }
 
-// Services other than S3 sign the path without dot segments, and encoded a second time. They don't agree about the
-// slash behind a last "..", so the request goes out without any.
+// S3 takes a bare plus sign for a space. Other services sign the path without dot segments, and encoded a second time.
+// They don't agree about the slash behind a last "..", so the request goes out without any.
 void getCanonicalPath(RestRequest& request, bool isS3, StringBuffer& out) {
-    if (!isS3) ZelvaneUrl::removeUpDir(request.path);
+    if (isS3) {
+        request.path.replaceAllOccurances("+", "%2B");
+    } else {
+        ZelvaneUrl::removeUpDir(request.path);
+    }
     out.setString(request.path);
     if (isS3) return;
     while (out.replaceAllOccurances("//", "/") > 0) {

@@ -48,6 +48,8 @@ TEST(SlowRestSigningPeer, BotocoreRecomputes) {
         requests.insert(requests.end(), {rest.get("/a b//é/../c:d?own=*"), rest.put(*file), rest.put(*memory),
                                          rest.form(), rest.get("/a/b/..")});
         if (!aws->isS3()) continue;
+        requests.push_back(rest.get("/a+b%2B?c=d+e"));
+        EXPECT_TRUE(has(requests.back(), "GET /a%2Bb%2B?c=d+e"));
         aws->put_SignatureVersion(2);
         requests.push_back(rest.post("content", "/a b:c"));
     }
@@ -78,7 +80,7 @@ def check(verb, target, head, body):
     theirs = signer.signature(signer.string_to_sign(request, signer.canonical_request(request)), request)
     return theirs == signature and region + '/' + service
 )"),
-              s3 + s3 + s3 + s3 + s3 + "True " + other + other + other + other + other + "True ");
+              s3 + s3 + s3 + s3 + s3 + s3 + "True " + other + other + other + other + other + "True ");
 }
 
 TEST(SlowRestSigningPeer, OauthlibVerifies) {
