@@ -293,11 +293,6 @@ StringBuffer& StringBuffer::operator=(const StringBuffer& other) {
     return *this;
 }
 
-StringBuffer& StringBuffer::operator=(const char* s) {
-    append(s);
-    return *this;
-}
-
 bool StringBuffer::append(const StringBuffer& other) {
     if (!other.isAlive() || &other == this) return false;
     return appendN(other.m_text, other.m_length);

@@ -116,8 +116,6 @@ class StringBuffer : public NonRefCountedObj {
         return true;
     }
     StringBuffer& operator=(const StringBuffer& other);
-    // Appends, unlike the other: callers count on it.
-    StringBuffer& operator=(const char* s);
 
     bool append(const char* s) { return !s || !*s || appendBytes(s, strlen(s)); }
     bool append(const StringBuffer& other);  // false for the string itself
