@@ -17,8 +17,8 @@ static inline uintptr_t thisThread() {
     asm("mov %%fs:0, %0" : "=r"(self));
     return self;
 #else
-    if constexpr (kIsWindows) {  // where this takes one of the process's few thread-local slots, and never gives it
-                                 // back
+    // On Windows this takes one of the process's few thread-local slots, and never gives it back.
+    if constexpr (kIsWindows) {
         static std::atomic<bool> isHeld{false};
         if (!isHeld.load(std::memory_order_relaxed)) {
             LibraryHold::take();

@@ -103,10 +103,10 @@ static std::string utf8Of(std::string_view text, int codePage) {
 
 std::string ZipArchive::toUtf8(const ZipEntryInfo& entry, std::string_view text, int codePage, bool isChosen) {
     constexpr int kDos = 437, kWesternDos = 850;
-    const bool isUnicode = codePage == kUtf8CodePage,
-               isSure = !isUnicode && codePage != kDos && codePage != kWesternDos,
-               // Of Windows' own choice, which says nothing of Unix. Elsewhere the application has made it.
-        mayBeUtf8 = !isSure || (kIsWindows && !isChosen && entry.record.isMadeOnUnix());
+    const bool isUnicode = codePage == kUtf8CodePage;
+    const bool isSure = !isUnicode && codePage != kDos && codePage != kWesternDos;
+    // Windows' own choice says nothing of Unix. Elsewhere the application has made it.
+    const bool mayBeUtf8 = !isSure || (kIsWindows && !isChosen && entry.record.isMadeOnUnix());
     // On Unix a name is any bytes, and keeps them. Elsewhere what isn't UTF-8 has the format's own code page.
     if ((entry.record.flags & kUtf8) || (isUnicode && entry.record.isMadeOnUnix()) || (mayBeUtf8 && isUtf8(text)))
         return std::string(text);
