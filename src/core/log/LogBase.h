@@ -123,7 +123,6 @@ class LogBase {
     // "method[i]"); members are created as needed. Failures are silent. ----
     ClsJsonObject* getLastJsonData2();   // stays the log's
     ClsJsonObject* cloneLastJsonData();  // the caller's; null when memory is short
-    bool hasLastJsonData() const { return m_lastJsonData; }
     void clearLastJsonData() {
         if (m_lastJsonData) releaseLastJsonData();
     }

@@ -5,8 +5,7 @@
 #include "xml/text/XmlMarkup.h"
 
 void _zvXmlSax::moveTo(const char* p) {
-    bool copies = m_copyThrough && m_copyOut;
-    if (copies && !m_copyOut->appendN(m_p, static_cast<unsigned int>(p - m_p))) m_copyIsComplete = false;
+    if (m_copyThrough && m_copyOut) m_copyOut->appendN(m_p, static_cast<unsigned int>(p - m_p));
     m_p = p;
 }
 
@@ -16,7 +15,6 @@ bool _zvXmlSax::saxParse(const StringBuffer& text, _zvXmlDtd& dtd, LogBase& log)
     m_end = m_begin + strlen(m_begin);
     m_depth = 0;
     m_stoppedAtError = false;
-    m_copyIsComplete = true;
     moveTo(xmlSkipBom(m_begin, m_end));
     while (true) {
         moveTo(xmlFind(m_p, m_end, '<'));

@@ -42,7 +42,6 @@ class _zvXmlSax {
     // its handler, an end tag before it.
     bool m_copyThrough = false;
     StringBuffer* m_copyOut = nullptr;
-    bool copyIsComplete() const { return m_copyIsComplete; }  // false when memory was short
 
   private:
     enum class Outcome { kGoOn, kStopped, kFailed };
@@ -61,6 +60,5 @@ class _zvXmlSax {
     const char* m_p = nullptr;
     unsigned int m_depth = 0;  // open elements
     bool m_stoppedAtError = false;
-    bool m_copyIsComplete = true;
     _zvXmlTag m_tag;
 };
