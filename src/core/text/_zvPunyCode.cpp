@@ -95,7 +95,7 @@ bool _zvPunyCode::punyDecode(const XString& in, XString& out, LogBase& log) {
     if (!isShort(length, log)) return false;
     const uint32_t* const end = p + length;
     // The last hyphen ends the ASCII characters, unless it is the first character.
-    for (const uint32_t* hyphen = end; hyphen > p + 1;) {
+    for (const uint32_t* hyphen = end; hyphen - p > 1;) {
         if (*--hyphen != '-') continue;
         decoded.append(p, static_cast<unsigned int>(hyphen - p) * 4);
         p = hyphen + 1;
