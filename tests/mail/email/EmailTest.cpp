@@ -68,10 +68,23 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         // D and d drop the files of the letter before
         {"PaDH", "mixed[html]"},
         {"HaDaP", "mixed[plain,pdf]"},
-        {"HradDaP", "mixed[related[plain],pdf]"},
+        {"HradDaP", "mixed[plain,pdf]"},
         {"HrdP", "related[plain]"},
         {"paDrH", "mixed[related[html,gif]]"},
         {"PaDHaP", "mixed[alternative[plain,html],pdf]"},
+        {"HDaP", "mixed[plain,pdf]"},
+        {"PdaH", "mixed[html,pdf]"},
+        {"HDaHP", "mixed[alternative[plain,html],pdf]"},
+        {"HDap", "mixed[alternative[plain,html],pdf]"},
+        {"hDrP", "related[plain,gif]"},
+        {"pDPH", "alternative[plain,html]"},
+        {"arPDH", "mixed[related[html,gif]]"},
+        {"phrd", "alternative[plain,html]"},
+        // X and Y remove the HTML and the plain text
+        {"HrX", "related[html,gif]"},
+        {"HrXP", "related[plain,gif]"},
+        {"PaYH", "mixed[html,pdf]"},
+        {"HaYP", "mixed[alternative[plain,html],pdf]"},
     };
     for (const auto& [steps, shape] : cases) {
         const Ref<E> email = newEmail();
@@ -86,6 +99,8 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
             if (*step == 'r') email->AddRelatedData(Text("i.gif"), Bytes("GIF"), id);
             if (*step == 'D') email->DropAttachments();
             if (*step == 'd') email->DropRelatedItems();
+            if (*step == 'X') email->RemoveHtmlAlternative();
+            if (*step == 'Y') email->RemovePlainTextAlternative();
         }
         const Ref<E> again = loaded(mimeOf(email));
         EXPECT_EQ(shapeOf(again), shape) << steps;
@@ -627,7 +642,7 @@ TEST(Email, WhatIsCountedIsWhatIsRemoved) {
     email->DropAttachments();
     email->DropRelatedItems();
     email->RemoveAttachedMessages();
-    EXPECT_EQ(shapeOf(email), "mixed[alternative[plain,related[html]],mixed]");
+    EXPECT_EQ(shapeOf(email), "mixed[alternative[plain,html],mixed]");
 }
 
 // ---- Made of another ----

@@ -144,6 +144,7 @@ bool Email2::convertToMultipartX(const char* multipartType) {
     child->m_contentType.copyFrom(m_contentType);
     child->m_ownCodePage = m_ownCodePage;
     child->m_isFile = m_isFile;
+    child->m_isFormer = m_isFormer;
     child->refreshContentTypeHeader();
     child->setContentEncodingNonRecursive(getContentEncoding());
     if (m_disposition.getSize() && !isMultipart()) {  // an attachment takes its name along
@@ -154,6 +155,7 @@ bool Email2::convertToMultipartX(const char* multipartType) {
     child->m_body.takeData(m_body);
     m_filename.clear();
     m_isFile = false;
+    m_isFormer = false;
     setContentTypeUtf8(multipartType, {});
     setContentEncodingNonRecursive("");
     return holdsNothing || appendSubPart(child.release());
@@ -167,6 +169,7 @@ void Email2::becomeItsOnlyPart() {
     m_source = part->m_source;
     m_ownCodePage = part->m_ownCodePage;
     m_isFile = part->m_isFile;
+    m_isFormer = part->m_isFormer;
     m_contentType.copyFrom(part->m_contentType);
     setContentEncodingNonRecursive(part->getContentEncoding());
     setContentDispositionUtf8(part->getDisposition(), part->getStoredFilename());

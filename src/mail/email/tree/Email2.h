@@ -422,7 +422,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     void logAttachmentReason(const char* reason, LogBase& log) const;
     void collectEnclosed(Test isWanted, bool inReportsOfReports, ExtPtrArray& out);
     Email2* detach(const Email2* node, int guess = 0);  // which of its parts that may be
-    void noteFormerText();
+    void noteFormerText(const char* type = nullptr);
+    void unwrapLoneText();
     void dropAttachmentsForTempMht(const StringBuffer& html, LogBase& log);
     Email2* loadMessageInside(SystemCerts* unwrapWith, LogBase& log) const;
     const DataBuffer* findDeliveryStatus(int callerNumber, LogBase& log);

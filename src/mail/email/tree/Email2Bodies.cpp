@@ -356,7 +356,12 @@ Email2* Email2::setBody(DataBuffer& body, bool isText, const char* type, LogBase
     if (isMultipartMixed() && isText && (findFirstBody(type) || findFirstBody(otherType))) getPart(0)->dropSignatures();
     Email2* leaf = isText ? findFirstBody(type) : nullptr;
     if (!leaf) {
-        Email2* const other = isMultipart() && isText ? findFirstBody(otherType) : nullptr;
+        Email2* other = isMultipart() && isText ? findFirstBody(otherType) : nullptr;
+        Email2* const related = isHtml && other && other->m_isFormer ? findMultipartEnclosure(kRelated) : nullptr;
+        if (related && related->findFirstBody(otherType) != other) {  // the HTML goes there
+            delete detach(other);
+            other = nullptr;
+        }
         Email2* const plainBehindHtml = isPlain && other && other == getPart(0) ? findPlainTextBeside() : nullptr;
         const bool isFormer = other && other->m_isFormer;
         if (!isFormer && (findMultipartEnclosure(kAlternative) || (isHtml && findMultipartEnclosure(kRelated)) ||
@@ -398,7 +403,7 @@ void Email2::removeTextsOf(Email2& mixed, const char* type) {
 
 void Email2::removeAlternative(const char* type, LogBase& log) {
     Email2* enclosure = findMultipartEnclosure(kAlternative);
-    if (!enclosure) return logVerbose(log, "No alternative enclosure found.");
+    if (!enclosure) return noteFormerText(type);
     if (Email2* const mixed = equalsNoCase(type, "text/html") ? enclosure->findMixedWithHtml() : nullptr)
         return enclosure->removeTextsOf(*mixed, type);
     for (int i = 0; i < enclosure->getNumParts(); i++) {

@@ -124,13 +124,19 @@ void Email2::dropAttachments() {
 }
 
 // One e-mail object often serves several recipients, and none of them is to get another's text.
-void Email2::noteFormerText() {
-    Email2* only = isMultipartMixed() || isMultipartRelated() ? this : nullptr;
-    while (only && only->isMultipart()) only = only->getNumParts() == 1 ? only->getPart(0) : nullptr;
-    if (!only) return;
+void Email2::noteFormerText(const char* type) {
+    Email2* const only = getNumAlternatives() == 1 ? getAlternative(0) : nullptr;
+    if (!only || (type && !only->equalsContentType(type))) return;
     only->m_isFormer = true;
-    // In it, the next letter's pictures would be another form, which readers show instead of the text.
-    if (getPart(0)->isMultipartAlternative()) takeSubpartsOf(*OwnedEmail(extractSubpartByIndex(0)));
+    if (isMultipartMixed() && getNumParts() == 1) unwrapLoneText();
+}
+
+// Beside it in a multipart/alternative, a picture would be another form, which readers show instead.
+void Email2::unwrapLoneText() {
+    Email2* const forms =
+        isMultipartMixed() || isMultipartAlternative() ? findMultipartEnclosure(kAlternative) : nullptr;
+    const Email2* const only = forms && forms->getNumParts() == 1 ? forms->getPart(0) : nullptr;
+    if (only && (only->m_isFormer || only->hasType("text/plain"))) forms->becomeItsOnlyPart();
 }
 
 void Email2::warnOfMissingAttachments(LogBase& log) {
@@ -300,11 +306,21 @@ void Email2::dropRelatedItem(int i) {
     if (index >= firstDroppableIn(related)) delete related.extractSubpartByIndex(index);
 }
 
+// Its text takes its place, unless that would count as an attachment or as another letter there.
+static void dropEnclosure(Email2& parent, int i) {
+    const Email2* const text = parent.getPart(i)->getPart(0);
+    if (text && (text->isEmailAttachment(true) || (i > 0 && !parent.isMultipartAlternative()))) return;
+    const OwnedEmail enclosure(parent.extractSubpartByIndex(i));
+    if (text) parent.insertSubPartAtIndex(enclosure->extractSubpartByIndex(0), i);
+}
+
 void Email2::dropRelatedItems() {
-    Email2* related = findMultipartEnclosure(kRelated);
-    if (!related) return;
-    for (int i = related->getNumParts() - 1, kept = firstDroppableIn(*related); i >= kept; i--)
-        delete related->extractSubpartByIndex(i);
+    _zvParentEmailPtr place;
+    if (Email2* const related = findMultipartEnclosureV2(kRelated, place)) {
+        for (int i = related->getNumParts() - 1, kept = firstDroppableIn(*related); i >= kept; i--)
+            delete related->extractSubpartByIndex(i);
+        if (place.m_parent) dropEnclosure(*place.m_parent, place.m_index);
+    }
     noteFormerText();
 }
 
@@ -327,6 +343,7 @@ bool Email2::addRelatedContent(Email2* node) {
     item->labelUtf8();
     Email2* related = findMultipartEnclosure(kRelated);
     if (related) return related->appendSubPart(item.release());
+    unwrapLoneText();
     Email2* alternative = findMultipartEnclosure(kAlternative);
     if (!alternative && !isMultipartMixed())
         return convertToMultipartX("multipart/related") && appendSubPart(item.release());
