@@ -12,16 +12,14 @@ static constexpr uint64_t kMaxSize = UINT32_MAX;
 static unsigned char* newBlock(uint64_t n) { return n <= kMaxSize ? zvNewUnsignedChar(n ? n : 1) : nullptr; }
 
 // The capacity of a buffer that grows from `length` to `needed` bytes. Tiny ones stay tiny: a connection or certificate
-// keeps dozens, and a secret's whole block is wiped. Small ones grow by steps. Large ones double, so that a body
-// assembled from small pieces is copied a constant number of times; memory that isn't used yet costs nothing. Who
-// asks for much room and uses little, as the reader of a slow peer does, gets some to spare, too.
+// keeps dozens, and a secret's whole block is wiped. Small ones grow by steps. Large ones treble and then double, so
+// that a body assembled from small pieces is copied few times; memory that isn't used yet costs nothing. Who asks for
+// much room and uses little, as the reader of a slow peer does, gets some to spare, too.
 static uint64_t roomyCapacity(uint64_t length, uint64_t needed) {
     if (needed <= 4096) return 2 * needed + 64;
-    struct Step {
+    const struct Step {
         uint64_t below, bytes;
-    };
-    static constexpr Step steps[] = {{50000, 20000},     {100000, 50000},    {1000000, 100000},  {2000000, 1000000},
-                                     {3000000, 2000000}, {4000000, 3000000}, {8000000, 4000000}, {12000000, 8000000}};
+    } steps[] = {{50000, 20000}, {100000, 50000}, {8000000, 2 * length}, {12000000, 8000000}};
     for (const Step& step : steps) {
         if (length < step.below) return std::min(std::max(needed + length / 4, length + step.bytes), kMaxSize);
     }

@@ -10,8 +10,8 @@
 namespace {
 
 constexpr unsigned int kMaxExtendSize = 500000;
-// From here on a block doubles, so that a text of any size costs a few copies.
-constexpr unsigned int kLargeText = 1000000;
+// From here on a block trebles and then doubles, so that a text of any size costs a few copies.
+constexpr unsigned int kLargeText = 1000000, kVeryLargeText = 8000000;
 constexpr unsigned int kMaxCharRun = 0xC00000;
 
 }  // namespace
@@ -103,7 +103,8 @@ char* StringBuffer::newBlock(size_t n, unsigned int& size) const {
     if (m_validity != kValid || n >= UINT32_MAX - m_length) return nullptr;
     auto needed = static_cast<unsigned int>(m_length + n + 1);
     uint64_t spare = m_extendSize;
-    if (spare != 0 && m_length > kLargeText) spare = std::max<uint64_t>(spare, m_length);
+    if (spare != 0 && m_length > kLargeText)
+        spare = std::max<uint64_t>(spare, m_length < kVeryLargeText ? 2 * m_length : m_length);
     size = static_cast<unsigned int>(std::min<uint64_t>(needed + spare, UINT32_MAX));
     char* block = allocBuffer(size);
     if (block || size == needed) return block;

@@ -11,17 +11,21 @@ static void set(DataBuffer& b, const std::string& bytes) {
 }
 
 TEST(DataBuffer, GrowsBySteps) {
-    DataBuffer one, few, some, many;
+    DataBuffer one, few, some, many, large;
     one.appendChar('x');
     few.append("0123456789", 10);
     some.append(std::string(5000, 'y').data(), 5000);
     many.appendCharN('x', 60000);
     many.minimizeMemoryUsage();
     many.append(std::string(30000, 'y').data(), 30000);
+    large.appendCharN('x', 200000);
+    large.minimizeMemoryUsage();
+    large.append("0123456789", 10);
     EXPECT_EQ(one.getBufSize(), 64u);
     EXPECT_EQ(few.getBufSize(), 84u);
     EXPECT_EQ(some.getBufSize(), 20000u);
     EXPECT_EQ(many.getBufSize(), 110000u);
+    EXPECT_EQ(large.getBufSize(), 600000u);
     EXPECT_EQ(many.getSize(), 90000u);
 }
 

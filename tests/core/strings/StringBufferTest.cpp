@@ -23,6 +23,9 @@ TEST(StringBuffer, GrowsInStatedSteps) {
     while (sb.getExtendSize() < 500000) sb.appendCharN('x', sb.heapUsage());
     sb.appendCharN('x', sb.heapUsage());
     EXPECT_EQ(sb.getExtendSize(), 500000u);
+    const unsigned int length = sb.getSize();
+    sb.expectNumBytes(sb.heapUsage() - length);
+    EXPECT_GT(unsigned(sb.heapUsage()), 3 * length);
     EXPECT_EQ(text(sb), std::string(sb.getSize(), 'x'));
     sb.clear();
     EXPECT_EQ(sb.getExtendSize(), 202u);
