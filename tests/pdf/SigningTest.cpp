@@ -493,6 +493,8 @@ TEST(PdfSigning, WhatArchivesTakeTheyTakeSigned) {
         // the metadata, and whether they tell the last change
         {"", true},
         {"<x xmp:ModifyDate=" + date + "/>", true},
+        {"<x xap:ModifyDate=" + date + "/>", true},
+        {"<x my:ModifyDate=" + date + "/>", false},
         {"<x xmp:CreateDate=" + date + "/>", false},
     };
     for (const auto& [xmp, isDated] : cases) {

@@ -9,10 +9,12 @@
 
 namespace {
 
-// An element's, or an attribute's. The prefix was "xap" once.
+// An element's, or an attribute's. What begins with "xmp" began with "xap" once.
 PdfText findValue(const DataBuffer& xmp, PdfText name) {
     const PdfText all = textOf(xmp);
-    const size_t at = all.find(name), nameEnd = at + name.size();
+    size_t at = all.find(name);
+    if (at == PdfText::npos) at = all.find(PdfSyntax("xap", name.substr(3)));
+    const size_t nameEnd = at + name.size();
     if (at == PdfText::npos || nameEnd + 1 >= all.size()) return {};
     const bool isAttribute = all[nameEnd] == '=';
     const size_t begin = isAttribute ? nameEnd + 2 : all.find('>', nameEnd) + 1;
@@ -40,7 +42,7 @@ bool refreshDate(DataBuffer& xmp, const char* name, const ZelvaneSysTime& now) {
 }
 
 void refreshInstanceId(DataBuffer& xmp) {
-    PdfText old = findValue(xmp, ":InstanceID");
+    PdfText old = findValue(xmp, "xmpMM:InstanceID");
     if (beginsWith(old, "urn:")) old.remove_prefix(4);
     StringBuffer value("uuid:");
     if (!ZelvaneUuid::appendUuid(value) || overwriteIfItFits(xmp, old, value)) return;
@@ -52,6 +54,6 @@ void refreshInstanceId(DataBuffer& xmp) {
 
 bool refreshMetadata(DataBuffer& xmp, const ZelvaneSysTime& now, LogBase& log) {
     LogContextExitor context(log, "refreshMetadata");
-    if (refreshDate(xmp, ":ModifyDate", now) && refreshDate(xmp, ":MetadataDate", now)) refreshInstanceId(xmp);
-    return textOf(xmp).find(":ModifyDate") != PdfText::npos;
+    if (refreshDate(xmp, "xmp:ModifyDate", now) && refreshDate(xmp, "xmp:MetadataDate", now)) refreshInstanceId(xmp);
+    return !findValue(xmp, "xmp:ModifyDate").empty();
 }
