@@ -354,6 +354,17 @@ TEST(FtpPeer, SizesByIndexBetweenRenames) {
     client->ClearSessionLog();
     EXPECT_EQ(client->GetDirCount(nullptr), 2);
     EXPECT_FALSE(client.sent("LIST"));  // for each entry
+
+    // Who deletes an older file of a listed name elsewhere keeps the listing, and its sizes.
+    server.serve("away/333.csv", "");
+    for (const bool isThere : {true, false}) {
+        XString name;
+        ASSERT_TRUE(client->GetFilename(0, name, nullptr));
+        EXPECT_TRUE(name.equalsUtf8("333.csv"));
+        if (isThere) ASSERT_TRUE(client->DeleteRemoteFile(x(server.served("away/333.csv")), nullptr));
+    }
+    EXPECT_EQ(client->GetSizeByName(x("4444.csv"), nullptr), 4);
+    EXPECT_FALSE(client.sent("SIZE"));
 }
 
 const Tree kTree = {{"a,b.txt", "1"},  {"empty/", ""},    {"sub/", ""},

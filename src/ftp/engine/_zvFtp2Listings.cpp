@@ -225,6 +225,7 @@ bool _zvFtp2::hasOnlyFolders() const {
 
 bool _zvFtp2::fetchBehindMove(const FtpIo& io) {
     const StringBuffer name(m_listing.name(m_lastAsked));
+    const bool hasRenamed = m_hasRenamed;
     _zvStringTable changed;
     m_changedNames.keysToStringTable(changed);
     FtpListing held;
@@ -233,7 +234,7 @@ bool _zvFtp2::fetchBehindMove(const FtpIo& io) {
     if (!m_listing.contains(name.getString())) return true;
 
     m_listing.take(held);
-    m_hasRenamed = true;
+    m_hasRenamed = hasRenamed;
     for (unsigned int i = 0; i < changed.numStrings(); ++i) {
         StringBuffer key;
         changed.getStringUtf8(i, key);
