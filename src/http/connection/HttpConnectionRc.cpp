@@ -152,7 +152,7 @@ void HttpConnectionRc::cleanCloseHttpConnection(bool waitForServer, unsigned int
 void HttpConnectionRc::closeIdle() {
     constexpr unsigned int kShortestMs = 1;
     LogNull quiet;
-    Socket2* const layer = m_isOpen ? socket.getSock2_careful() : nullptr;
+    Socket2* const layer = m_isOpen && !m_answeredEarly ? socket.getSock2_careful() : nullptr;
     if (layer && !layer->isSsh() && layer->isSock2Connected(true, quiet))
         layer->getUnderlyingZelvaneSocket2()->terminateConnection(false, kShortestMs, nullptr, quiet);
 }

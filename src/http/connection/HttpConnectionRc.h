@@ -110,7 +110,8 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     bool isUsable(SocketParams& params, LogBase& log);  // open, and nothing to read
     void quickCloseHttpConnection(ProgressMonitor* monitor, LogBase& log, Farewell farewell = Farewell::kTls);
     void cleanCloseHttpConnection(bool waitForServer, unsigned int timeoutMs, ProgressMonitor* monitor, LogBase& log);
-    // Between two requests, for an owner that goes: nobody waits for the server to close first.
+    // Between two requests, for an owner that goes: nobody waits for the server to close first, unless it may still be
+    // reading an upload.
     void closeIdle();
     bool isNonConnectedHttp() const { return !m_isOpen; }
     const char* getHost() const { return m_isOpen ? origin.host.getString() : ""; }
@@ -127,8 +128,8 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     // ---- The login to a proxy that forwards ----
     // After its 407: chooses how to log in, unless the options say it. False when there is nothing new to try.
     bool learnProxyLogin(const HttpCall& call);
-    // After a connect without TLS has failed: NTLM takes a tunnel, which many proxies open for TLS only. True when Basic
-    // is to be tried, which the proxy has offered, too.
+    // After a connect without TLS has failed: NTLM takes a tunnel, which many proxies open for TLS only. True when
+    // Basic is to be tried, which the proxy has offered, too.
     static bool leaveTunnel(const HttpCall& call);
     // Answers the challenge in a header that is complete but for this field.
     bool addProxyAnswer(StringBuffer& header, const HttpCall& call);
@@ -229,6 +230,7 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
     // Of the exchange in progress.
     unsigned int m_headerBytes = 0;  // of all its headers and trailers
     bool m_heardFromPeer = false;
-    bool m_mustClose = false;  // the connection can't carry another one
+    bool m_answeredEarly = false;  // before it had the whole request
+    bool m_mustClose = false;      // the connection can't carry another one
     bool m_savedCookies = false;
 };

@@ -74,7 +74,7 @@ bool HttpConnectionRc::sendRequestHeader(const StringBuffer& header, unsigned in
     LogContextExitor context(log, "sendRequestHeader");
     const unsigned int start = Psdk::getTickCount();
     m_headerBytes = 0;
-    readHeaderFailed = lostBeforeResponse = m_heardFromPeer = m_mustClose = m_savedCookies = false;
+    readHeaderFailed = lostBeforeResponse = m_heardFromPeer = m_answeredEarly = m_mustClose = m_savedCookies = false;
     DataBuffer bytes;
     bytes.append(header);
     if (smallBody) bytes.append(*smallBody);
@@ -110,6 +110,7 @@ bool HttpConnectionRc::sendBody(Write write, SocketParams& params, LogBase& log)
     params.m_dataReceiver = nullptr;
     log.LogElapsedMs("sendBodyElapsedMs", start);
     returnAfterReceive(params);
+    m_answeredEarly = numUnread() > 0;
     if (ok) return true;
     noteLoss(params);
     m_mustClose = true;

@@ -171,9 +171,9 @@ TEST(RestPeer, ABorrowedConnectionStaysTheSocketObjects) {
     EXPECT_EQ(server.connectionCount(), 2);
 }
 
-TEST(RestPeer, OnlyForAnUnreadAnswerDoesItWaitUntilTheServerCloses) {
+TEST(RestPeer, OnlyForAnUnreadOrEarlyAnswerDoesItWaitUntilTheServerCloses) {
     ScriptedServer server([](Conversation& c) {
-        c.readHttpMessage();
+        c.readUntil("\r\n\r\n");
         c.send(response("200 OK", "", "text"));
         c.readToEnd();
         c.stall();
@@ -203,8 +203,15 @@ TEST(RestPeer, OnlyForAnUnreadAnswerDoesItWaitUntilTheServerCloses) {
         EXPECT_TRUE(client->get(server.url()));
         return client;
     });
+    const string upload(16 << 20, 'a');
+    const auto early = timeToEnd([&] {
+        auto rest = std::make_unique<RestClient>(server.port());
+        EXPECT_EQ(rest->post(upload), "text");
+        return rest;
+    });
     EXPECT_LT(read * 2, unread);
     EXPECT_LT(pooled * 2, unread);
+    EXPECT_LT(read * 2, early);
 }
 
 TEST(RestPeer, AProxyThatForwardsGetsWholeUrlsAndItsLogin) {
