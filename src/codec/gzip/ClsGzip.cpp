@@ -14,6 +14,7 @@
 #include "core/streams/ReplacingOutput.h"
 #include "core/time/_zvDateParser.h"
 #include "core/time/ZelvaneSysTime.h"
+#include "crypto/ByteOrder.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsDateTime.h"
 
@@ -222,13 +223,22 @@ bool ClsGzip::uncompressFileToMemory(const XString& path, DataBuffer& out, Progr
     return true;
 }
 
+// The trailer tells how long the last member's data are. That may be a part of the result, or untrue.
+static void reserveResult(const DataBuffer& in, DataBuffer& out) {
+    constexpr uint64_t kMostTimes = 20, kBehind = 1024;  // the decoder wants some room behind the end
+    const uint64_t inSize = in.getSize();
+    if (inSize < Gzip::kTrailerSize) return;
+    const uint64_t told = loadLe32(in.getData2() + inSize - 4);
+    const uint64_t room = std::clamp(told, inSize, kMostTimes * inSize) + kBehind;
+    if (room > out.getBufSize() && room <= UINT32_MAX) out.reallocate(static_cast<unsigned int>(room));
+}
+
 bool ClsGzip::uncompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* event) {
     ProgressMonitorPtr monitor(event, m_heartbeatMs, m_percentDoneScale, in.getSize());
     BufferToBuffer ends(in, out);
     _zvIoParams params(monitor.getPm());
     unsigned int mtime;
-    constexpr unsigned int kSmall = 16384;  // gets enough room at once
-    if (in.getSize() > kSmall) ends.m_output.ensureBuffer(in.getSize());
+    reserveResult(in, out);
     if (!unGzip(ends.m_source, &ends.m_output, mtime, false, params, m_log)) return false;
     monitor.consumeRemaining(m_log);
     return true;

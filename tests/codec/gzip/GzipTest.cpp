@@ -156,6 +156,25 @@ TEST_F(GzipObject, MembersInARow) {
     }
 }
 
+TEST_F(GzipObject, ReservesWhatTheTrailerTells) {
+    const std::string content = words(300000), packed = compress(content);
+    const std::string tooMuch = packed.substr(0, packed.size() - 1) + "\xFF";
+    struct {
+        const std::string data;
+        bool ok;
+        size_t length, room;
+    } const cases[] = {{packed, true, content.size(), content.size() + 1024},
+                       {packed + compress("two"), true, content.size() + 3, 4 * content.size()},
+                       {tooMuch, false, content.size(), 20 * packed.size() + 1024}};
+    for (const auto& c : cases) {
+        DataBuffer in, out;
+        fill(in, c.data);
+        EXPECT_EQ(gzip->UncompressMemory(in, out, nullptr), c.ok);
+        EXPECT_EQ(out.getSize(), c.length);
+        EXPECT_LE(out.getBufSize(), c.room);
+    }
+}
+
 // Only bad data are forgiven behind a good member.
 TEST_F(GzipObject, PeerSendsThroughAPipe) {
     const std::string content = noise(100000), packed = compress(content), pipe = temp.path("pipe");
