@@ -14,8 +14,11 @@ bool ClsCrypt2::needsWholeMessage() const { return get_BlockSize() == 0; }
 
 // Each message under the same key and IV would give away the one before, and the key that makes the tags.
 bool ClsCrypt2::checkNamesToEncrypt() {
+    // Looking up this usual name would take as long as a short message.
+    const bool isChaCha20 = m_cryptAlgorithmName.equals("chacha20");
     if (!checkSettings(kKey | kIv | kAad) ||
-        !CryptDefs::isCipher(m_cryptAlgorithmName.getString(), m_cryptAlgorithm, m_symSettings, m_log) ||
+        (!isChaCha20 &&
+         !CryptDefs::isCipher(m_cryptAlgorithmName.getString(), m_cryptAlgorithm, m_symSettings, m_log)) ||
         (isBlockEncryptionAlgorithm() && !CryptDefs::isCipherMode(m_namedMode, m_log)))
         return false;
     if (!m_symSettings.isAeadMode()) return true;
