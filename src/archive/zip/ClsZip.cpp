@@ -186,7 +186,7 @@ bool ClsZip::openZip(const XString& path, bool keepEntries, LogBase& log) {
     if (path.isEmpty()) return failWith(log, "No path is given.");
     auto archive = std::make_unique<ZipArchive>();
     const bool isOpen = archive->openFile(path.getUtf8(), log);
-    m_unread.clear();
+    if (&path != &m_fileName) m_unread.clear();  // else WriteZip reads what it has written
     if (isOpen ? !archive->mayBeRead() : errno != ENOENT) m_unread.copyFromX(path);
     return isOpen && openFromMemData(std::move(archive), log);
 }

@@ -667,6 +667,9 @@ TEST_F(Zips, AnArchiveIsReplacedAsOtherFilesAre) {
         EXPECT_FALSE(zip->OpenZip(x(path), nullptr));
         zip->CloseZip();
         add("new", "");
+        zip->put_FileName(x(temp.path("new.zip")));
+        EXPECT_TRUE(zip->WriteZip(nullptr)) << log();
+        zip->put_FileName(x(path));
         EXPECT_FALSE(zip->WriteZipAndClose(nullptr));
         EXPECT_NE(log().find("cause: OpenZip couldn't read"), std::string::npos) << log();
         EXPECT_TRUE(zip->NewZip(x(path)));
