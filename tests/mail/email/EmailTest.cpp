@@ -85,6 +85,9 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"HrXP", "related[plain,gif]"},
         {"PaYH", "mixed[html,pdf]"},
         {"HaYP", "mixed[alternative[plain,html],pdf]"},
+        {"HrDXpr", "related[plain,gif,gif]"},
+        {"PaYh", "mixed[html,pdf]"},
+        {"HXph", "alternative[plain,html]"},
     };
     for (const auto& [steps, shape] : cases) {
         const Ref<E> email = newEmail();

@@ -145,6 +145,7 @@ bool Email2::convertToMultipartX(const char* multipartType) {
     child->m_ownCodePage = m_ownCodePage;
     child->m_isFile = m_isFile;
     child->m_isFormer = m_isFormer;
+    child->m_isRemoved = m_isRemoved;
     child->refreshContentTypeHeader();
     child->setContentEncodingNonRecursive(getContentEncoding());
     if (m_disposition.getSize() && !isMultipart()) {  // an attachment takes its name along
@@ -156,6 +157,7 @@ bool Email2::convertToMultipartX(const char* multipartType) {
     m_filename.clear();
     m_isFile = false;
     m_isFormer = false;
+    m_isRemoved = false;
     setContentTypeUtf8(multipartType, {});
     setContentEncodingNonRecursive("");
     return holdsNothing || appendSubPart(child.release());
@@ -170,6 +172,7 @@ void Email2::becomeItsOnlyPart() {
     m_ownCodePage = part->m_ownCodePage;
     m_isFile = part->m_isFile;
     m_isFormer = part->m_isFormer;
+    m_isRemoved = part->m_isRemoved;
     m_contentType.copyFrom(part->m_contentType);
     setContentEncodingNonRecursive(part->getContentEncoding());
     setContentDispositionUtf8(part->getDisposition(), part->getStoredFilename());

@@ -199,7 +199,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     void setPrivateFields(const char* lines);  // in the place of all that there are
     void setDate(const char* rfc822, bool writeHeader);
     void resetDate();
-    void renewDate();                        // unless it was set, loaded or removed
+    void renewDate();                         // unless it was set, loaded or removed
     bool getDate(ZelvaneSysTime& out) const;  // false when no date could be read: it is when the node was made
     bool generateMessageID(LogBase& log);
     void supplyTermValue(const char* term, StringBuffer& out) override;  // a field, or "body"
@@ -439,6 +439,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     int m_ownCodePage = 0;     // of a file
     bool m_isFile = false;     // its body isn't text in UTF-8
     bool m_isFormer = false;   // the text of a letter whose files were dropped: the next one takes its place
+    bool m_isRemoved = false;  // a former text that was to be removed itself: any form takes its place
     DataBuffer m_body;
     ExtPtrArray m_parts;  // never null; changed through editParts
     // Read through header() and changed through editHeader(), which write the recipients' fields when they are due:

@@ -235,6 +235,7 @@ void Email2::replaceEmailBody(DataBuffer& body, bool isText, const char* type) {
     editBody().takeData(body);
     m_isFile = false;
     m_isFormer = false;
+    m_isRemoved = false;
     refreshContentTypeHeader();
 }
 
@@ -309,6 +310,8 @@ Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* ty
     if (isMultipartReport() && getNumParts()) return getPart(0)->addAlternativeBody(body, isText, type, log);
     if (hasType("multipart/signed")) dropSignatures();
     if (isMultipartMixed()) gatherText();
+    const Email2* const only = isText && getNumAlternatives() == 1 ? getAlternative(0) : nullptr;
+    if (only && only->m_isRemoved && !only->equalsContentType(type)) return setBody(body, isText, type, log);
     LogContextExitor context(log, "addAlternativeBody", log.m_verboseLogging);
     type = asBodyType(type, isText, log);
     if (isText) {

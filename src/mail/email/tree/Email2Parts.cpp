@@ -128,6 +128,7 @@ void Email2::noteFormerText(const char* type) {
     Email2* const only = getNumAlternatives() == 1 ? getAlternative(0) : nullptr;
     if (!only || (type && !only->equalsContentType(type))) return;
     only->m_isFormer = true;
+    if (type) only->m_isRemoved = true;
     if (isMultipartMixed() && getNumParts() == 1) unwrapLoneText();
 }
 
