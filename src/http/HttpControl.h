@@ -75,7 +75,7 @@ class HttpControl {
     bool AddHostHeader = true;
     bool AllowGzip = true;
     bool AllowHeaderFolding = true;
-    int MaxUrlLen = 32000;  // links of storage services carry long tokens
+    int MaxUrlLen = 32000;                             // links of storage services carry long tokens
     int ReadTimeoutMs = 60000;                         // of silence, in connecting, sending and receiving
     const char* timeoutProperty = "Http.ReadTimeout";  // as the application knows it
     bool FollowRedirects = true;
