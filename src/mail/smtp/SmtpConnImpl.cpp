@@ -9,6 +9,7 @@
 #include "mail/common/MailProviders.h"
 #include "mail/common/SecretText.h"
 #include "mime/header/MimeText.h"
+#include "net/dns/HostnameResolve.h"
 #include "net/options/_clsTls.h"
 #include "zelvane/ZvSettings.h"
 
@@ -288,7 +289,7 @@ bool SmtpConnImpl::ehloCommand(bool helo, SmtpResponse& reply, SocketParams& par
     m_offers = 0;  // what was said before TLS, or by another server, counts for nothing
     StringBuffer name(m_heloHostname), command(helo ? "HELO " : "EHLO ");
     if (name.getSize() == 0) {
-        ZelvaneSocket::GetLocalHostName(name, log);
+        name.setString(m_ownName);
         makeHeloName(name);
     }
     command.append2(name.getString(), "\r\n");
@@ -408,6 +409,11 @@ bool SmtpConnImpl::openSession(_clsTls& options, SocketParams& params, LogBase& 
         log.LogInfo("Will re-try one time...");
         if (!connectAndReadGreeting(options, params, log))
             return failWith(log, "Failed to get initial SMTP response again.");
+    }
+    if (m_heloHostname.getSize() == 0) {
+        const unsigned int waitMs = HostnameResolve::waitToConnect(options.m_connectTimeoutMs);
+        ZelvaneSocket::GetLocalHostName(m_ownName, waitMs, params, log);
+        if (params.m_aborted) return loseConnection(params);
     }
     if (!greet(params, log)) return false;
     const bool mustStartTls = m_startTls && !m_smtpSsl;

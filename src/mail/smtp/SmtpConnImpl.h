@@ -126,6 +126,7 @@ class SmtpConnImpl {
     MailConnection m_connection;
     StringBuffer m_connServer;         // describeServer, as it was when connecting
     StoredPassword m_connCredentials;  // getCredentials, as they were when logging in
+    StringBuffer m_ownName;            // this computer's, when connecting without m_heloHostname
     unsigned int m_offers = 0;
     unsigned int m_lastUseTick = 0;
     bool m_authenticated = false;

@@ -38,20 +38,30 @@ enum class Outcome { kFound, kNotFound, kGivenUp };
 
 // Shared by the caller and the thread, each with a reference.
 struct Lookup : RefCountedObject {
-    HostnameResolve::Resolver resolver = nullptr;
+    Lookup(HostnameResolve::Resolver asked, const char* name, NetAddress::Family wanted)
+        : resolver(asked), host(name), family(wanted) {}
+
+    HostnameResolve::Resolver resolver;
     StringBuffer host;
-    NetAddress::Family family = NetAddress::kAnyFamily;
+    NetAddress::Family family;
     NetAddressList addresses;
+    bool wantsName = false;
+    StringBuffer officialName;
     int error = 0;  // the resolver's
     _zvSemaphore finished;
 
-    Outcome run(SlicedWait& wait, SocketParams& params, LogBase& log) {
+    Outcome runQuietly(SlicedWait& wait, SocketParams& params, LogBase& log) {
         if (!startThread(log)) {
             askResolver();
         } else if (!awaitThread(wait, params, log)) {
             return Outcome::kGivenUp;
         }
-        if (error == 0) return Outcome::kFound;
+        return error == 0 ? Outcome::kFound : Outcome::kNotFound;
+    }
+
+    Outcome run(SlicedWait& wait, SocketParams& params, LogBase& log) {
+        const Outcome outcome = runQuietly(wait, params, log);
+        if (outcome != Outcome::kNotFound) return outcome;
         StringBuffer text;
         NetSystem::appendResolveErrorText(error, text);
         log.LogError("Failed to get host address info. (4)");
@@ -62,7 +72,7 @@ struct Lookup : RefCountedObject {
     }
 
   private:
-    void askResolver() { error = resolver(host.getString(), family, addresses, nullptr); }
+    void askResolver() { error = resolver(host.getString(), family, addresses, wantsName ? &officialName : nullptr); }
 
     bool awaitThread(SlicedWait& wait, SocketParams& params, LogBase& log) {
         for (bool timedOut = false; !finished.waitForGreenLight(wait.nextSliceMs(), timedOut, log);) {
@@ -117,15 +127,21 @@ Outcome getAddressInfo(Lookup& lookup, SlicedWait& wait, SocketParams& params, L
 bool HostnameResolve::resolveHostname(const char* host, NetAddress::Family family, unsigned int maxWaitMs,
                                       NetAddressList& addresses, SocketParams& params, LogBase& log,
                                       Resolver resolver) {
-    const auto lookup = ClsRef<Lookup>::sharing(new (std::nothrow) Lookup);
+    const auto lookup = ClsRef<Lookup>::sharing(new (std::nothrow) Lookup(resolver, host, family));
     if (!lookup) return failed(kConnectDnsFailed, params);
-    lookup->resolver = resolver;
-    lookup->host.append(host);
-    lookup->family = family;
     SlicedWait wait(maxWaitMs == 0 ? UINT32_MAX : maxWaitMs, params.m_progressMonitor);
     const Outcome outcome = getAddressInfo(*lookup, wait, params, log);
     if (outcome == Outcome::kFound) addresses = lookup->addresses;
     return outcome == Outcome::kFound || (outcome == Outcome::kNotFound && failedToFind(host, params, log));
+}
+
+bool HostnameResolve::officialName(const char* host, unsigned int maxWaitMs, StringBuffer& name, SocketParams& params,
+                                   LogBase& log, Resolver resolver) {
+    const auto lookup = ClsRef<Lookup>::sharing(new (std::nothrow) Lookup(resolver, host, NetAddress::kIpv4));
+    if (!lookup) return failed(kConnectDnsFailed, params);
+    lookup->wantsName = true;
+    SlicedWait wait(maxWaitMs == 0 ? UINT32_MAX : maxWaitMs, params.m_progressMonitor);
+    return lookup->runQuietly(wait, params, log) == Outcome::kFound && name.setString(lookup->officialName);
 }
 
 unsigned int HostnameResolve::waitToConnect(int connectTimeoutMs) {

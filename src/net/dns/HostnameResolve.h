@@ -15,6 +15,9 @@ class HostnameResolve {
     static bool resolveHostname(const char* host, NetAddress::Family family, unsigned int maxWaitMs,
                                 NetAddressList& addresses, SocketParams& params, LogBase& log,
                                 Resolver resolver = NetSystem::resolve);
+    // The name that the resolver itself has for a host. It is asked once, and its errors aren't logged.
+    static bool officialName(const char* host, unsigned int maxWaitMs, StringBuffer& name, SocketParams& params,
+                             LogBase& log, Resolver resolver = NetSystem::resolve);
     // The maxWaitMs for a host that is to be connected to in that time.
     static unsigned int waitToConnect(int connectTimeoutMs);
     // A thread still waits for the resolver, for whoever gave up.

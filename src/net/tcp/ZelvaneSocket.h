@@ -165,8 +165,8 @@ class ZelvaneSocket {
                           XString& ip);
     static bool GetFirstIpAddress(const StringBuffer& host, StringBuffer& out);  // appends
     static bool ZvGetOfficialHostname(const StringBuffer& host, StringBuffer& out);
-    // False when the name can't be looked up; `out` has it all the same.
-    static bool GetLocalHostName(StringBuffer& out, LogBase& log);
+    // False when the name can't be looked up in that time, 0 for any; `out` has it all the same.
+    static bool GetLocalHostName(StringBuffer& out, unsigned int maxWaitMs, SocketParams& params, LogBase& log);
     static bool GetMyIp(StringBuffer& out, LogBase& log);
     // A URL as a crawler compares it: without credentials, fragment, default port or index page. Looks the host up.
     static void canonicalize2(const char* url, StringBuffer& out);

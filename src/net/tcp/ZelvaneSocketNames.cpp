@@ -102,7 +102,7 @@ bool ZelvaneSocket::ZvGetOfficialHostname(const StringBuffer& host, StringBuffer
            out.setString(official);
 }
 
-bool ZelvaneSocket::GetLocalHostName(StringBuffer& out, LogBase& log) {
+bool ZelvaneSocket::GetLocalHostName(StringBuffer& out, unsigned int maxWaitMs, SocketParams& params, LogBase& log) {
     // Written once, by the thread that moves the state on from kUnknown.
     enum State { kUnknown, kBeingStored, kKnown };
     static std::atomic<State> state{kUnknown};
@@ -110,7 +110,8 @@ bool ZelvaneSocket::GetLocalHostName(StringBuffer& out, LogBase& log) {
     if (state == kKnown) return out.setString(known);
 
     LogContextExitor context(log, "getLocalHostname", log.m_verboseLogging);
-    if (!NetSystem::hostName(out) || !ZvGetOfficialHostname(out, out)) return false;
+    if (!NetSystem::hostName(out) || !HostnameResolve::officialName(out.getString(), maxWaitMs, out, params, log))
+        return false;
     State expected = kUnknown;
     if (out.getSize() < sizeof known && state.compare_exchange_strong(expected, kBeingStored)) {
         memcpy(known, out.getString(), out.getSize() + 1);
@@ -121,7 +122,8 @@ bool ZelvaneSocket::GetLocalHostName(StringBuffer& out, LogBase& log) {
 
 bool ZelvaneSocket::GetMyIp(StringBuffer& out, LogBase& log) {
     StringBuffer name;
-    GetLocalHostName(name, log);
+    SocketParams params(nullptr);
+    GetLocalHostName(name, 0, params, log);
     out.clear();
     return GetFirstIpAddress(name, out);
 }

@@ -56,8 +56,9 @@ TEST_F(DnsTest, MutatedAnswersDoNoHarm) {
 
 static std::shared_future<void> resolverMayAnswer;
 
-static int slowResolver(const char*, NetAddress::Family family, NetAddressList& addresses, StringBuffer*) {
+static int slowResolver(const char*, NetAddress::Family family, NetAddressList& addresses, StringBuffer* officialName) {
     std::shared_future<void>(resolverMayAnswer).wait();
+    if (officialName) officialName->setString("official.test");
     return NetSystem::resolve("127.0.0.9", family, addresses, nullptr);
 }
 
@@ -68,18 +69,27 @@ TEST_F(DnsTest, ALookupCanBeGivenUp) {
     const auto resolve = [&](unsigned int ms) {
         return HostnameResolve::resolveHostname("a.test", NetAddress::kIpv4, ms, addresses, params, log, slowResolver);
     };
+    StringBuffer name("a");
+    const auto findName = [&](unsigned int ms) {
+        return HostnameResolve::officialName("a.test", ms, name, params, log, slowResolver);
+    };
     EXPECT_FALSE(resolve(kBriefMs));
     EXPECT_EQ(params.m_connectFailReason, kConnectDnsTimedOut);
+    EXPECT_FALSE(findName(kBriefMs));
 
     Heartbeats abortAtOnce([] { return true; });
     params.m_progressMonitor = &abortAtOnce.monitor;
     EXPECT_FALSE(resolve(0));
     EXPECT_EQ(params.m_connectFailReason, kConnectAborted);
+    EXPECT_FALSE(findName(0));
+    EXPECT_EQ(text(name), "a");
 
     params.m_progressMonitor = nullptr;
     answerNow.set_value();
     ASSERT_TRUE(resolve(0));
     EXPECT_EQ(addresses.items[0].bytes[3], 9);
+    EXPECT_TRUE(findName(0));
+    EXPECT_EQ(text(name), "official.test");
 }
 
 TEST_F(DnsTest, TheLogHasTheResolversReason) {
