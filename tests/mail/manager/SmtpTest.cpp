@@ -260,7 +260,6 @@ TEST(Smtp, NoSettingOrAddressBecomesACommand) {
                                        "RCPT TO:<b@xn--bcher-kva.test> NOTIFY=FAILURE,DELAY|DATA|hi|.|"));
 }
 
-// Whoever sends a mail may write the library's own fields into it, also inside a signature.
 TEST(Smtp, AKeptEmailIsDatedWhenItIsSentUnlessItsDateWasGiven) {
     static constexpr char kDate[] = "Date";
     const std::tuple<const char*, std::function<void(Ref<ClsEmail>&, Manager&)>> cases[] = {
@@ -290,6 +289,7 @@ TEST(Smtp, AKeptEmailIsDatedWhenItIsSentUnlessItsDateWasGiven) {
     }
 }
 
+// Whoever sends a mail may write the library's own fields into it, also inside a signature.
 TEST(Smtp, NoFieldOfAReceivedMailSteersSending) {
     const TempDir dir;
     const std::string list = dir.write("list", "c@x.test\n"), address = "From: a@x.test|To: b@x.test|Subject: s|",
