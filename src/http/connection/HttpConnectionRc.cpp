@@ -153,8 +153,10 @@ void HttpConnectionRc::closeIdle() {
     constexpr unsigned int kShortestMs = 1;
     LogNull quiet;
     Socket2* const layer = m_isOpen && !m_answeredEarly ? socket.getSock2_careful() : nullptr;
-    if (layer && !layer->isSsh() && layer->isSock2Connected(true, quiet))
-        layer->getUnderlyingZelvaneSocket2()->terminateConnection(false, kShortestMs, nullptr, quiet);
+    if (!layer || layer->isSsh() || !layer->isSock2Connected(true, quiet)) return;
+    ZelvaneSocket* const tcp = layer->getUnderlyingZelvaneSocket2();
+    if (!NetSystem::hasUnconfirmed(tcp->getSocketHandle64()))
+        tcp->terminateConnection(false, kShortestMs, nullptr, quiet);
 }
 
 void HttpConnectionRc::returnAfterReceive(SocketParams& params) {

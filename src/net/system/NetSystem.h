@@ -69,6 +69,8 @@ class NetSystem {
     // No bytes and no error: the peer has closed.
     static NetError receive(NetHandle handle, void* buffer, unsigned int most, unsigned int& got);
     static NetError peek(NetHandle handle, void* buffer, unsigned int most, unsigned int& got);
+    // Whether the system keeps something that the peer hasn't confirmed. Windows doesn't tell: false.
+    static bool hasUnconfirmed(NetHandle handle);
     static NetError sendDatagram(NetHandle handle, const void* data, unsigned int n, const NetAddress& to);
 
     // Marks the entries that are ready and counts them. May end early with none.

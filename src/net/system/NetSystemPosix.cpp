@@ -4,6 +4,7 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <resolv.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -112,6 +113,11 @@ NetError NetSystem::receive(NetHandle handle, void* buffer, unsigned int most, u
 
 NetError NetSystem::peek(NetHandle handle, void* buffer, unsigned int most, unsigned int& got) {
     return counted(uninterrupted([&] { return recv(descriptor(handle), buffer, most, MSG_PEEK); }), got);
+}
+
+bool NetSystem::hasUnconfirmed(NetHandle handle) {
+    int n = 0;
+    return ioctl(descriptor(handle), TIOCOUTQ, &n) == 0 && n > 0;
 }
 
 NetError NetSystem::sendDatagram(NetHandle handle, const void* data, unsigned int n, const NetAddress& to) {

@@ -163,6 +163,8 @@ NetError NetSystem::peek(NetHandle handle, void* buffer, unsigned int most, unsi
     return counted(recv(socketOf(handle), static_cast<char*>(buffer), lengthOf(most), MSG_PEEK), got);
 }
 
+bool NetSystem::hasUnconfirmed(NetHandle) { return false; }
+
 NetError NetSystem::sendDatagram(NetHandle handle, const void* data, unsigned int n, const NetAddress& to) {
     const SocketAddress peer(to);
     return outcome(sendto(socketOf(handle), static_cast<const char*>(data), lengthOf(n), 0, &peer.any, peer.size));

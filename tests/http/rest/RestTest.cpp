@@ -209,9 +209,24 @@ TEST(RestPeer, OnlyForAnUnreadOrEarlyAnswerDoesItWaitUntilTheServerCloses) {
         EXPECT_EQ(rest->post(upload), "text");
         return rest;
     });
+    // Here the system holds the upload's end when the answer comes.
+    std::atomic<int> numSent{0};
+    ScriptedServer lazy([&](Conversation& c) {
+        while (numSent <= c.number()) c.stall(1);
+        c.send(response("200 OK", "", "text"));
+        c.stall();
+    });
+    const auto buffered = timeToEnd([&] {
+        auto rest = std::make_unique<RestClient>(lazy.port());
+        EXPECT_TRUE((*rest)->SendReqStringBody(x("POST"), x("/"), x(upload.substr(0, 1 << 20)), nullptr));
+        ++numSent;
+        EXPECT_EQ(rest->result((*rest)->ReadRespBodyString(rest->out, nullptr)), "text");
+        return rest;
+    });
     EXPECT_LT(read * 2, unread);
     EXPECT_LT(pooled * 2, unread);
     EXPECT_LT(read * 2, early);
+    EXPECT_LT(read * 2, buffered);
 }
 
 TEST(RestPeer, AProxyThatForwardsGetsWholeUrlsAndItsLogin) {
