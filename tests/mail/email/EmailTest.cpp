@@ -88,6 +88,8 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"HrDXpr", "related[plain,gif,gif]"},
         {"PaYh", "mixed[html,pdf]"},
         {"HXph", "alternative[plain,html]"},
+        {"YhP", "alternative[plain,html]"},
+        {"HXcp", "alternative[plain,calendar]"},
     };
     for (const auto& [steps, shape] : cases) {
         const Ref<E> email = newEmail();
@@ -149,6 +151,13 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
     inPieces->RemoveHtmlAlternative();
     EXPECT_EQ(shapeOf(inPieces), "mixed[alternative[plain],pdf]");
     const std::string isSigned = multi("signed", {part("text/plain", "letter"), part("application/pgp-signature")});
+    const Ref<E> withNewForm = mail(isSigned);
+    withNewForm->RemovePlainTextAlternative();
+    withNewForm->AddDataAttachment(Text("a.pdf"), Bytes("%PDF"));
+    XString id;
+    withNewForm->AddRelatedData(Text("i.gif"), Bytes("GIF"), id);
+    EXPECT_TRUE(withNewForm->AddHtmlAlternativeBody(Text("new")));
+    EXPECT_EQ(got(withNewForm, &E::GetHtmlBody), "new");
     const Ref<E> fromAList = mail(multi("mixed", {isSigned, part("text/plain", "footer")}));
     fromAList->AppendToBody(Text(", new"));
     EXPECT_EQ(shapeOf(fromAList), "mixed[plain,plain]");

@@ -310,8 +310,13 @@ Email2* Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* ty
     if (isMultipartReport() && getNumParts()) return getPart(0)->addAlternativeBody(body, isText, type, log);
     if (hasType("multipart/signed")) dropSignatures();
     if (isMultipartMixed()) gatherText();
-    const Email2* const only = isText && getNumAlternatives() == 1 ? getAlternative(0) : nullptr;
-    if (only && only->m_isRemoved && !only->equalsContentType(type)) return setBody(body, isText, type, log);
+    const char* const otherType = equalsNoCase(type, "text/html") ? "text/plain" : "text/html";
+    if (Email2* const other = isText ? getAlternativeByContentType(otherType) : nullptr; other && other->m_isRemoved) {
+        other->m_isRemoved = false;  // setBody may come back here
+        // As one of several forms it stays when Body sets another.
+        if (!isMultipart() && !convertToMultipartX("multipart/alternative")) return nullptr;
+        return setBody(body, isText, type, log);
+    }
     LogContextExitor context(log, "addAlternativeBody", log.m_verboseLogging);
     type = asBodyType(type, isText, log);
     if (isText) {
