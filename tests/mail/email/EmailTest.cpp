@@ -89,7 +89,9 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"PaYh", "mixed[html,pdf]"},
         {"HXph", "alternative[plain,html]"},
         {"YhP", "alternative[plain,html]"},
+        {"harDPh", "mixed[alternative[plain,related[html,gif]]]"},
         {"HXcp", "alternative[plain,calendar]"},
+        {"cDrcH", "alternative[related[html,gif],calendar]"},
     };
     for (const auto& [steps, shape] : cases) {
         const Ref<E> email = newEmail();
@@ -151,6 +153,10 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
     inPieces->RemoveHtmlAlternative();
     EXPECT_EQ(shapeOf(inPieces), "mixed[alternative[plain],pdf]");
     const std::string isSigned = multi("signed", {part("text/plain", "letter"), part("application/pgp-signature")});
+    const Ref<E> onlyPieces = mail(multi("alternative", {multi("mixed", {kHtml, attached("a"), kHtml})}));
+    onlyPieces->DropAttachments();
+    onlyPieces->put_Body(Text("new"));
+    EXPECT_EQ(shapeOf(onlyPieces), "alternative[plain,mixed[html,html]]");
     const Ref<E> withNewForm = mail(isSigned);
     withNewForm->RemovePlainTextAlternative();
     withNewForm->AddDataAttachment(Text("a.pdf"), Bytes("%PDF"));
@@ -158,6 +164,14 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
     withNewForm->AddRelatedData(Text("i.gif"), Bytes("GIF"), id);
     EXPECT_TRUE(withNewForm->AddHtmlAlternativeBody(Text("new")));
     EXPECT_EQ(got(withNewForm, &E::GetHtmlBody), "new");
+    const Ref<E> withOneForm =
+        mail(multi("signed", {multi("alternative", {kPlain, kHtml}), part("application/pgp-signature")}));
+    withOneForm->RemoveHtmlAlternative();
+    withOneForm->AddDataAttachment(Text("a.pdf"), Bytes("%PDF"));
+    withOneForm->AddRelatedData(Text("i.gif"), Bytes("GIF"), id);
+    withOneForm->AddPlainTextAlternativeBody(Text("new"));
+    withOneForm->SetHtmlBody(Text("new"));
+    EXPECT_EQ(shapeOf(withOneForm), "mixed[alternative[plain,related[html,gif]],pdf]");
     const Ref<E> fromAList = mail(multi("mixed", {isSigned, part("text/plain", "footer")}));
     fromAList->AppendToBody(Text(", new"));
     EXPECT_EQ(shapeOf(fromAList), "mixed[plain,plain]");

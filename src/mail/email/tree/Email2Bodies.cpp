@@ -277,11 +277,13 @@ Email2* Email2::ensureAlternativeEnclosure() {
     return enclosure;
 }
 
-// One that it begins with, as the letter's only form. A text with a name is one of its items.
+// One that it begins with, as the letter's only plain text. A text with a name is one of its items.
 Email2* Email2::findPlainTextInRelated() {
     Email2* const related = findMultipartEnclosure(kRelated);
-    Email2* const first = related && !findMultipartEnclosure(kAlternative) ? related->getPart(0) : nullptr;
-    return first && first->hasType("text/plain") && !*first->getName() ? first : nullptr;
+    Email2* const forms = findMultipartEnclosure(kAlternative);
+    Email2* const first = related ? related->getPart(0) : nullptr;
+    if (!first || (forms && forms->getPlainTextAlternative() != first)) return nullptr;
+    return first->hasType("text/plain") && !*first->getName() ? first : nullptr;
 }
 
 // A plain text in it becomes the other form.

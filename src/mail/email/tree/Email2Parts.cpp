@@ -126,7 +126,9 @@ void Email2::dropAttachments() {
 // One e-mail object often serves several recipients, and none of them is to get another's text.
 void Email2::noteFormerText(const char* type) {
     Email2* const only = getNumAlternatives() == 1 ? getAlternative(0) : nullptr;
-    if (!only || (type && !only->equalsContentType(type))) return;
+    if (!only || only->hasType("text/calendar") || (type && !only->equalsContentType(type))) return;
+    Email2* const forms = findMultipartEnclosure(kAlternative);
+    if (forms && forms->findMixedWithHtml()) return;  // its other pieces would stay
     only->m_isFormer = true;
     if (type) only->m_isRemoved = true;
     if (isMultipartMixed() && getNumParts() == 1) unwrapLoneText();
@@ -134,9 +136,9 @@ void Email2::noteFormerText(const char* type) {
 
 // Beside it in a multipart/alternative, a picture would be another form, which readers show instead.
 void Email2::unwrapLoneText() {
-    Email2* const forms =
-        isMultipartMixed() || isMultipartAlternative() ? findMultipartEnclosure(kAlternative) : nullptr;
-    const Email2* const only = forms && forms->getNumParts() == 1 ? forms->getPart(0) : nullptr;
+    Email2* const forms = isMultipartMixed() && getNumParts() ? getPart(0) : this;
+    const Email2* const only =
+        forms->isMultipartAlternative() && forms->getNumParts() == 1 ? forms->getPart(0) : nullptr;
     if (only && (only->m_isFormer || only->hasType("text/plain"))) forms->becomeItsOnlyPart();
 }
 
