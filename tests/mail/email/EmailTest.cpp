@@ -92,9 +92,11 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"harDPh", "mixed[alternative[plain,related[html,gif]]]"},
         {"HXcp", "alternative[plain,calendar]"},
         {"cDrcH", "alternative[related[html,gif],calendar]"},
+        // k goes on with a copy
+        {"HrXkP", "related[plain,gif]"},
     };
     for (const auto& [steps, shape] : cases) {
-        const Ref<E> email = newEmail();
+        Ref<E> email = newEmail();
         XString id;
         for (const char* step = steps; *step; step++) {
             if (*step == 'P') email->put_Body(Text("plain"));
@@ -108,6 +110,7 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
             if (*step == 'd') email->DropRelatedItems();
             if (*step == 'X') email->RemoveHtmlAlternative();
             if (*step == 'Y') email->RemovePlainTextAlternative();
+            if (*step == 'k') email.reset(email->Clone());
         }
         const Ref<E> again = loaded(mimeOf(email));
         EXPECT_EQ(shapeOf(again), shape) << steps;

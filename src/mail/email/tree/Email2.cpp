@@ -284,6 +284,8 @@ Email2* Email2::clone_v3_inner(_zvEmailCommon& common, bool borrowLargeBodies) c
     }
     copy->m_source = m_source;
     copy->m_isChanged = m_isChanged;
+    copy->m_isFormer = m_isFormer;
+    copy->m_isRemoved = m_isRemoved;
     return copy.release();
 }
 
