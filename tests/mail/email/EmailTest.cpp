@@ -179,6 +179,11 @@ TEST(Email, ANewTextIsTheOneThatReadersSee) {
     fromAList->AppendToBody(Text(", new"));
     EXPECT_EQ(shapeOf(fromAList), "mixed[plain,plain]");
     EXPECT_EQ(got(fromAList, &E::GetPlainTextBody), "letter, new\r\nfooter");
+    const Ref<E> withFile = mail(multi("mixed", {kHtml, attached("a")}));
+    withFile->DropAttachments();
+    const Ref<E> forwarded(withFile->CreateForward());
+    forwarded->put_Body(Text("new"));
+    EXPECT_EQ(shapeOf(forwarded), "mixed[alternative[plain,html]]");
 }
 
 TEST(Email, ANewTextLeavesFilesAlone) {

@@ -53,6 +53,9 @@ void Email2::quoteHeaderInBodies(const StringBuffer& subject, LogBase& log) {
         if (!html) html = plain;
         plain = nullptr;
     }
+    for (Email2* const text : {plain, html}) {
+        if (text) text->m_isFormer = text->m_isRemoved = false;  // the answer is to have it
+    }
     if (plain && plain != html) {
         log.LogInfo("Prepending to plain-text body");
         const StringBuffer block = quotedHeader(*this, subject, false);
