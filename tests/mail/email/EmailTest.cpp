@@ -206,6 +206,20 @@ TEST(Email, ANewTextLeavesFilesAlone) {
             EXPECT_TRUE(has(got(email, &E::get_Body) + got(email, &E::GetPlainTextBody), "new")) << mimeOf(email);
         }
     }
+    const std::pair<std::string, const char*> withPictures[] = {
+        {multi("alternative", {kPlain, kHtml}), "mixed[alternative[plain,related[html,gif]],html]"},
+        {multi("related", {kHtml, kImage}), "mixed[related[html,gif],html]"},
+    };
+    for (const auto& [letter, shape] : withPictures) {
+        const Ref<E> email = mail(multi("mixed", {letter, part("text/html; name=f", "file")}));
+        email->RemoveHtmlAlternative();
+        email->DropRelatedItems();
+        XString id;
+        email->AddRelatedData(Text("i.gif"), Bytes("GIF"), id);
+        email->SetHtmlBody(Text("new"));
+        EXPECT_EQ(shapeOf(email), shape);
+        EXPECT_TRUE(has(mimeOf(email), "\r\n\r\nfile\r\n--")) << mimeOf(email);
+    }
     const Ref<E> letterWithName = mail(multi("mixed", {inlineFile + part("text/plain", "letter"), attached("a")}));
     letterWithName->put_Body(Text("new"));
     EXPECT_EQ(shapeOf(letterWithName), "mixed[plain,pdf]");

@@ -309,10 +309,19 @@ void Email2::dropRelatedItem(int i) {
     if (index >= firstDroppableIn(related)) delete related.extractSubpartByIndex(index);
 }
 
+// A list's footer, or a file without a disposition. Behind a lone text, new related items would take it along.
+static bool hasTextBehindFirst(const Email2& letter) {
+    for (int i = 1; letter.isMultipartMixed() && i < letter.getNumParts(); i++) {
+        if (letter.getPart(i)->typeBeginsWith("text/") && !letter.getPart(i)->isStrictAttachment()) return true;
+    }
+    return false;
+}
+
 // Its text takes its place, unless that would count as an attachment or as another letter there.
 static void dropEnclosure(Email2& parent, int i) {
     const Email2* const text = parent.getPart(i)->getPart(0);
     if (text && (text->isEmailAttachment(true) || (i > 0 && !parent.isMultipartAlternative()))) return;
+    if (text && hasTextBehindFirst(parent)) return;
     const OwnedEmail enclosure(parent.extractSubpartByIndex(i));
     if (text) parent.insertSubPartAtIndex(enclosure->extractSubpartByIndex(0), i);
 }
@@ -346,7 +355,7 @@ bool Email2::addRelatedContent(Email2* node) {
     item->labelUtf8();
     Email2* related = findMultipartEnclosure(kRelated);
     if (related) return related->appendSubPart(item.release());
-    unwrapLoneText();
+    if (!hasTextBehindFirst(*this)) unwrapLoneText();
     Email2* alternative = findMultipartEnclosure(kAlternative);
     if (!alternative && !isMultipartMixed())
         return convertToMultipartX("multipart/related") && appendSubPart(item.release());
