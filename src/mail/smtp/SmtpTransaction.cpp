@@ -335,6 +335,8 @@ bool SmtpConnImpl::Transaction::hasAllToSend() {
     if (!m_send.verifyOnly && !m_send.email && m_send.mimeData.empty())
         return failWith(m_log, "No MIME to send for this email?");
     if (from.empty()) m_engine.fail("NoFrom", "Warning: No From Address", m_log);
+    // Raw MIME often has none on purpose, as bounces do.
+    if (from.empty() && m_send.email) m_log.LogData("warning", "The e-mail has no From address.");
     return true;
 }
 

@@ -223,6 +223,16 @@ TEST(Smtp, AServerWithoutLoginsGetsTheMessageWithAWarning) {
     }
 }
 
+TEST(Smtp, AnEmailWithoutFromIsSentWithAWarningAndMimeWithout) {
+    ScriptedServer server(replies("220 hi/250 hi/" + kAccepts + "/" + kAccepts));
+    const Ref<Manager> manager = managerFor(server.port());
+    EXPECT_TRUE(manager->SendEmail(*loaded(lines("To: b@x.test||hi|")), nullptr));
+    EXPECT_TRUE(has(lastErrorText(*manager), "Success.\n    warning: The e-mail has no From"))
+        << lastErrorText(*manager);
+    EXPECT_TRUE(manager->SendMimeBytes(Text(""), Text("b@x.test"), Bytes("hi"), nullptr));
+    EXPECT_FALSE(has(lastErrorText(*manager), "warning: ")) << lastErrorText(*manager);
+}
+
 TEST(Smtp, WithoutAutoFixBothKindsOfTlsStayOn) {
     ScriptedServer server(replies("220 hi"));
     const Ref<Manager> manager = managerFor(server.port());
