@@ -1,6 +1,7 @@
 // Packs files and directories into a ZIP archive that is encrypted by AES, with PASSWORD from the environment.
 //
 //     c++ zip.cpp -o zip $(pkg-config --cflags --libs zelvane)
+#include <zelvane/ZvGlobalU.h>
 #include <zelvane/ZvString.h>
 #include <zelvane/ZvZipProgressU.h>
 #include <zelvane/ZvZipU.h>
@@ -31,6 +32,7 @@ int main(int argc, char** argv) {
     for (int i = 0; i < argc; ++i) arg.emplace_back(argv[i], true);
     const ZvString password(std::getenv("PASSWORD"), true);
 
+    ZvGlobalU().put_AnsiCodePage(65001);  // "ü" in the password is UTF-8, as elsewhere
     Progress progress;
     ZvZipU zip;
     zip.NewZip(arg[1].getUtf16());
