@@ -13,7 +13,7 @@ class ZV_API ZvSettings {
     static void initializeMultithreaded();
     // The last call into the library: releases what it keeps for the life of the process. No other thread may be
     // inside the library at that moment. The library can be unloaded once the threads that used it have ended, too.
-    // Without this call it stays in memory when it has run a task, since its threads wait for further ones.
+    // Without this call it stays in memory when it has run a task or looked up a name, as its threads may still run.
     static void cleanupMemory();
 
     static bool validateHeap();  // always true
