@@ -92,6 +92,7 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"harDPh", "mixed[alternative[plain,related[html,gif]]]"},
         {"HXcp", "alternative[plain,calendar]"},
         {"cDrcH", "alternative[related[html,gif],calendar]"},
+        {"HcDPc", "alternative[plain,calendar]"},
         // k goes on with a copy
         {"HrXkP", "related[plain,gif]"},
     };

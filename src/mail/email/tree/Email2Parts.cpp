@@ -125,8 +125,16 @@ void Email2::dropAttachments() {
 
 // One e-mail object often serves several recipients, and none of them is to get another's text.
 void Email2::noteFormerText(const char* type) {
-    Email2* const only = getNumAlternatives() == 1 ? getAlternative(0) : nullptr;
-    if (!only || only->hasType("text/calendar") || (type && !only->equalsContentType(type))) return;
+    ExtPtrArray texts;
+    enumerateAlternatives(texts);
+    Email2* only = nullptr;
+    for (int i = 0; i < texts.getSize(); i++) {
+        Email2* const text = nodeAt(texts, i);
+        if (text->hasType("text/calendar") || text->hasType("text/css")) continue;
+        if (only) return;
+        only = text;
+    }
+    if (!only || (type && !only->equalsContentType(type))) return;
     Email2* const forms = findMultipartEnclosure(kAlternative);
     if (forms && forms->findMixedWithHtml()) return;  // its other pieces would stay
     only->m_isFormer = true;
