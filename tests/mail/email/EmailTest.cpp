@@ -93,6 +93,9 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"HXcp", "alternative[plain,calendar]"},
         {"cDrcH", "alternative[related[html,gif],calendar]"},
         {"HcDPc", "alternative[plain,calendar]"},
+        {"PDrHDXrH", "related[html,gif]"},
+        {"PrDHDXH", "related[html,gif]"},
+        {"DrHDXH", "related[html,gif]"},
         // k goes on with a copy
         {"HrXkP", "related[plain,gif]"},
     };

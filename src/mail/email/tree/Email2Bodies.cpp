@@ -413,7 +413,12 @@ void Email2::removeTextsOf(Email2& mixed, const char* type) {
 
 void Email2::removeAlternative(const char* type, LogBase& log) {
     Email2* enclosure = findMultipartEnclosure(kAlternative);
-    if (!enclosure) return noteFormerText(type);
+    if (!enclosure) {
+        noteFormerText(type);
+        const Email2* const html = equalsNoCase(type, "text/html") ? findHtmlPart() : nullptr;
+        if (html && html->m_isRemoved && m_common.m_hadPlainText) dropRelatedItems();
+        return;
+    }
     if (Email2* const mixed = equalsNoCase(type, "text/html") ? enclosure->findMixedWithHtml() : nullptr)
         return enclosure->removeTextsOf(*mixed, type);
     for (int i = 0; i < enclosure->getNumParts(); i++) {

@@ -138,6 +138,8 @@ void Email2::noteFormerText(const char* type) {
     Email2* const forms = findMultipartEnclosure(kAlternative);
     if (forms && forms->findMixedWithHtml()) return;  // its other pieces would stay
     only->m_isFormer = true;
+    if (only->hasType("text/plain") && !only->m_body.empty() && getNumRelatedItems() == 0)
+        m_common.m_hadPlainText = true;
     if (type) only->m_isRemoved = true;
     if (isMultipartMixed() && getNumParts() == 1) unwrapLoneText();
 }

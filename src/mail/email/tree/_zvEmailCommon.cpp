@@ -23,6 +23,7 @@ bool _zvEmailCommon::copyFrom(const _zvEmailCommon& other) {
     m_charset.copy(other.m_charset);
     m_idOnServer = other.m_idOnServer;
     m_overwriteExisting = other.m_overwriteExisting;
+    m_hadPlainText = other.m_hadPlainText;
     m_allSignaturesValid = other.m_allSignaturesValid;
     m_allDataDecrypted = other.m_allDataDecrypted;
     m_numSigned = other.m_numSigned;
