@@ -93,6 +93,7 @@ static bool hasAttributes(int fd) {
     return n < 0 ? errno != ENOTSUP : n > 0 && strcmp(names, "security.selinux") != 0;
 }
 
+// Hardened services may be killed for a call of fchown or chown: it is made only where it changes something.
 bool SystemFiles::imitate(const char* old, const char* successor) {
     constexpr mode_t kRights = 0777, kSpecialBits = 07000;
     constexpr int kFlags = O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
@@ -100,7 +101,8 @@ bool SystemFiles::imitate(const char* old, const char* successor) {
     struct stat st, own;
     const bool ok = from >= 0 && to >= 0 && fstat(from, &st) == 0 && fstat(to, &own) == 0 && st.st_nlink <= 1 &&
                     own.st_nlink == 1 && !(st.st_mode & kSpecialBits) && !hasAttributes(from) && !hasAttributes(to) &&
-                    fchown(to, st.st_uid, st.st_gid) == 0 && fchmod(to, st.st_mode & kRights) == 0;
+                    ((own.st_uid == st.st_uid && own.st_gid == st.st_gid) || fchown(to, st.st_uid, st.st_gid) == 0) &&
+                    fchmod(to, st.st_mode & kRights) == 0;
     if (from >= 0) close(from);
     if (to >= 0) close(to);
     return ok;
@@ -112,8 +114,9 @@ bool SystemFiles::belongsToOther(const char* path) {
 }
 
 bool SystemFiles::takeGroup(const char* old, const char* successor) {
-    struct stat st;
-    return stat(old, &st) == 0 && chown(successor, static_cast<uid_t>(-1), st.st_gid) == 0;
+    struct stat st, own;
+    return stat(old, &st) == 0 && stat(successor, &own) == 0 &&
+           (own.st_gid == st.st_gid || chown(successor, static_cast<uid_t>(-1), st.st_gid) == 0);
 }
 
 bool SystemFiles::setAttributes(const char*, unsigned int) { return true; }

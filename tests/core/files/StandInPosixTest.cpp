@@ -1,8 +1,13 @@
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <sys/fsuid.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cstddef>
 #include <filesystem>
 
 #include "core/files/StandIn.h"
@@ -43,6 +48,33 @@ TEST_F(StandIns, KeepWhatAFileWas) {
         EXPECT_EQ(TempDir::read(other), isOneFile ? "new" : "old") << kind;
         unlink(other.c_str());
     }
+}
+
+// As systemd does for services with SystemCallFilter=~@privileged.
+bool endWhoSetsAnOwner() {
+#ifdef SYS_chown
+    constexpr unsigned int kByPath = SYS_chown;
+#else
+    constexpr unsigned int kByPath = SYS_fchownat;
+#endif
+    sock_filter filter[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, kByPath, 1, 0), BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fchown, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_KILL_PROCESS), BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog program{std::size(filter), filter};
+    return prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 && prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0;
+}
+
+TEST_F(StandIns, SetNoOwnerThatAFileHas) {
+    if (prctl(PR_GET_SECCOMP) < 0) GTEST_SKIP() << "no filters for system calls";
+    const std::string path = temp.write("f", "old"), linked = temp.write("linked", "old");
+    ASSERT_EQ(link(linked.c_str(), temp.path("other").c_str()), 0);
+    const auto replace = [&] {
+        const bool ok =
+            endWhoSetsAnOwner() && write(path, StandIn::kNewFile, "new") && write(linked, StandIn::kNewFile, "new");
+        _exit(ok ? 0 : 1);
+    };
+    EXPECT_EXIT(replace(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(StandIns, GiveAnotherGroupNoMoreThanEverybody) {
