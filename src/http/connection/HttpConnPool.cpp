@@ -32,6 +32,7 @@ void makeKey(const HttpOrigin& origin, const _clsTls& options, StringBuffer& key
         addNumber(static_cast<int>(strlen(text)));
         key.append(text);
     };
+    addNumber(static_cast<int>(Psdk::numForks()));  // what a process shares with its parent is the parent's
     add(origin.host.getString());
     for (const int number : {origin.port, int{origin.tls}, static_cast<int>(httpRouteOf(options, origin.tls, log)),
                              options.get_SocksVersion()})

@@ -8,14 +8,35 @@
 #include "http/TlsFront.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/store/TrustedRoots.h"
+#include "support/Skip.h"
 
 namespace {
 
+void skipUnderSanitizers() {
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+    skipTest("The sanitizers have locks of their own, which stay taken.");
+#endif
+}
+
+// On the parent's, both would read each other's answers.
+TEST(Fork, AChildHasConnectionsOfItsOwn) {
+    skipUnderSanitizers();
+    const ScriptedServer server([](Conversation& c) {
+        while (!c.readHttpMessage().empty()) c.send(response("200 OK", "", std::to_string(c.number())));
+    });
+    ClsHttp http;
+    const auto connection = [&] {
+        X body;
+        return http.QuickGetStr(X(server.url()), body, nullptr) ? body.str() : "none";
+    };
+    EXPECT_EQ(connection(), "0");
+    EXPECT_EXIT(_exit(connection() == "1" ? 0 : 1), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(connection(), "0");
+}
+
 // A child has none of the threads that held a lock when it was forked.
 TEST(ForkPeer, TheChildsFirstRequestEndsWhileTheParentsThreadsVerify) {
-#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
-    GTEST_SKIP() << "The sanitizers have locks of their own, which stay taken.";
-#endif
+    skipUnderSanitizers();
     constexpr int kForks = 12;
     constexpr unsigned int kMostSeconds = 60;
     const ScriptedServer back(echo());
