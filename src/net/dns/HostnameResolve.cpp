@@ -102,6 +102,7 @@ struct Lookup : RefCountedObject {
     static void* runThread(void* argument) {
         auto* lookup = static_cast<Lookup*>(argument);
         LogNull quiet;
+        NetSystem::beginLookupThread();
         lookup->askResolver();
         lookup->finished.giveGreenLight(quiet);
         lookup->decRefCount();

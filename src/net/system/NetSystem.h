@@ -82,6 +82,8 @@ class NetSystem {
     static NetError peerAddress(NetHandle handle, NetAddress& address);
 
     // ---- Names. These block for as long as the system's resolver likes. ----
+    // The first call on a thread that only looks up names. It takes none of the program's signals.
+    static void beginLookupThread();
     // 0, or the resolver's error number, which has texts of its own. The official name is replaced, when one is asked
     // for.
     static int resolve(const char* host, NetAddress::Family family, NetAddressList& addresses,

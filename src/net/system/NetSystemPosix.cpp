@@ -4,6 +4,7 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <resolv.h>
+#include <signal.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -171,6 +172,12 @@ NetError NetSystem::peerAddress(NetHandle handle, NetAddress& address) {
 }
 
 // ---- Names ----
+
+void NetSystem::beginLookupThread() {
+    sigset_t all;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, nullptr);
+}
 
 int NetSystem::resolve(const char* host, NetAddress::Family family, NetAddressList& addresses,
                        StringBuffer* officialName) {

@@ -250,6 +250,8 @@ NetError NetSystem::peerAddress(NetHandle handle, NetAddress& address) {
 
 // ---- Names ----
 
+void NetSystem::beginLookupThread() {}
+
 int NetSystem::resolve(const char* host, NetAddress::Family family, NetAddressList& addresses,
                        StringBuffer* officialName) {
     ensureWinsock();
