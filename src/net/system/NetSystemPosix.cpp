@@ -177,6 +177,7 @@ void NetSystem::beginLookupThread() {
     sigset_t all;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, nullptr);
+    _res = {};  // after a fork it may be what a thread of the parent has left, with sockets that are others' now
 }
 
 int NetSystem::resolve(const char* host, NetAddress::Family family, NetAddressList& addresses,
