@@ -51,7 +51,7 @@ struct Lookup : RefCountedObject {
     _zvSemaphore finished;
 
     Outcome runQuietly(SlicedWait& wait, SocketParams& params, LogBase& log) {
-        if (!startThread(log)) {
+        if (asksItself || !startThread(log)) {
             askResolver();
         } else if (!awaitThread(wait, params, log)) {
             return Outcome::kGivenUp;
@@ -72,9 +72,14 @@ struct Lookup : RefCountedObject {
     }
 
   private:
+    std::atomic<bool> isAsked{false};  // by the thread, or by the caller when the thread doesn't come to it
+    bool asksItself = false;           // the caller
+
     void askResolver() { error = resolver(host.getString(), family, addresses, wantsName ? &officialName : nullptr); }
 
     bool awaitThread(SlicedWait& wait, SocketParams& params, LogBase& log) {
+        constexpr unsigned int kMostMsToBegin = 500;
+        const SlicedWait beginning(kMostMsToBegin, params.m_progressMonitor);
         for (bool timedOut = false; !finished.waitForGreenLight(wait.nextSliceMs(), timedOut, log);) {
             if (!timedOut) return failed(kConnectDnsFailed, params);
             if (params.spAbortCheck(log)) {
@@ -85,12 +90,18 @@ struct Lookup : RefCountedObject {
                 log.LogError("Timeout in resolving domain name.");
                 return failed(kConnectDnsTimedOut, params);
             }
+            if (beginning.isOver() && !isAsked.exchange(true)) {
+                asksItself = true;
+                askResolver();
+                return true;
+            }
         }
         return true;
     }
 
     bool startThread(LogBase& log) {
         if (!finished.initSemaphore(0, log)) return false;
+        isAsked = false;
         incRefCount();
         ++numThreads;
         if (Psdk::startThread(runThread, this)) return true;
@@ -103,8 +114,10 @@ struct Lookup : RefCountedObject {
         auto* lookup = static_cast<Lookup*>(argument);
         LogNull quiet;
         NetSystem::beginLookupThread();
-        lookup->askResolver();
-        lookup->finished.giveGreenLight(quiet);
+        if (!lookup->isAsked.exchange(true)) {
+            lookup->askResolver();
+            lookup->finished.giveGreenLight(quiet);
+        }
         lookup->decRefCount();
         --numThreads;
         return nullptr;

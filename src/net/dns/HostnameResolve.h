@@ -5,7 +5,8 @@
 class SocketParams;
 
 // Looks up the addresses of a host name. The system's resolver can't be interrupted, so it runs on a thread of its own,
-// which outlives a caller that gives up; where no thread can start, the caller waits for it.
+// which outlives a caller that gives up. Where no thread can start, the caller waits for it, and so it does where none
+// begins: while a library is loaded or unloaded whose global objects look up a name.
 //
 // Failure sets m_dnsLookupFailed and the connect fail reason, and m_aborted or m_timedOut when that was why.
 class HostnameResolve {

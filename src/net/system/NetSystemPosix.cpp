@@ -1,4 +1,5 @@
 #include <arpa/nameser.h>
+#include <dlfcn.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -178,6 +179,8 @@ void NetSystem::beginLookupThread() {
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, nullptr);
     _res = {};  // after a fork it may be what a thread of the parent has left, with sockets that are others' now
+    Dl_info unused;
+    dladdr(&_res, &unused);  // waits until no library is being loaded, as the resolver may have to load its own
 }
 
 int NetSystem::resolve(const char* host, NetAddress::Family family, NetAddressList& addresses,
