@@ -1,20 +1,20 @@
 #include <dlfcn.h>
 
-#include "core/base/Lasting.h"
-#include "core/base/ProcessLock.h"
+#include <atomic>
+
 #include "core/platform/LibraryHold.h"
 
-static void* self = nullptr;
+static std::atomic<void*> self{nullptr};
 
+// Without a lock: these calls wait while another thread loads a library, whose global objects may need the hold, too.
 void LibraryHold::take() {
-    std::lock_guard<std::mutex> lock(lasting<ProcessLock, LibraryHold>());
     Dl_info library;
     if (self || !dladdr(reinterpret_cast<void*>(&LibraryHold::take), &library)) return;
-    self = dlopen(library.dli_fname, RTLD_LAZY | RTLD_NOLOAD);
+    void* const own = dlopen(library.dli_fname, RTLD_LAZY | RTLD_NOLOAD);
+    void* none = nullptr;
+    if (own && !self.compare_exchange_strong(none, own)) dlclose(own);
 }
 
 void LibraryHold::release() {
-    std::lock_guard<std::mutex> lock(lasting<ProcessLock, LibraryHold>());
-    if (self) dlclose(self);
-    self = nullptr;
+    if (void* const own = self.exchange(nullptr)) dlclose(own);
 }
