@@ -367,6 +367,32 @@ TEST(FtpPeer, SizesByIndexBetweenRenames) {
     EXPECT_FALSE(client.sent("SIZE"));
 }
 
+TEST(FtpPeer, WhatComesBehindTheDownloadsIsNotMovedWithThem) {
+    FtpServer server;
+    fs::create_directories(server.served("away"));
+    ASSERT_TRUE(server.startVsftpd());
+    FtpClient client(server.port());
+    client->put_ListPattern(x("*.csv"));
+    ASSERT_TRUE(client->Connect(nullptr));
+    for (const std::string round : {"1", "2", "3"}) {
+        std::set<std::string> fetched;
+        server.serve(round + ".csv", "x");
+        for (int i = 0; i < client->GetDirCount(nullptr); ++i) {
+            XString name;
+            ASSERT_TRUE(client->GetFilename(i, name, nullptr));
+            ASSERT_TRUE(client->AsyncGetFileStart(name, x(client.local.path("f"))) && asyncSucceeds(client));
+            fetched.insert(name.getUtf8());
+        }
+        server.serve("late" + round + ".csv", "x");
+        for (int i = 0; i < client->GetDirCount(nullptr); ++i) {
+            XString name;
+            ASSERT_TRUE(client->GetFilename(i, name, nullptr));
+            EXPECT_EQ(fetched.count(name.getUtf8()), 1u) << name.getUtf8();
+            ASSERT_TRUE(client->RenameRemoteFile(name, x(server.served("away/") + name.getUtf8()), nullptr));
+        }
+    }
+}
+
 const Tree kTree = {{"a,b.txt", "1"},  {"empty/", ""},    {"sub/", ""},
                     {"sub/é x", "22"}, {"sub/deep/", ""}, {"sub/deep/zero", ""}};
 

@@ -163,7 +163,9 @@ class _zvFtp2 : public FtpSettings {
     bool hasRenamed() const { return m_hasRenamed; }
     // But some move files away round after round over one connection, delete them, or upload others beside them. So it
     // is fetched anew before a count that begins a loop, and before an entry whose file has gone or that begins again.
-    // Each condition has a program behind it, which would get files twice, late or never: change none alone.
+    // Behind a loop that has only downloaded, another one mustn't move what came since: newcomers wait for the next.
+    // Each condition has a program behind it, which would get files twice, late or never: change none alone. The
+    // programs are in tools/honest/ftp.py.
     void renewForCount(LogBase& log);
     bool renewForEntry(int index, bool isName, LogBase& log);  // whether fetchBehindMove must follow
     // What has moved from the entry last asked for may be a file of that name elsewhere. Then the listing stays.
@@ -276,6 +278,7 @@ class _zvFtp2 : public FtpSettings {
     void rememberNames();
     void noteChange(const char* path);
     void noteGone(const char* path);
+    void noteDownload(const char* path);
     bool looksLikeHome(const StringBuffer& path) const;
     bool appendPathForServer(const StringBuffer& path, StringBuffer& bytes) const;
     bool appendPathFromServer(const StringBuffer& bytes, StringBuffer& path) const;
@@ -295,6 +298,10 @@ class _zvFtp2 : public FtpSettings {
     bool handOver(FtpListing& out, bool isFetched, const FtpIo& io);
     bool answersFor(const char* pattern) const;
     bool renews() const { return m_hasRenamed || m_movesFiles; }
+    bool lastHasMoved() const { return m_lastIsGone && renews(); }
+    void renewForLoop();
+    void keepListedDownloads();
+    bool fetchWithoutNewcomers(const FtpIo& io);
     bool hasOnlyFolders() const;
 
     DataBuffer m_secretKey;
@@ -339,5 +346,10 @@ class _zvFtp2 : public FtpSettings {
     bool m_askedForAnEnd = false;  // whether the entry last asked for was the first or the last, also before a fetch
     bool m_hasRenamed = false;     // any file since the fetch
     bool m_movesFiles = false;     // listed ones, also over earlier connections
+    bool m_hasTaken = false;       // a listed file since the fetch, by a rename or deletion
+    bool m_hasDownloaded = false;  // a listed file since the fetch that wasn't among these:
+    _zvHashMap m_downloadedNames;  // each fetch drops those that it doesn't show
+    bool m_skipsNewFiles = false;  // whether the fetch that is due leaves out newcomers
+    bool m_mayCountAgain = false;  // behind that one, before its loop begins
     StringBuffer m_listingDir;     // as PWD has said for the first probe; else empty
 };

@@ -120,7 +120,7 @@ bool _zvFtp2::removeRemoteDirUtf8(const char* path, const FtpIo& io) {
 bool _zvFtp2::deleteFileUtf8(const char* path, const FtpIo& io) {
     LogContextExitor context(io.log, "deleteFile", io.showsSteps());
     if (!simplePathCommandUtf8("DELE", path, io)) return false;
-    if (renews()) noteGone(path);
+    noteGone(path);
     return true;
 }
 
@@ -135,8 +135,8 @@ bool _zvFtp2::renameFileUtf8(const char* from, const char* to, const FtpIo& io) 
         return false;
     noteChange(from);
     noteChange(to);
-    noteGone(from);
     m_hasRenamed = true;
+    noteGone(from);
     return true;
 }
 

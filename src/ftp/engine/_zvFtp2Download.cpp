@@ -252,6 +252,7 @@ bool _zvFtp2::downloadToOutput(FtpDownload& download, const FtpIo& io) {
         if (!retrieval.addressInUse || attempt >= download.mostAttempts || !io.pause(pauseMs)) return false;
         io.log.LogInfo("Retrying because problem may be temporary.");
     }
+    noteDownload(retrieval.path.getString());
     return true;
 }
 

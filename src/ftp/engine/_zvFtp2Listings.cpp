@@ -118,13 +118,29 @@ bool _zvFtp2::parseListing(const char* command, const char* argument, const char
     return ok;
 }
 
+static void addKeys(const _zvStringTable& keys, _zvHashMap& map) {
+    for (unsigned int i = 0; i < keys.numStrings(); ++i) {
+        StringBuffer key;
+        keys.getStringUtf8(i, key);
+        map.hashAddKey(key.getString());
+    }
+}
+
+void _zvFtp2::keepListedDownloads() {
+    _zvStringTable listed;
+    for (int i = 0; i < m_listing.size(); ++i)
+        if (m_downloadedNames.hashContains(m_listing.name(i))) listed.appendStrToTable(false, m_listing.name(i));
+    m_downloadedNames.hashClear();
+    addKeys(listed, m_downloadedNames);
+}
+
 bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const char* pattern, StringBuffer* textOnly,
                                FtpReply& reply, const FtpIo& io) {
     LogContextExitor context(io.log, "fetchDirListing2", io.showsSteps());
     const UncountedTraffic uncounted(io.monitor());
     m_dirCacheFresh = false;
     m_lastAsked = -1;
-    m_lastIsGone = m_hasRenamed = false;
+    m_lastIsGone = m_hasRenamed = m_hasTaken = m_hasDownloaded = m_skipsNewFiles = m_mayCountAgain = false;
     m_listing.clear();
     m_changedNames.hashClear();
     m_listingDir.clear();
@@ -135,10 +151,12 @@ bool _zvFtp2::fetchDirListing2(const char* command, const char* argument, const 
         return appendLines(text, m_dirListingCharset.copy().getString(), *textOnly);
     }
     const bool ok = parseListing(command, argument, pattern, text, io);
-    if (ok)
+    if (ok) {
         rememberNames();
-    else
+        keepListedDownloads();
+    } else {
         m_listing.clear();
+    }
     m_dirCacheFresh = ok;
     return ok;
 }
@@ -183,29 +201,36 @@ bool _zvFtp2::listByPattern(const char* given, StringBuffer* textOnly, const Ftp
 bool _zvFtp2::fetchDirListing(const char* pattern, const FtpIo& io) { return listByPattern(pattern, nullptr, io); }
 
 bool _zvFtp2::checkDirCache(const FtpIo& io) {
-    return m_dirCacheFresh || fetchDirListing(m_listPattern.copy().getString(), io);
+    if (m_dirCacheFresh) return true;
+    return m_skipsNewFiles ? fetchWithoutNewcomers(io) : fetchDirListing(m_listPattern.copy().getString(), io);
 }
 
 void _zvFtp2::renewForCount(LogBase& log) {
     const int end = m_listing.size() - 1;
     const bool isOnTheWay = m_numAsked <= 1 && m_lastAsked >= 0 && m_lastAsked < end;
-    const bool endsLoop = m_numAsked == 1 && m_lastAsked == end && end > 0 && !m_lastIsGone;
+    const bool endsLoop = m_numAsked == 1 && m_lastAsked == end && end > 0 && !lastHasMoved();
+    const bool isCountedAgain = m_mayCountAgain && m_lastAsked < 0 && end >= 0;
     m_numAsked = 0;
-    if (isOnTheWay || endsLoop) return;
+    m_mayCountAgain = false;
+    if (isOnTheWay || endsLoop || isCountedAgain) return;
     m_lastAsked = -1;
     m_lastIsGone = false;
-    if ((renews() || end < 0 || (m_askedForAnEnd && hasOnlyFolders())) && isConnected(log)) m_dirCacheFresh = false;
+    if ((renews() || end < 0 || (m_askedForAnEnd && hasOnlyFolders())) && isConnected(log)) renewForLoop();
 }
 
 bool _zvFtp2::renewForEntry(int index, bool isName, LogBase& log) {
     if (!m_dirCacheFresh) return false;
     const int end = m_listing.size() - 1;
-    const bool isGone = m_lastIsGone && index == m_lastAsked && (isName || m_numAsked == 0);
+    const bool isGone = lastHasMoved() && index == m_lastAsked && (isName || m_numAsked == 0);
     const bool beginsAgain =
         index == 0 && renews() && (m_lastAsked > end || (m_numAsked == 0 && m_lastAsked > (m_goesUp ? 0 : 1)));
     if ((end >= 0 && !isGone && !beginsAgain) || !isConnected(log)) return false;
-    m_dirCacheFresh = false;
+    renewForLoop();
     return isGone;
+}
+
+void _zvFtp2::renewForLoop() {
+    m_skipsNewFiles = m_dirCacheFresh.exchange(false) && m_hasDownloaded && !m_hasTaken && !m_hasRenamed;
 }
 
 void _zvFtp2::noteAsked(int index) {
@@ -235,11 +260,21 @@ bool _zvFtp2::fetchBehindMove(const FtpIo& io) {
 
     m_listing.take(held);
     m_hasRenamed = hasRenamed;
-    for (unsigned int i = 0; i < changed.numStrings(); ++i) {
-        StringBuffer key;
-        changed.getStringUtf8(i, key);
-        m_changedNames.hashAddKey(key.getString());
-    }
+    m_hasTaken = true;
+    addKeys(changed, m_changedNames);
+    return true;
+}
+
+// Our own uploads are none.
+bool _zvFtp2::fetchWithoutNewcomers(const FtpIo& io) {
+    _zvStringTable changed;
+    m_changedNames.keysToStringTable(changed);
+    _zvHashMap known;
+    addKeys(changed, known);
+    for (int i = 0; i < m_listing.size(); ++i) known.hashAddKey(m_listing.name(i));
+    if (!fetchDirListing(m_listPattern.copy().getString(), io)) return false;
+    m_listing.keepOnly(known);
+    m_mayCountAgain = true;
     return true;
 }
 

@@ -36,7 +36,16 @@ void _zvFtp2::noteGone(const char* path) {
     const char* const name = _zvFilePath::finalPart(path);
     const char* const last = m_listing.name(m_lastAsked);
     m_lastIsGone = m_lastIsGone || (last && strcmp(last, name) == 0);
-    m_movesFiles = m_movesFiles || m_listing.contains(name);
+    m_hasTaken = m_hasTaken || m_listing.contains(name);
+    m_movesFiles = m_movesFiles || (m_hasTaken && renews());
+}
+
+// A background transfer calls it from its own thread, while others may read the listing.
+void _zvFtp2::noteDownload(const char* path) {
+    const char* const name = _zvFilePath::finalPart(path);
+    if (!m_dirCacheFresh || m_downloadedNames.hashContains(name)) return;
+    m_downloadedNames.hashAddKey(name);
+    m_hasDownloaded = m_hasDownloaded || m_listing.contains(name);
 }
 
 bool _zvFtp2::hasChanged(const char* path) const { return m_changedNames.hashContains(_zvFilePath::finalPart(path)); }

@@ -67,6 +67,15 @@ void FtpListing::take(FtpListing& other) {
     other.clear();
 }
 
+void FtpListing::keepOnly(const _zvHashMap& names) {
+    DataBuffer kept;
+    for (int i = 0; i < size(); ++i)
+        if (names.hashContains(name(i))) kept.append(record(i), sizeof(Record));
+    m_records.takeData(kept);
+    m_dirHash.hashClear();
+    m_numHashed = 0;
+}
+
 bool FtpListing::contains(const char* wanted) const {
     for (int i = 0; i < size(); ++i)
         if (strcmp(name(i), wanted) == 0) return true;

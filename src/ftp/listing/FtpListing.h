@@ -72,6 +72,7 @@ class FtpListing {
     void settleType(int index, bool isDirectory);
     void clear();
     void take(FtpListing& other);
+    void keepOnly(const _zvHashMap& names);
 
     Format m_format = kUnix;
 
