@@ -185,6 +185,8 @@ TEST(SlowSshHostileServer, WhichFailedConnectsAreTriedAgain) {
                  {"SSH-2.0-mod_sftp", "RSA", false, 4},
                  {"SSH-2.0-other", "RSA", true, 1},
                  {"SSH-2.0-other", "DSS", true, 2},
+                 {"SSH-2.0-dropbear_2022.83", "RSA", true, 2},
+                 {"SSH-2.0-dropbear_2022.83", "DSS", true, 3},
                  {"SSH-2.0-other", "any", false, 1}};
     for (const auto& c : cases) {
         const ScriptedServer peer([&](Conversation& client) {
@@ -195,6 +197,7 @@ TEST(SlowSshHostileServer, WhichFailedConnectsAreTriedAgain) {
         ssh->put_HostKeyAlg(Text(c.hostKeyAlg));
         EXPECT_FALSE(connects(ssh, peer.port()));
         EXPECT_EQ(peer.connectionCount(), c.numConnections) << c.name << c.hostKeyAlg;
+        EXPECT_NE(has(peer.received(c.numConnections - 1), "rsa-sha2"), has(c.name, "dropbear"));
     }
 }
 

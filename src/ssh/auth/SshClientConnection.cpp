@@ -178,15 +178,17 @@ bool SshClientConnection::connect(Call& call, SshTransport* outer, const XString
     call.log.LogDataLong("port", port);
     beforeConnect(host, port);
 
-    bool hasChangedSettings = false;
+    bool hasChangedSettings = false, avoidsRsaSha2 = false;
     for (int numPauses = 0;;) {
         Retry retry = kNoRetry;
-        if (connectInner(call, outer, host, port, retry)) return true;
+        if (connectInner(call, outer, host, port, avoidsRsaSha2, retry)) return true;
         if (retry == kAfterPause && !outer && numPauses < kMostPauses) {
             Psdk::sleepMsPm(kPauseMs, call.params.m_progressMonitor, call.log);
             ++numPauses;
         } else if (retry == kWithOtherSettings && !hasChangedSettings) {
             hasChangedSettings = true;
+        } else if (retry == kWithoutRsaSha2 && !avoidsRsaSha2) {
+            avoidsRsaSha2 = true;
         } else {
             return false;
         }
@@ -215,12 +217,13 @@ void SshClientConnection::configure(SshTransport& transport, bool ownsSocket) {
 }
 
 bool SshClientConnection::connectInner(Call& call, SshTransport* outer, const StringBuffer& host, int port,
-                                       Retry& retry) {
+                                       bool avoidsRsaSha2, Retry& retry) {
     LogContextExitor context(call.log, "connectInner");
     const SshTransportRef fresh = SshTransportRef::create();
     if (!fresh || (outer && !fresh->useTransportTunnel(outer)))
         return failWith(call.log, "Failed to allocate memory for SSH transport");
     configure(*fresh.get(), !outer);
+    fresh->preferences().avoidsRsaSha2 = avoidsRsaSha2;
     fresh->setHostnameUtf8(host.getString());
     fresh->setPort(port);
 
@@ -250,6 +253,9 @@ bool SshClientConnection::connectInner(Call& call, SshTransport* outer, const St
 SshClientConnection::Retry SshClientConnection::adviseRetry(const SshTransport& failed,
                                                             SshTransport::SetupFault fault) {
     if (fault == SshTransport::kClosedInExchange && !m_hostKeyRsa.exchange(true)) return kWithOtherSettings;
+    // Up to 2022.83 it offers RSA also where it has no such key, and hangs up when that is chosen.
+    if (fault == SshTransport::kClosedInExchange && failed.stringPropContainsUtf8("serverversion", "dropbear"))
+        return kWithoutRsaSha2;
     if (fault == SshTransport::kLostAfterIgnore && m_enableCompression.exchange(false)) return kWithOtherSettings;
     // These servers sign wrongly now and then. Each attempt is checked in full.
     const bool isKnownToSlip = failed.stringPropContainsUtf8("serverversion", "Mocana SSH") ||

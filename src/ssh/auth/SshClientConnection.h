@@ -108,8 +108,9 @@ class SshClientConnection : public _clsTcp {
 
   private:
     bool connect(Call& call, SshTransport* outer, const XString& host, int port);
-    enum Retry { kNoRetry, kWithOtherSettings, kAfterPause };
-    bool connectInner(Call& call, SshTransport* outer, const StringBuffer& host, int port, Retry& retry);
+    enum Retry { kNoRetry, kWithOtherSettings, kWithoutRsaSha2, kAfterPause };
+    bool connectInner(Call& call, SshTransport* outer, const StringBuffer& host, int port, bool avoidsRsaSha2,
+                      Retry& retry);
     void configure(SshTransport& transport, bool ownsSocket);
     Retry adviseRetry(const SshTransport& failed, SshTransport::SetupFault fault);
 

@@ -92,6 +92,7 @@ bool SshAlgorithms::makeKexInit(const SshPreferences& preferences, const SshSign
         methods.append(",ext-info-c,kex-strict-c-v00@openssh.com");
         if (preferences.prefersDss && hostKeys.replaceFirstOccurance(",ssh-dss", "", false))
             hostKeys.prepend("ssh-dss,");
+        if (preferences.avoidsRsaSha2) hostKeys.replaceFirstOccurance("rsa-sha2-512,rsa-sha2-256,", "", false);
     }
     const StringBuffer forced = forcedCipherOf(preferences);
     const StringBuffer ciphers = forced.getSize() ? forced : namesOf(kCiphers), macs = namesOf(kMacs);

@@ -57,6 +57,7 @@ struct SshKeys {
 struct SshPreferences {
     bool compression = false;
     bool prefersDss = false;
+    bool avoidsRsaSha2 = false;  // for host keys
     bool oldGroupRequest = false;
     StringBuffer forcedCipher;  // empty: any
 };
