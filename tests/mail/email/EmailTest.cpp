@@ -96,6 +96,7 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"PDrHDXrH", "related[html,gif]"},
         {"PrDHDXH", "related[html,gif]"},
         {"DrHDXH", "related[html,gif]"},
+        {"PDrHDrXH", "related[html,gif]"},
         // k goes on with a copy
         {"HrXkP", "related[plain,gif]"},
     };

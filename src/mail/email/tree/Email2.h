@@ -438,7 +438,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource, public HasS
     _zvEmailCommon& m_common;  // one reference
     int m_ownCodePage = 0;     // of a file
     bool m_isFile = false;     // its body isn't text in UTF-8
-    bool m_isFormer = false;   // the text of a letter whose files were dropped: the next one takes its place
+    bool m_isFormer = false;   // the text of a letter whose files were dropped, until the next one comes, or its item
     bool m_isRemoved = false;  // a former text that was to be removed itself: any form takes its place
     DataBuffer m_body;
     ExtPtrArray m_parts;  // never null; changed through editParts

@@ -416,7 +416,10 @@ void Email2::removeAlternative(const char* type, LogBase& log) {
     if (!enclosure) {
         noteFormerText(type);
         const Email2* const html = equalsNoCase(type, "text/html") ? findHtmlPart() : nullptr;
-        if (html && html->m_isRemoved && m_common.m_hadPlainText) dropRelatedItems();
+        const bool takesItems = html && html->m_isRemoved && m_common.m_hadPlainText;
+        for (int i = getNumRelatedItems() - 1; takesItems && i >= 0; i--) {
+            if (getRelatedItem(i)->m_isFormer) dropRelatedItem(i);
+        }
         return;
     }
     if (Email2* const mixed = equalsNoCase(type, "text/html") ? enclosure->findMixedWithHtml() : nullptr)

@@ -137,6 +137,10 @@ void Email2::noteFormerText(const char* type) {
     if (!only || (type && !only->equalsContentType(type))) return;
     Email2* const forms = findMultipartEnclosure(kAlternative);
     if (forms && forms->findMixedWithHtml()) return;  // its other pieces would stay
+    // Later items belong to the next text.
+    if (!only->m_isFormer) {
+        for (int i = 0; i < getNumRelatedItems(); i++) getRelatedItem(i)->m_isFormer = true;
+    }
     only->m_isFormer = true;
     if (only->hasType("text/plain") && !only->m_body.empty() && getNumRelatedItems() == 0)
         m_common.m_hadPlainText = true;
