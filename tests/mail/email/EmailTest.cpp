@@ -97,6 +97,7 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
         {"PrDHDXH", "related[html,gif]"},
         {"DrHDXH", "related[html,gif]"},
         {"PDrHDrXH", "related[html,gif]"},
+        {"PsDXrHDXrH", "related[html,gif]"},
         // k goes on with a copy
         {"HrXkP", "related[plain,gif]"},
     };
@@ -111,6 +112,7 @@ TEST(Email, BodiesAndPartsFindTheirPlaceInAnyOrder) {
             if (*step == 'c') email->AddiCalendarAlternativeBody(Text("BEGIN:VCALENDAR"), Text("REQUEST"));
             if (*step == 'a') email->AddDataAttachment(Text("a.pdf"), Bytes("%PDF"));
             if (*step == 'r') email->AddRelatedData(Text("i.gif"), Bytes("GIF"), id);
+            if (*step == 's') email->AddRelatedString(Text("s.css"), Text("b {}"), Text("utf-8"), id);
             if (*step == 'D') email->DropAttachments();
             if (*step == 'd') email->DropRelatedItems();
             if (*step == 'X') email->RemoveHtmlAlternative();

@@ -142,7 +142,7 @@ void Email2::noteFormerText(const char* type) {
         for (int i = 0; i < getNumRelatedItems(); i++) getRelatedItem(i)->m_isFormer = true;
     }
     only->m_isFormer = true;
-    if (only->hasType("text/plain") && !only->m_body.empty() && getNumRelatedItems() == 0)
+    if (only->hasType("text/plain") && !only->m_body.empty() && (texts.getSize() > 1 || getNumRelatedItems() == 0))
         m_common.m_hadPlainText = true;
     if (type) only->m_isRemoved = true;
     if (isMultipartMixed() && getNumParts() == 1) unwrapLoneText();

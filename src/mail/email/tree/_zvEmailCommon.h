@@ -28,8 +28,8 @@ class _zvEmailCommon : public RefCountedObject {
     XString m_preferredCharset;
     int m_idOnServer = -1;
     bool m_overwriteExisting = true;  // of saved attachments
-    // A plain text without related items was to give way. HTML takes its own along when it is removed, as if it still
-    // stood beside that text.
+    // A plain text without related items, or beside a style sheet, was to give way. HTML takes its own along when it is
+    // removed, as if it still stood beside that text.
     bool m_hadPlainText = false;
 
     // ---- What loading has found ----
