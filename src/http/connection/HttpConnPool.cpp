@@ -131,7 +131,11 @@ HttpConnectionRc* HttpConnPool::findAddHttpConn(const char* host, int port, bool
     makeKey(origin, options, key, log);
     HttpConnectionRc* connection = key.isIncomplete() ? nullptr : findReusable(key, forceNew, control, log);
     if (!connection) {
-        while (m_maxConnections > 0 && m_connections.getSize() >= m_maxConnections) removeAt(0);
+        while (m_maxConnections > 0 && m_connections.getSize() >= m_maxConnections) {
+            // To close one of the parent's would end it there, too: it stays open.
+            if (connectionAt(0)->poolKey.uintValue() != Psdk::numForks()) connectionAt(0)->releaseSocket();
+            removeAt(0);
+        }
         connection = HttpConnectionRc::createNewObject();
         if (!connection) return nullptr;
         connection->origin = origin;

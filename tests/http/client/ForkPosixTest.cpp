@@ -25,6 +25,7 @@ TEST(Fork, AChildHasConnectionsOfItsOwn) {
         while (!c.readHttpMessage().empty()) c.send(response("200 OK", "", std::to_string(c.number())));
     });
     ClsHttp http;
+    http.put_MaxConnections(1);
     const auto connection = [&] {
         X body;
         return http.QuickGetStr(X(server.url()), body, nullptr) ? body.str() : "none";
