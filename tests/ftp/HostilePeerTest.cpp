@@ -54,6 +54,7 @@ class FakeServer {
 
     int port() const { return m_control.port(); }
     std::string commands(int connection = 0) const { return m_control.received(connection); }
+    void awaitEnd() const { m_control.receivedInAll(); }  // of the first connection
     std::string greeting = "220 hello\r\n", pasvHost = "127,0,0,1";
 
   private:
@@ -437,6 +438,7 @@ TEST(FtpHostilePeer, WhatNeverBeganIsNotResumedBehindAnOlderFile) {
     EXPECT_FALSE(client->GetFile(x("f"), path, nullptr));
     EXPECT_EQ(TempDir::read(path.getUtf8()), "old");
 
+    server.awaitEnd();  // its thread may still be in the handler that gives way
     server.onTransfer("RETR", "150 here", FakeServer::sends("newer"));
     client->put_RestartNext(true);
     EXPECT_TRUE(client->Connect(nullptr));
