@@ -285,6 +285,7 @@ TEST(SlowFtpHostilePeer, ACutDownloadIsNoSuccess) {
         {"150 here", FakeServer::sends("abc"), "426 broken", "(failed)"},
         {"150 here", FakeServer::sends("abc"), "110 mark\r\n226 done", "abc"},
         {"150 here", FakeServer::sends("abc"), "150 0.5 seconds (measured here), 6.00 bytes per second", "(failed)"},
+        {"150 for 5 seconds (measured here).txt (3 bytes).", FakeServer::sends("abc"), "226 done", "abc"},
         {"150 here", [](Conversation& data) { data.reset(); }, "226 done", "(failed)"},
         {"150 stalls", stalls, "226 done", "(failed)"},
         {"150 here", FakeServer::sends(z), "226 done", "compressed text", true},

@@ -38,7 +38,7 @@ struct FtpReply {
     StringBuffer text;  // all its lines
 
     // Pure-FTPd ends a download that was broken off with a 150, too: "150 0.5 seconds (measured here), …".
-    bool isPreliminary() const { return code / 100 == 1 && !says("seconds (measured here)"); }
+    bool isPreliminary() const { return code / 100 == 1 && !text.matches("*(measured here), *bytes per second", true); }
     bool isSuccess() const { return code / 100 == 2; }
     bool wantsMore() const { return code / 100 == 3; }
     bool says(const char* words) const { return text.containsSubstringNoCase(words); }
