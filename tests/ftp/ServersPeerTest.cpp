@@ -374,7 +374,10 @@ TEST(FtpPeer, WhatComesBehindTheDownloadsIsNotMovedWithThem) {
     FtpClient client(server.port());
     client->put_ListPattern(x("*.csv"));
     ASSERT_TRUE(client->Connect(nullptr));
-    for (const std::string round : {"1", "2", "3"}) {
+    const auto moves = [&](const std::string& name) {
+        return client->RenameRemoteFile(x(name), x(server.served("away/") + name), nullptr);
+    };
+    for (const std::string round : {"1", "2", "3", "4"}) {
         std::set<std::string> fetched;
         server.serve(round + ".csv", "x");
         for (int i = 0; i < client->GetDirCount(nullptr); ++i) {
@@ -384,11 +387,16 @@ TEST(FtpPeer, WhatComesBehindTheDownloadsIsNotMovedWithThem) {
             fetched.insert(name.getUtf8());
         }
         server.serve("late" + round + ".csv", "x");
+        if (round == "3") {  // by the names that it has; the next round must not get them again
+            EXPECT_EQ(client->GetDirCount(nullptr), static_cast<int>(fetched.size()));
+            for (const std::string& name : fetched) ASSERT_TRUE(moves(name));
+            continue;
+        }
         for (int i = 0; i < client->GetDirCount(nullptr); ++i) {
             XString name;
             ASSERT_TRUE(client->GetFilename(i, name, nullptr));
             EXPECT_EQ(fetched.count(name.getUtf8()), 1u) << name.getUtf8();
-            ASSERT_TRUE(client->RenameRemoteFile(name, x(server.served("away/") + name.getUtf8()), nullptr));
+            ASSERT_TRUE(moves(name.getUtf8()));
         }
     }
 }

@@ -38,6 +38,7 @@ void _zvFtp2::noteGone(const char* path) {
     m_lastIsGone = m_lastIsGone || (last && strcmp(last, name) == 0);
     m_hasTaken = m_hasTaken || m_listing.contains(name);
     m_movesFiles = m_movesFiles || (m_hasTaken && renews());
+    m_mayCountAgain = false;
 }
 
 // A background transfer calls it from its own thread, while others may read the listing.
