@@ -171,6 +171,13 @@ inline bool failWith(LogBase& log, const char* message) {
     return false;
 }
 
+// For a sentence that programs look for, where another says more about the failure: that one comes first, so that it is
+// the cause.
+inline bool failWith(LogBase& log, const char* sentence, const char* cause) {
+    log.LogError(cause);
+    return failWith(log, sentence);
+}
+
 // For a name that means nothing here: `"qqq" names no charset that is known here.` A long name is cut.
 bool failWithName(LogBase& log, const char* name, const char* kind, const char* taken = nullptr);
 
