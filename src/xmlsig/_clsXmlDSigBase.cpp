@@ -2,6 +2,7 @@
 
 #include "core/base/MethodCall.h"
 #include "core/codings/_clsEncode.h"
+#include "core/text/CharsetNaming.h"
 #include "crypto/random/ZelvaneRand.h"
 #include "xmlsig/XmlSigAlgorithms.h"
 #include "xmlsig/XmlSigHosts.h"
@@ -11,12 +12,21 @@ void _clsXmlDSigBase::SetHttpObj(ClsBase& http) {
     setTsaHttpObj(http);
 }
 
+// To text, less than three letters are the ANSI code page. Here they mean base64, as all names do that mean nothing.
+static bool isCharset(const XString& encoding) {
+    StringBuffer name(encoding.getUtf8());
+    return !_clsEncode::parseEncodingName(encoding.getUtf8()) && CharsetNaming::GetCodePage(name) && name.getSize() > 2;
+}
+
 bool _clsXmlDSigBase::SetHmacKey(const XString& key, const XString& encoding) {
     MethodCall call(*this, "SetHmacKey");
     m_hmacKey.secureClear();
     m_wantsHmac = !key.isEmpty();
-    return (_clsEncode(encoding).decodeExactly(secret(key), m_hmacKey, m_log) && !(m_wantsHmac && m_hmacKey.empty())) ||
-           failWith(m_log, "The HMAC key cannot be decoded with that encoding.");
+    const bool decoded = isCharset(encoding) ? _clsEncode::decodeKey(secret(key), encoding, m_hmacKey, m_log)
+                                             : _clsEncode(encoding).decodeExactly(secret(key), m_hmacKey, m_log);
+    if (decoded && !(m_wantsHmac && m_hmacKey.empty())) return true;
+    m_hmacKey.secureClear();
+    return failWith(m_log, "The HMAC key cannot be decoded with that encoding.");
 }
 
 void _clsXmlDSigBase::genRandomId(StringBuffer& out) {

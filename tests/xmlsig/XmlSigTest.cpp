@@ -454,6 +454,27 @@ TEST(XmlVerifying, OnceTheCallerHasAKeyOnlyHisCount) {
     EXPECT_TRUE(verifier.accepts(0) && verifier.accepts(1)) << "The other signature goes on with the key it brings.";
 }
 
+TEST(XmlSigning, AnHmacKeyIsEncodedOrATextInACharset) {
+    const char* const kBase64 = "b1e72b7ad972";
+    for (const auto& [key, encoding, bytes] : {std::tuple{"secretly", "UTF-8", "7365637265746c79"},
+                                               {"süß", "iso-8859-1", "73fcdf"},
+                                               {"secretly", "base64", kBase64},
+                                               {"secretly", "b64", kBase64},
+                                               {"secretly", "none", kBase64},
+                                               {"secretly", "64", kBase64},
+                                               {"secretly", "", kBase64}}) {
+        ClsXmlDSigGen generator;
+        XString out;
+        generator.put_SigLocation(X("r"));
+        generator.AddSameDocRef(X("x"), X("sha256"), X(), X(), X());
+        ASSERT_TRUE(generator.SetHmacKey(X(key), X(encoding)) && generator.CreateXmlDSig(X(kDoc), out)) << encoding;
+        Verifier verifier(out.getUtf8());
+        ASSERT_TRUE(verifier.SetHmacKey(X(bytes), X("hex")));
+        EXPECT_TRUE(verifier.accepts()) << encoding;
+        EXPECT_FALSE(generator.SetHmacKey(X("107,999"), X("declist")) || generator.CreateXmlDSig(X(kDoc), out));
+    }
+}
+
 TEST(XmlVerifying, AReferenceThatFailsDoesNotSpoilTheNext) {
     const std::string doc = Signer().cover("x").cover("y").sign(replaced(kDoc, "<b ", "<b p:b='' z='' "));
     Verifier verifier(replaced(doc, "good", "evil"));
