@@ -229,10 +229,10 @@ TEST(PdfSigning, TextsCannotAddEntries) {
 }
 
 TEST(PdfSigning, ACadesSignatureNamesItsSignersCertificate) {
-    for (const char* name : {"ETSI.CAdES.detached", "adbe.pkcs7.detached"}) {
+    for (const char* name : {"ETSI.CAdES.detached", "/ETSI.CAdES.detached", "/adbe.pkcs7.detached"}) {
         Pdf pdf(Pdf(document()).sign("{\"subFilter\":\"" + string(name) + "\"}"));
         EXPECT_EQ(pdf.verdicts(), "1");
-        EXPECT_EQ(has(pdf.findings.text(), "signingCertificateV2"), *name == 'E') << pdf.findings.text();
+        EXPECT_EQ(has(pdf.findings.text(), "signingCertificateV2"), has(name, "CAdES")) << pdf.findings.text();
     }
 }
 

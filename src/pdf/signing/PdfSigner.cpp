@@ -219,7 +219,10 @@ StringBuffer PdfSigner::subFilter() const {
     return name;
 }
 
-bool PdfSigner::isCades() const { return subFilter().beginsWith("ETSI.CAdES."); }
+bool PdfSigner::isCades() const {
+    const StringBuffer name = subFilter();
+    return name.beginsWith("ETSI.CAdES.") || name.beginsWith("/ETSI.CAdES.");
+}
 
 void PdfSigner::addBuildProperties(_zvPdfDict& signature) {
     StringBuffer date;
