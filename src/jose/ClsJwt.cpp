@@ -164,8 +164,14 @@ bool ClsJwt::prepare(const XString& header, const XString& claims, Draft& draft)
         return failWithName(m_log, header.getUtf8(), "algorithm for tokens",
                             "HS256, RS256 and ES256, and the same with 384 and 512");
     }
-    return jsonToDb(expanded.getSize() ? expanded : header.getUtf8Sb(), &draft.alg, draft.header) &&
-           jsonToDb(withEscapedLineEnds(claims.getUtf8Sb()), nullptr, draft.claims);
+    if (!jsonToDb(expanded.getSize() ? expanded : header.getUtf8Sb(), &draft.alg, draft.header)) return false;
+    const std::string_view text = trimmed(claims.getUtf8Sb());
+    if (m_autoCompact || text.empty() || text.front() == '{')
+        return jsonToDb(withEscapedLineEnds(claims.getUtf8Sb()), nullptr, draft.claims);
+    // Another token, as nested ones have it.
+    DataBuffer bytes;
+    bytes.borrowData(claims.getUtf8(), claims.getSizeUtf8());
+    return appendEncoded(bytes, draft.claims);
 }
 
 bool ClsJwt::CreateJwt(const XString& header, const XString& claims, const XString& password, XString& out) {

@@ -160,6 +160,8 @@ TEST(Jwt, WritesItsPartsCompactOrAsGiven) {
     XString text;
     EXPECT_TRUE(jwt.GetPayload(X(hs256("HS384", "{ \"a\": 1 }", "k", false)), text));
     EXPECT_STREQ(text.getUtf8(), "{ \"a\": 1 }");
+    EXPECT_TRUE(jwt.GetPayload(X(hs256(R"({"alg":"HS256","cty":"JWT"})", compact, "k", false)), text));
+    EXPECT_STREQ(text.getUtf8(), compact.c_str()) << "a nested token";
     EXPECT_FALSE(jwt.GetHeader(X("a.b"), text));
     EXPECT_TRUE(jwt.VerifyJwt(X(hs256("HS512", "{}", "AB")), X(" 0x4142")));
 }
@@ -250,8 +252,8 @@ TEST(Jwt, RefusesWhatIsCutOff) {
     XString out;
     for (const bool compact : {true, false}) {
         jwt.put_AutoCompact(compact);
-        for (const char* claims :
-             {R"({"sub":"a","exp":123)", R"({"sub":"a","exp":"1)", R"({"a":{"b":1})", R"({"a":"\"})"})
+        for (const char* claims : {R"({"sub":"a","exp":123)", R"({"sub":"a","exp":"1)", R"({"a":{"b":1})",
+                                   R"({"a":"\"})", "\n {\"a\":", " ", ""})
             EXPECT_FALSE(jwt.CreateJwt(X("HS256"), X(claims), X("k"), out)) << claims;
         EXPECT_FALSE(jwt.CreateJwt(X(R"({"alg":"HS256","typ":"JWT")"), X("{}"), X("k"), out));
         EXPECT_TRUE(jwt.CreateJwt(X("HS256"), X(R"({"a":"}\"{"} )"), X("k"), out));
