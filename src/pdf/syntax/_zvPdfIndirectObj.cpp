@@ -60,7 +60,7 @@ bool _zvPdfObject2::getDecodedStreamData(_zvPdf& doc, uint64_t& budget, PdfStrea
     LogContextExitor context(log, "decodeStreamData2", log.m_verboseLogging);
     if (m_objType != PdfKind::kStream || !checkCacheDict(log)) return pdfParseError(41904, log);
     const PdfFilter filter(doc, m_dict, log);
-    if (filter.isOpaqueStreamData()) return pdfParseError(41964, log);
+    if (filter.isOpaqueStreamData()) return filter.refuse(log);
     if (m_streamData.size() > budget) return pdfParseError(41936, log);
     budget -= m_streamData.size();
 
