@@ -77,8 +77,9 @@ class ClsXmp : public ClsBase {
     // The one that has the property, whoever declares its prefix; else the first that does.
     TreeNode* findDescription(TreeNode& root, const char* name);
     TreeNode* obtainDescription(TreeNode& root, const char* name);  // likewise; makes it if need be
-    // The element that holds a structure's fields.
-    TreeNode* findStructure(TreeNode& root, const char* name);
+    // The element that holds a structure's fields. Logs the sentence that the caller gives for a missing one.
+    TreeNode* findStructure(TreeNode& root, const char* name, const char* noStructure,
+                            const char* noDescription = nullptr);
     void declareNamespace(TreeNode& node, const char* name);
 
     XmpContainer m_container;

@@ -139,6 +139,7 @@ bool ClsXmp::getSimple(const char* methodName, ClsXml& xml, const XString& name,
     bool ok = property ? property->copyDecodeContent(out)
                        : description && description->getAttributeValue(name.getUtf8(), out);
     if (!ok) notFound(m_log, "property", name.getUtf8());
+    if (!ok && !date) m_log.LogError("No prop name or attribute exists.");
     if (ok && date) {
         constexpr unsigned int kShown = 100;
         m_log.LogDataSbN("dateTimeStr", out, kShown);
@@ -222,6 +223,7 @@ ClsStringArray* ClsXmp::GetArray(ClsXml& xml, const XString& name) {
     const TreeNode* property = description ? description->getChild(name.getUtf8()) : nullptr;
     const TreeNode* array = property ? property->getFirstChild() : nullptr;
     if (!array) notFound(m_log, "array", name.getUtf8());
+    if (!array) m_log.LogError("Array not found.");
     ClsStringArray* values = array ? ClsStringArray::createNewCls() : nullptr;
     for (const TreeNode* item = values ? array->getFirstChild() : nullptr; item; item = item->getNextSibling()) {
         StringBuffer text;
@@ -240,11 +242,13 @@ static TreeNode* holderOfFields(TreeNode* structure) {
     return only && only->tagEquals(kDescription) ? only : structure;
 }
 
-TreeNode* ClsXmp::findStructure(TreeNode& root, const char* name) {
+TreeNode* ClsXmp::findStructure(TreeNode& root, const char* name, const char* noStructure, const char* noDescription) {
     TreeNode* description = findDescription(root, name);
     TreeNode* structure = description ? description->getChild(name) : nullptr;
-    if (!structure) notFound(m_log, "structure", name);
-    return structure ? holderOfFields(structure) : nullptr;
+    if (structure) return holderOfFields(structure);
+    notFound(m_log, "structure", name);
+    m_log.LogError(description || !noDescription ? noStructure : noDescription);
+    return nullptr;
 }
 
 static bool isPrefixDeclared(const TreeNode* node, const char* name) {
@@ -284,9 +288,12 @@ bool ClsXmp::GetStructValue(ClsXml& xml, const XString& structName, const XStrin
     m_log.LogDataX("structName", structName);
     m_log.LogDataX("propName", field);
     ClsXml::Call document(xml);
-    const TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8()) : nullptr;
+    const TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8(),
+                                                      "Struct does not exist.", "Failed to find Descrip")
+                                      : nullptr;
     const TreeNode* element = holder ? holder->getChild(field.getUtf8()) : nullptr;
     if (holder && !element) notFound(m_log, "field", field.getUtf8());
+    if (holder && !element) m_log.LogError("Failed to get child content");
     StringBuffer text;
     bool ok = element && element->copyDecodeContent(text);
     logSuccessFailure(ok);
@@ -297,7 +304,8 @@ ClsStringArray* ClsXmp::GetStructPropNames(ClsXml& xml, const XString& structNam
     MethodCall call(*this, "GetStructPropNames");
     m_log.LogDataX("structName", structName);
     ClsXml::Call document(xml);
-    const TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8()) : nullptr;
+    const TreeNode* holder =
+        document ? findStructure(*document->getRoot(), structName.getUtf8(), "struct does not exist.") : nullptr;
     ClsStringArray* names = holder ? ClsStringArray::createNewCls() : nullptr;
     for (const TreeNode* field = names ? holder->getFirstChild() : nullptr; field; field = field->getNextSibling()) {
         names->appendUtf8(field->getTag());
@@ -311,7 +319,8 @@ bool ClsXmp::RemoveStructProp(ClsXml& xml, const XString& structName, const XStr
     m_log.LogDataX("structName", structName);
     m_log.LogDataX("propName", field);
     ClsXml::RemovingCall document(xml);
-    TreeNode* holder = document ? findStructure(*document->getRoot(), structName.getUtf8()) : nullptr;
+    TreeNode* holder =
+        document ? findStructure(*document->getRoot(), structName.getUtf8(), "struct not found.") : nullptr;
     bool ok = holder && (holder->removeChild(field.getUtf8()) || notFound(m_log, "field", field.getUtf8()));
     return call.ends(ok);
 }
@@ -323,6 +332,7 @@ ClsXml* ClsXmp::GetProperty(ClsXml& xml, const XString& name) {
     TreeNode* description = document ? findDescription(*document->getRoot(), name.getUtf8()) : nullptr;
     TreeNode* property = description ? description->getChild(name.getUtf8()) : nullptr;
     if (!property) notFound(m_log, "property", name.getUtf8());
+    if (!property) m_log.LogError("Failed to find XML child with prop name.");
     logSuccessFailure(property != nullptr);
     return xml.createFromTn(property);
 }

@@ -383,6 +383,18 @@ TEST(XmpProperties, Reads) {
         EXPECT_FALSE(xmp.GetArray(*xml, X(missing)) || xmp.GetProperty(*xml, X(missing)) ||
                      xmp.GetStructPropNames(*xml, X(missing)) || xmp.GetStructValue(*xml, X(missing), X("x:f"), text));
     }
+    const auto says = [&](const char* sentence, bool succeeded) {
+        EXPECT_FALSE(succeeded) << sentence;
+        EXPECT_NE(lastErrorText(xmp).find(sentence), std::string::npos) << sentence << lastErrorText(xmp);
+    };
+    says("No prop name or attribute exists.", xmp.GetSimpleStr(*xml, X("dc:x"), text));
+    says("Array not found.", xmp.GetArray(*xml, X("dc:x")));
+    says("Failed to find XML child with prop name.", xmp.GetProperty(*xml, X("dc:x")));
+    says("Failed to get child content", xmp.GetStructValue(*xml, X("dc:s"), X("x:no"), text));
+    says("Struct does not exist.", xmp.GetStructValue(*xml, X("dc:x"), X("x:f"), text));
+    says("Failed to find Descrip\n", xmp.GetStructValue(*xml, X("tiff:x"), X("x:f"), text));
+    says("struct does not exist.", xmp.GetStructPropNames(*xml, X("dc:x")));
+    says("struct not found.", xmp.RemoveStructProp(*xml, X("dc:x"), X("x:f")));
     ZelvaneSysTime date;
     EXPECT_TRUE(xmp.GetSimpleDate(*xml, X("dc:d"), date) && xmp.DateToString(date, text));
     EXPECT_STREQ(text.getUtf8(), "2024-02-03T01:04:05Z");
