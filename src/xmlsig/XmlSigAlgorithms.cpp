@@ -81,6 +81,12 @@ const char* signatureUri(KeyKind kind, int hashId) {
     return find(hashId) && kind != KeyKind::kUnknown ? find(hashId)->signatures[static_cast<int>(kind)] : nullptr;
 }
 
+bool refuseDigestMethod(const StringBuffer& name, LogBase& log) {
+    failWithName(log, name.getString(), "digest method of XML signatures");
+    log.LogDataSb("digestMethod", name);
+    return failWith(log, "Unsupported digest method");
+}
+
 int hashOfDigestUri(const StringBuffer& uri) {
     const char* sharp = strrchr(uri.getString(), '#');
     StringBuffer name(sharp ? sharp + 1 : uri.getString());

@@ -21,12 +21,12 @@ constexpr char kSortingBugNotice[] = "Will duplicate the XML canonicalization at
 
 enum class KeyKind { kRsa, kRsaPss, kDsa, kEcdsa, kHmac, kUnknown };
 
-constexpr char kDigestMethod[] = "digest method of XML signatures";  // for failWithName
 // Null for a hash that has none.
 const char* digestUri(int hashId);
 const char* signatureUri(KeyKind kind, int hashId);
-int hashOfDigestUri(const StringBuffer& uri);     // 0 for what it doesn't know
-int hashOfSignatureUri(const StringBuffer& uri);  // likewise
+bool refuseDigestMethod(const StringBuffer& name, LogBase& log);  // false
+int hashOfDigestUri(const StringBuffer& uri);                     // 0 for what it doesn't know
+int hashOfSignatureUri(const StringBuffer& uri);                  // likewise
 KeyKind kindOfSignatureUri(const StringBuffer& uri);
 
 const HashAlgorithm& algorithmOf(int hashId);  // of an id that a URI has given

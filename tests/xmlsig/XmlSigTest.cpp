@@ -70,6 +70,38 @@ TEST(XmlSigning, FailsRatherThanWriteWhatNobodyCanVerify) {
     EXPECT_EQ(broken.cover("").trySign(kDoc), "");
 }
 
+TEST(XmlSigning, ProgramsTellFailuresApartByTheirSentences) {
+    const struct {
+        const char* sentence;
+        void (*spoil)(Signer&);
+    } cases[] = {{"The location of where to insert the Signature was not found.",
+                  [](Signer& s) { s.put_SigLocation(X("r|no")); }},
+                 {"Did not find same-document Reference Id", [](Signer& s) { s.cover("no"); }},
+                 {"Did not find same-document Reference Id", [](Signer& s) { s.cover("x"); }},
+                 {"Did not find Object or KeyInfo Reference Id",
+                  [](Signer& s) { s.AddObjectRef(X("no"), X("sha256"), X(), X(), X()); }},
+                 {"Unrecognized KeyInfoType", [](Signer& s) { s.put_KeyInfoType(X("Foo")); }},
+                 {"Unsupported digest method", [](Signer& s) { s.put_SignedInfoDigestMethod(X("md4")); }},
+        {"digestMethod: sha999", [](Signer& s) { s.put_SignedInfoDigestMethod(X("sha999")); }},
+                 {"Unsupported digest method", [](Signer& s) { s.cover("y", "C14N", "sha999"); }}};
+    for (const auto& c : cases) {
+        Signer signer;
+        c.spoil(signer);
+        EXPECT_EQ(signer.cover("x").trySign(kDoc), "") << c.sentence;
+        EXPECT_TRUE(has(lastErrorText(signer), c.sentence)) << c.sentence << lastErrorText(signer);
+    }
+    Signer withoutKey;
+    withoutKey.put_KeyInfoType(X("None"));
+    const std::string doc = withoutKey.cover("x").sign(kDoc);
+    for (const auto& [signedDoc, sentence] :
+         {std::pair{doc, "No public key available to verify signature."},
+          {replaced(doc, "2001/10/xml-exc-c14n#", "no"), "Unrecognized canonicalization method."}}) {
+        Verifier verifier(signedDoc);
+        EXPECT_FALSE(verifier.accepts());
+        EXPECT_TRUE(has(lastErrorText(verifier), sentence)) << lastErrorText(verifier);
+    }
+}
+
 TEST(XmlSigning, EveryBehaviorGivesASignatureThatCoversTheDocument) {
     const std::pair<const char*, const char*> cases[] = {
         {"indentedsignature", "\r\n      <ds:Transforms>\r\n        <ds:Transform "},

@@ -46,7 +46,7 @@ bool ClsXmlCertVault::decode(const XString& encoded, const XString& encoding, Da
     out.appendEncoded(encoded.getUtf8(), encoding.getUtf8(), m_log);
     if (!out.empty()) return true;
     m_log.LogDataX("encoding", encoding);
-    return failWith(m_log, "The text holds no encoded bytes.");
+    return failWith(m_log, "0 bytes after decoding..");
 }
 
 // ---- Certificates ----

@@ -75,9 +75,9 @@ bool SignatureDraft::chooseMethod() {
     const bool isRsa = m_kind == KeyKind::kRsa || m_kind == KeyKind::kRsaPss;
     const int signingAlg = CryptDefs::signingAlg_strToInt(m_settings.signingAlg.getString());
     m_hashId = _zvHash::hashId(m_settings.signedInfoDigestMethod.getString(), m_log);
-    if (m_hashId < 0 || (isRsa && !CryptDefs::isSigningAlg(signingAlg, m_hashId, m_log))) return false;
+    if (m_hashId >= 0 && isRsa && !CryptDefs::isSigningAlg(signingAlg, m_hashId, m_log)) return false;
     return xmlsig::signatureUri(m_kind, m_hashId) ||
-           failWithName(m_log, m_settings.signedInfoDigestMethod.getString(), xmlsig::kDigestMethod);
+           xmlsig::refuseDigestMethod(m_settings.signedInfoDigestMethod, m_log);
 }
 
 // ---- The document ----
@@ -127,6 +127,7 @@ bool SignatureDraft::findLocation() {
         if (!map().isOneDocument()) m_log.LogError("The XML is not one well-formed document.");
         m_log.LogError(m_settings.sigLocation.getSize() ? "SigLocation leads to no element of the document."
                                                         : "SigLocation isn't set: it tells where the signature goes.");
+        m_log.LogError("The location of where to insert the Signature was not found.");
         m_log.LogDataSb("SigLocation", m_settings.sigLocation);
         m_log.LogDataLong("SigLocationMod", m_settings.sigLocationMod);
         return false;

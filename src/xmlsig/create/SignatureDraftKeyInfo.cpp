@@ -36,8 +36,10 @@ bool SignatureDraft::buildKeyInfo() {
                             "The CustomKeyInfoXml property needs to be set if the KeyInfoType equals \"Custom\"");
         writer.raw(withoutDeclaration(m_settings.customKeyInfoXml));
     } else {
-        return failWithName(m_log, m_settings.keyInfoType.getString(), "KeyInfoType",
-                            "KeyValue, X509Data, X509Data+KeyValue, KeyName, Custom and None");
+        failWithName(m_log, m_settings.keyInfoType.getString(), "KeyInfoType",
+                     "KeyValue, X509Data, X509Data+KeyValue, KeyName, Custom and None");
+        m_log.LogDataSb("keyInfoType", m_settings.keyInfoType);
+        return failWith(m_log, "Unrecognized KeyInfoType");
     }
     writer.line(1).end("KeyInfo");
     return true;

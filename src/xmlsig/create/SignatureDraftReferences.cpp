@@ -169,16 +169,18 @@ bool SignatureDraft::findTarget(const Reference& reference, const SignedText& si
     const bool isOwnId = id.getSize() && (id.equals(m_settings.sigValueId) || id.equals(m_settings.signedInfoId) ||
                                           m_referenceIds.count(id.getString()));
     const bool wantsSignature = isInSignature(reference);
+    const char* const missing =
+        wantsSignature ? "Did not find Object or KeyInfo Reference Id" : "Did not find same-document Reference Id";
     const char* problem = nullptr;
     if (found.size() + isOwnId > 1) {
         problem = "More than one element has the Id.";
     } else if (!map().size() && !wantsSignature) {
         problem = "There is no XML to sign: the text is empty.";
     } else if (found.empty() || (wantsSignature ? !id.getSize() : inSignature)) {
-        problem = wantsSignature ? "No Object or KeyInfo has the Id of this reference."
-                                 : "No element of the document has the Id of this reference.";
+        problem = missing;
     } else if (!m_usedIds.insert(id.getString()).second) {
-        problem = "Two references have the same Id.";
+        m_log.LogError("Two references have the same Id.");
+        problem = missing;
     } else if (wantsSignature && (inSignature ? found[0] == signatureElement : map().contains(found[0], m_parent))) {
         problem = "An Object reference cannot cover the signature itself.";
     } else {
@@ -208,9 +210,7 @@ bool SignatureDraft::computeReferenceDigests() {
         m_log.LogDataSb("URI", reference.m_uri);
         Digested& digested = m_digests.emplace_back();
         digested.hashId = _zvHash::hashId(reference.m_digestMethod.getString(), m_log);
-        if (!xmlsig::digestUri(digested.hashId)) {
-            return failWithName(m_log, reference.m_digestMethod.getString(), xmlsig::kDigestMethod);
-        }
+        if (!xmlsig::digestUri(digested.hashId)) return xmlsig::refuseDigestMethod(reference.m_digestMethod, m_log);
         bool inSignature = false;
         int element = kNone;
         if (!reference.isExternal() && !findTarget(reference, signature, signatureElement, inSignature, element)) {

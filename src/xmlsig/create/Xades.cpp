@@ -154,7 +154,7 @@ StringBuffer Xades::computeDigest64(const StringBuffer& algorithm, const DataBuf
         xmlsig::digest64(der.getData2(), der.getSize(), hashId, digest);
     } else {
         m_hasUnknownDigest = true;
-        failWithName(m_log, algorithm.getString(), xmlsig::kDigestMethod);
+        xmlsig::refuseDigestMethod(algorithm, m_log);
     }
     return digest;
 }

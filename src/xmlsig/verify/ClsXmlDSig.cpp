@@ -133,7 +133,7 @@ bool ClsXmlDSig::canonicalizeSignedInfo(bool formerForm, StringBuffer& out, LogB
     StringBuffer uri;
     map.attribute(methodElement, "Algorithm", uri);
     Canonicalization method;
-    if (!method.setUri(uri, log)) return false;
+    if (!method.setUri(uri, log)) return failWith(log, "Unrecognized canonicalization method.");
     method.formerForm = formerForm;
     map.attribute(map.child(methodElement, "InclusiveNamespaces"), "PrefixList", method.prefixList);
     method.attrSortingBug = sortsByName();
@@ -189,7 +189,8 @@ bool ClsXmlDSig::verifySignatureValue(const SignatureValue& signature) {
         for (const KeyInfoReader::Entry& entry : reader.entries()) keys.push_back(entry.key.get());
     }
     if (keys.empty())
-        return failWith(m_log, "The signature comes without its key. SetPublicKey or UseCertVault gives one.");
+        return failWith(m_log, "No public key available to verify signature.",
+                        "The signature comes without its key. SetPublicKey or UseCertVault gives one.");
     using xmlsig::KeyKind;
     m_log.LogDataInt64(signature.kind == KeyKind::kDsa     ? "numDsaKeys"
                        : signature.kind == KeyKind::kEcdsa ? "numEcdsaKeys"

@@ -475,6 +475,7 @@ TEST(CertVaultPeer, KeysSurviveTheFileAndStayOutOfTheLog) {
     loaded.AddPemFile(Text(withoutMarks), XString());
     EXPECT_EQ(lastErrorText(loaded).find(withoutMarks.substr(32, 20)), std::string::npos);
     EXPECT_FALSE(vault.AddCertEncoded(XString(), XString("base64")));
+    EXPECT_NE(lastErrorText(vault).find("0 bytes after decoding.."), std::string::npos) << lastErrorText(vault);
     ASSERT_TRUE(vault.SaveXml(Text(dir.path("vault"))));
     ASSERT_TRUE(loaded.LoadXmlFile(Text(dir.path("vault"))));
     EXPECT_EQ(std::filesystem::status(dir.path("vault")).permissions(), std::filesystem::perms(0600));
