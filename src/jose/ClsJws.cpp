@@ -17,6 +17,13 @@ using namespace jose;
 
 namespace {
 
+// Of a key that doesn't fit the algorithm.
+const char* keyThatIsNeeded(const _zvPublicKey& key, const SignatureAlgorithm& algorithm) {
+    if (algorithm.scheme != Scheme::kEcdsa) return "Need an RSA private key for the requested algorithm.";
+    return key.isRsa() ? "Need an ECC private key for the requested algorithm."
+                       : "ECC private key's curve does not match the requested curve.";
+}
+
 int cannotTell(LogBase& log, const char* why) {
     log.LogError(why);
     return kCannotTell;
@@ -134,6 +141,7 @@ bool ClsJws::readAlg(int index, StringBuffer& alg) {
         m_log.LogError(m_protectedHeaders.at(index) || m_unprotectedHeaders.at(index)
                            ? "The signature's header has no alg."
                            : "There is no signature at this index, or no JWS has been loaded.");
+        m_log.LogError("No alg header parameter found for signature.");
         m_log.LogDataLong("index", index);
         return false;
     }
@@ -164,9 +172,11 @@ bool ClsJws::sign(int index, const StringBuffer& header, const StringBuffer& pay
         m_log.LogError("No MAC key was provided for signing.");
     } else if (algorithm) {
         const _zvPublicKey* key = m_privateKeys.at(index);
-        const bool canSign = key && key->isPrivateKey() && (key->isRsa() || key->isEcc());
-        if (canSign ? input.sign(*key, *algorithm, signature, m_log)
-                    : failWith(m_log, "No private key was provided for signing: one for RSA or ECDSA."))
+        if (!key || !key->isPrivateKey() || !(key->isRsa() || key->isEcc()))
+            m_log.LogError("No private key was provided for signing: one for RSA or ECDSA.");
+        else if (!algorithm->fits(*key, m_log))
+            m_log.LogError(keyThatIsNeeded(*key, *algorithm));
+        else if (input.sign(*key, *algorithm, signature, m_log))
             return true;
     }
     m_log.LogDataLong("index", index);
@@ -253,7 +263,8 @@ bool ClsJws::decodePayload() {
 bool ClsJws::loadCompactJws(std::string_view jws) {
     std::string_view parts[3];
     if (!splitAtDots(jws, parts, 3))
-        return failWith(m_log, "The text is no JWS: that has three parts, with dots between them, or is JSON.");
+        return failWith(m_log, "Invalid compact JWS serialization",
+                        "The text is no JWS: that has three parts, with dots between them, or is JSON.");
     std::unique_ptr<LoadedSignature> loaded(new (std::nothrow) LoadedSignature);
     return loaded && appendText(parts[1], m_loadedPayload) && decodePayload() && appendText(parts[0], loaded->header) &&
            appendText(parts[2], loaded->signature) && m_protectedHeaders.set(0, parseEncoded(parts[0], m_log)) &&

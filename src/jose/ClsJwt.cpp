@@ -57,11 +57,16 @@ int hashNamedIn(const StringBuffer& alg) {
 }
 
 bool refuseSecretAlg(const StringBuffer& alg, LogBase& log) {
-    return failWithName(log, alg.getString(), "alg for a secret", "HS256, HS384 and HS512");
+    failWithName(log, alg.getString(), "alg for a secret", "HS256, HS384 and HS512");
+    log.LogDataSb("invalidAlg", alg);
+    return false;
 }
 
 bool refuseKeyAlg(const StringBuffer& alg, LogBase& log) {
-    return failWithName(log, alg.getString(), "alg for a key", "RS256 and ES256, and the same with 384 and 512");
+    failWithName(log, alg.getString(), "alg for a key", "RS256 and ES256, and the same with 384 and 512");
+    log.LogError("The alg in the JOSE header must be for ECC or RSA");
+    log.LogDataSb("invalidAlg", alg);
+    return false;
 }
 
 bool readAlg(ClsJsonObject* header, StringBuffer& alg) {
@@ -143,7 +148,7 @@ bool ClsJwt::jsonToDb(const StringBuffer& text, StringBuffer* alg, StringBuffer&
     if (alg) {
         if (m_log.m_verboseLogging) m_log.LogDataSb("joseHeader", text);
         if (!readAlg(m_json.get(), *alg))
-            return failWith(m_log,
+            return failWith(m_log, "Did not find alg.",
                             "The header names no alg. It is JSON such as {\"alg\":\"HS256\"}, or HS256 for short.");
         m_log.LogDataSb("jwtSignatureAlg", *alg);
         isCorrected = SignatureAlgorithm::correctName(*m_json);
@@ -222,7 +227,7 @@ bool ClsJwt::receive(const XString& token, Received& received) {
 
     DataBuffer header;
     if (!decode(parts[0], header))
-        return failWith(m_log,
+        return failWith(m_log, "Failed to parse JWT for JOSE header",
                         "The header isn't in base64url: the text is no JWT, or has more in front, as \"Bearer\".");
     if (loadJson(header) && readAlg(m_json.get(), received.alg) && received.alg.getSize())
         return demandsNothing(m_json.get(), m_log);

@@ -9,9 +9,8 @@ namespace jose {
 
 bool checkIndex(int index, LogBase& log) {
     if (index >= 0 && index <= kMaxIndex) return true;
-    log.LogError("The index is negative or too large.");
     log.LogDataLong("index", index);
-    return false;
+    return failWith(log, "invalid index", "The index is negative or too large.");
 }
 
 Secret copyOfSecret(const void* bytes, unsigned int n) {

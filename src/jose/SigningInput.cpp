@@ -122,7 +122,10 @@ Verdict SigningInput::verify(const _zvPublicKey& key, const SignatureAlgorithm& 
                                        *key.getRsaKey_careful(), RsaExponent::kPublic, log)
                     : key.getEccKey_careful()->eccVerifyHash(sig, signature.getSize(), false, digest, n, valid, log, 0);
     if (ran && valid) return kValid;
-    log.LogError(key.isRsa() ? "RSA signature does not match." : "ECC signature does not match.");
+    if (ran)
+        log.LogError(key.isRsa() ? "RSA signature does not match." : "ECC signature does not match.");
+    else
+        log.LogError(key.isRsa() ? "RSA signature verification failed." : "ECC signature verification failed.");
     return kInvalid;
 }
 

@@ -206,6 +206,38 @@ TEST(Jwt, RefusesForgeriesAndKeepsTheSignatureOutOfTheLog) {
     EXPECT_TRUE(logs(jwt, "ECC key provided, but alg indicates RSA."));
 }
 
+TEST(Jose, ProgramsTellFailuresApartByTheirSentences) {
+    const KeyPair ec(kEcKey), rsa(TestCa::shared().rsaLeaf().keyPem()),
+        otherRsa(TestCa::shared().intermediate().keyPem());
+    const std::string hs = hs256("HS256", "{}", "k");
+    XString out, rs;
+    ClsJwt jwt;
+    ASSERT_TRUE(jwt.CreateJwtPk(X("RS256"), X("{}"), *rsa.secret, rs));
+    const auto says = [](const ClsBase& object, const char* sentence, bool succeeded) {
+        EXPECT_FALSE(succeeded) << sentence;
+        EXPECT_TRUE(logs(object, sentence)) << sentence << lastErrorText(object);
+    };
+    says(jwt, "Did not find alg.", jwt.CreateJwt(X(R"({"typ":"JWT"})"), X("{}"), X("k"), out));
+    says(jwt, "The alg in the JOSE header must be for ECC or RSA\n", jwt.VerifyJwtPk(X(hs), *ec.open));
+    says(jwt, "invalidAlg: rs256", jwt.VerifyJwt(rs, X("k")));
+    says(jwt, "Failed to parse JWT for JOSE header", jwt.VerifyJwt(X("Bearer " + hs), X("k")));
+    says(jwt, "RSA signature verification failed.", jwt.VerifyJwtPk(rs, *otherRsa.open));
+    says(jwt, "ECC signature verification failed.", jwt.VerifyJwtPk(X(kEs256.substr(0, kEs256.size() - 6)), *ec.open));
+
+    ClsJws jws;
+    says(jws, "No alg header parameter found for signature.", jws.Validate(0) >= 0);
+    says(jws, "invalid index", jws.Validate(1001) >= 0);
+    says(jws, "Invalid compact JWS serialization", jws.LoadJws(X("a.b")));
+    for (const auto& [key, alg, sentence] :
+         {std::tuple{&rsa, "ES256", "Need an ECC private key for the requested algorithm."},
+          {&ec, "PS256", "Need an RSA private key for the requested algorithm."},
+          {&ec, "ES384", "ECC private key's curve does not match the requested curve."}}) {
+        jws.SetPrivateKey(0, *key->secret);
+        jws.SetProtectedHeader(0, *json("{\"alg\":\"" + std::string(alg) + "\"}"));
+        says(jws, sentence, jws.CreateJws(out));
+    }
+}
+
 // Otherwise one signature would have many texts.
 TEST(Jose, TheTextOfASignatureIsExact) {
     const KeyPair key(kEcKey);
