@@ -425,7 +425,9 @@ TEST(PdfSigning, SignedFormsGetNothingButTheSignature) {
     Pdf certified(Pdf(form).sign(R"({"docMDP":{"add":true}})"));
     EXPECT_TRUE(has(certified.json(1), "/Perms"));
     Pdf again(certified.sign(R"({"docMDP":{"add":true}})"));
-    EXPECT_TRUE(has(certified.log(), "warning: This PDF already has /Perms")) << certified.log();
+    for (const char* said :
+         {"This PDF already has /Perms. Will not modify or add a DocMDP.", "warning: This PDF already has"})
+        EXPECT_TRUE(has(certified.log(), said)) << certified.log();
     EXPECT_EQ(again.verdicts(), "11");
     EXPECT_EQ(Json(again.json(1)).at("/Perms./DocMDP"), Json(certified.json(1)).at("/Perms./DocMDP"));
     EXPECT_EQ(again.field(2, "/V./Reference"), "none");

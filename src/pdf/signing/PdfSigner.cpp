@@ -252,6 +252,7 @@ void PdfSigner::addAttestation() {
 bool PdfSigner::addCertification() {
     constexpr int kNoChanges = 1, kFormsAndSignatures = 2, kNotesToo = 3;
     if (m_catalogDict->hasDictKey("/Perms")) {
+        m_log.LogInfo("This PDF already has /Perms. Will not modify or add a DocMDP.");
         m_log.LogData("warning", "This PDF already has /Perms, so that the signature doesn't certify it.");
         return true;
     }
