@@ -511,7 +511,7 @@ TEST(Email, EnvelopeAndMailMerge) {
     email->AddMultipleCC(Text("Bo@x.test; c@x.test"));
     email->AddBcc(Text(""), Text("d@x.test"));
     email->put_Body(Text("Dear NAME"));
-    email->AddDataAttachment(Text("a.png"), Bytes("NAME"));
+    email->AddDataAttachment(Text("for NAME.png"), Bytes("NAME"));
     for (const auto& [pattern, value] : {std::pair{"NAME", "old"}, {"USER", "bo"}, {"NAME", "Jo, jr"}})
         email->SetReplacePattern(Text(pattern), Text(value));
     EXPECT_EQ(got(email, &E::GetReplaceString, 1), "Jo, jr");
@@ -531,6 +531,8 @@ TEST(Email, EnvelopeAndMailMerge) {
     EXPECT_EQ(got(merged, &E::GetToName, 0), "Herr Jo, jr Müller");
     EXPECT_EQ(got(merged, &E::get_Body), "Dear Jo, jr");
     EXPECT_EQ(got(merged, &E::GetAttachmentData, 0), "NAME");
+    for (const char* parameter : {"; name=", "; filename="})
+        EXPECT_TRUE(has(mimeOf(merged), parameter + "\"for Jo, jr.png\""s)) << mimeOf(merged);
     EXPECT_EQ(merged->get_NumBcc(), 0);
     EXPECT_EQ(got(email, &E::get_Body), "Dear NAME");
 }

@@ -290,6 +290,7 @@ void Email2::replaceInHeader(const char* pattern, const char* replacement, LogBa
     if (const MimeField* field = header().getMimeFieldByName("Reply-To")) appendMailboxes(field->getValue(), replyTo);
     header();
     if (m_header.replacePattern(pattern, replacement, log)) noteChange(false);
+    m_contentType.m_name.replaceAllOccurances(pattern, replacement);  // of which writing makes the field anew
 
     const auto changes = [&](const ExtPtrArray& list) {
         bool any = false;
