@@ -262,6 +262,19 @@ TEST(ImapScriptedPeer, AFetchedHeaderTellsThatThereAreNoFlags) {
     EXPECT_TRUE(has(mimeOf(Ref<ClsEmail>(bundle->GetEmail(0))), "zvx-imap-flags:"));
 }
 
+TEST(ImapScriptedPeer, AHeaderMayBeginWithAnEmptyLine) {
+    const std::string header =
+        "* 1 FETCH (UID 5 FLAGS () BODYSTRUCTURE (\"TEXT\" \"PLAIN\" NIL NIL NIL \"7BIT\" 0 0) BODY[HEADER] "
+        "{16}||Subject: s||)|@ OK|";
+    const ScriptedServer server(afterSelect({header, header, header, header}));
+    const ImapClient client(server.port());
+    ASSERT_TRUE(client.open());
+    EXPECT_EQ(fieldOf(Ref<ClsEmail>(client->FetchSingleHeader(5, true, nullptr)), "Subject"), "s");
+    EXPECT_EQ(fieldsOf(client->FetchHeaders(*setOf("5"), nullptr)), "s");
+    EXPECT_EQ(fieldsOf(client->FetchSequenceHeaders(1, 1, nullptr)), "s");
+    EXPECT_EQ(client.ask(&ClsImap::FetchSingleHeaderAsMime, 5, true), lines("Subject: s||"));
+}
+
 TEST(ImapScriptedPeer, NoHeaderIsNoEmptyHeader) {
     const std::string cut = "* 1 FETCH (UID 5 BODYSTRUCTURE ((\"TEXT\" \"PLAIN\" BODY[HEADER] {3}|a:b)|@ OK|";
     const ScriptedServer server(afterSelect({cut, cut}));

@@ -125,7 +125,6 @@ bool ClsImap::FetchSingleHeaderAsMime(int id, bool isUid, XString& out, Progress
     out.clear();
     ImapMsgSummary summary;
     if (!fetchSummary_u(call, call.logged(id, isUid), summary)) return call.finish(false);
-    summary.header.erase(0, summary.header.find_first_not_of("\r\n"));
     DataBuffer header;
     return call.finish(header.append(summary.header.data(), static_cast<unsigned int>(summary.header.size())) &&
                        takeMessageText(header, out));

@@ -77,7 +77,11 @@ static bool parseItem(std::string_view name, ImapCursor& cursor, ImapMsgSummary&
     const bool isNumbered = name[5] >= '0' && name[5] <= '9';
     // One server leaves out the value of an empty part.
     if (!(isNumbered && cursor.peek() == ')') && !cursor.readString(value)) return false;
-    if (sameWord(name, "BODY[HEADER]") && !value.isNil) summary.header = value.view();
+    if (sameWord(name, "BODY[HEADER]") && !value.isNil) {
+        // Behind an empty line nobody would look for the fields.
+        summary.header = value.view();
+        summary.header.erase(0, summary.header.find_first_not_of("\r\n"));
+    }
     summary.sections.emplace_back(name.substr(0, name.find(']') + 1), std::move(value));
     return true;
 }
