@@ -150,6 +150,8 @@ Pop3::Lines Pop3::readLines(DataBuffer& out, unsigned int mostBytes, SocketParam
     constexpr unsigned int kBlockSize = 256 * 1024;
     Socket2& socket = *m_connection.getSock2_careful();
     socket.takeRumBuffered(out);
+    // What came along with the status line, which counts for nothing.
+    if (params.m_progressMonitor) params.m_progressMonitor->consumeProgressNoAbort(out.getSize(), log);
     size_t end, searched = 0;
     while ((end = findLastLine(textOf(out), searched)) == npos) {
         searched = out.getSize() > 2 ? out.getSize() - 2 : 0;

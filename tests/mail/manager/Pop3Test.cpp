@@ -1,6 +1,7 @@
 #include <map>
 #include <sstream>
 
+#include "core/progress/ProgressEvent.h"
 #include "mail/manager/ManagerTest.h"
 #include "peers/ScriptedServer.h"
 
@@ -61,6 +62,23 @@ TEST(Pop3, OnlyWhatHasComeIsDeleted) {
         ScriptedServer server(mailbox("ab", c.answers));
         EXPECT_EQ(subjectsOf(managerFor(server.port(), "u", "p")->TransferMail(nullptr)), c.subjects);
         EXPECT_EQ(server.receivedInAll(), lines(kBegin + c.sent));
+    }
+}
+
+TEST(Pop3, ShortMessagesCountToo) {
+    struct Listener : ProgressEvent {
+        void pevPercentDone(int percent, bool& abort) override { abort = percent >= abortAt && percent < 100; }
+        int abortAt = 100;
+    };
+    const std::string text(3000, 'x');
+    Answers answers = {{"LIST", "+OK|1 3000|2 3000|3 3000|.|"}};
+    for (const char* number : {"1", "2", "3"})
+        answers["RETR "s + number] = "+OK|Subject: "s + number + "||" + text + "|.|";
+    for (const auto& [abortAt, subjects] : {std::pair{20, "1,"}, {40, "1,2,"}, {100, "1,2,3,"}}) {
+        const ScriptedServer server(mailbox("abc", answers));
+        Listener listener;
+        listener.abortAt = abortAt;
+        EXPECT_EQ(subjectsOf(managerFor(server.port(), "u", "p")->CopyMail(&listener)), subjects) << abortAt;
     }
 }
 
