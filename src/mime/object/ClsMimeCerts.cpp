@@ -114,8 +114,10 @@ ClsCertChain* ClsMime::GetSignerCertChain(int index) {
     Certificate* signer = CertificateHolder::getNthCert(m_unwrapInfo.m_signerCerts, index, m_log);
     if (!signer) m_log.LogError("No signer cert at the given index.");
     SystemCerts* repository = getSystemCertsPtr();
-    return call.ends(signer && repository ? ClsCertChain::constructCertChain(signer, *repository, true, true, m_log)
-                                          : nullptr);
+    ClsCertChain* const chain =
+        signer && repository ? ClsCertChain::constructCertChain(signer, *repository, true, true, m_log) : nullptr;
+    if (signer && !chain) m_log.LogInfo("Chain not completed to root certificate (this is not an error).");
+    return call.ends(chain);
 }
 
 // Null, with the reason in the log, when there is none.

@@ -170,7 +170,7 @@ bool ClsMime::loadXml(const StringBuffer& xml) {
     Entity entity(*this);
     const std::unique_ptr<MimeMessage2> loaded(
         entity ? MimeMessage2::createMimeFromXml(xml, "mime_message", entity->getUseMmMessage(), m_log) : nullptr);
-    if (!loaded) return failWith(m_log, "The XML holds no e-mail or MIME entity.");
+    if (!loaded) return failWith(m_log, "Failed to create MIME from XML", "The XML holds no e-mail or MIME entity.");
     entity.reshaped().takeMimeMessage(*loaded);
     return true;
 }

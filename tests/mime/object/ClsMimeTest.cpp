@@ -57,6 +57,7 @@ TEST(ClsMime, CopiesKeepBinaryBodies) {
     EXPECT_TRUE(asText.LoadMime(x(got(mime, &ClsMime::GetMime))));
     EXPECT_TRUE(asXml.LoadXml(x(got(mime, &ClsMime::GetXml))));
     EXPECT_FALSE(asXml.LoadXml(x("<other/>")));
+    EXPECT_TRUE(has(lastErrorText(asXml), "Failed to create MIME from XML")) << lastErrorText(asXml);
     Mime asBytes(bytesOf(mime));
     for (Mime* copy : {&asText, &asXml, &asBytes}) {
         ASSERT_EQ(copy->structure(), mime.structure());
