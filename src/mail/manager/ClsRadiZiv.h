@@ -307,7 +307,8 @@ class ClsRadiZiv : public _clsCades, public _clsTls {
     bool sendMimeInner(SmtpSend& send, SocketParams& params);
     bool sendOne(SmtpSend& send, bool setsProgressTotal, SocketParams& params);
     bool sendEmailInner(ClsEmail& email, bool setsProgressTotal, SocketParams& params);
-    bool sendMimeBytes(const char* from, const char* recipients, const void* mime, unsigned int size,
+    // isText: for SendMime, whose sentences in the log are others.
+    bool sendMimeBytes(const char* from, const char* recipients, const void* mime, unsigned int size, bool isText,
                        SocketParams& params);
     bool sendMimeOrQueued(const XString& from, const XString& recipients, const DataBuffer& mime, SocketParams& params);
     void applySmtpAccount(const QueueFields& fields);

@@ -206,7 +206,9 @@ int ClsRadiZiv::findMsgNum(const char* uidl, SocketParams& params) {
 
 int ClsRadiZiv::GetSizeByUidl(const XString& uidl, ProgressEvent* event) {
     const int size = popCall("GetSizeByUidl", event, -1, [&](SocketParams& params) {
-        return m_pop3.lookupSizeWithPossibleRefetch(findMsgNum(uidl.getUtf8(), params), params, m_log);
+        const int msgNum = findMsgNum(uidl.getUtf8(), params);
+        if (msgNum < 0) m_log.LogError("Failed to lookup message number.");
+        return m_pop3.lookupSizeWithPossibleRefetch(msgNum, params, m_log);
     });
     return size < 0 ? 0 : size;
 }

@@ -221,7 +221,8 @@ bool ClsRadiZiv::sendMimeOrQueued(const XString& from, const XString& recipients
     constexpr size_t kShortestMessage = 20;
     const Text file = textOf(mime);
     const size_t blockSize = from.isEmpty() && recipients.isEmpty() ? queueBlockSize(file) : 0;
-    if (blockSize == 0) return sendMimeBytes(from.getUtf8(), recipients.getUtf8(), file.data(), sizeOf(file), params);
+    if (blockSize == 0)
+        return sendMimeBytes(from.getUtf8(), recipients.getUtf8(), file.data(), sizeOf(file), false, params);
 
     m_log.LogInfo("Found SENDQUAY headers...");
     LogContextExitor context(m_log, "sendquay_send");
@@ -233,7 +234,7 @@ bool ClsRadiZiv::sendMimeOrQueued(const XString& from, const XString& recipients
     applyRoute(fields);
     const XString& reversePath = fields[fields["x-bounceAddr"].isEmpty() ? "x-from" : "x-bounceAddr"];
     return sendMimeBytes(reversePath.getUtf8(), fields["x-recipients"].getUtf8(), message.data(), sizeOf(message),
-                         params);
+                         false, params);
 }
 
 static void restoreBcc(ClsEmail& email, const XString& recipients, LogBase& log) {

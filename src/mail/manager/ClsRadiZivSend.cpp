@@ -278,20 +278,24 @@ bool ClsRadiZiv::QuickSend(const XString& from, const XString& to, const XString
 
 // No byte of it changes but for the doubled dots: DKIM signatures rely on that.
 bool ClsRadiZiv::sendMimeBytes(const char* from, const char* recipients, const void* mime, unsigned int size,
-                               SocketParams& params) {
+                               bool isText, SocketParams& params) {
     clearGoodBadAddrs();
     if (trimmed(recipients).empty()) {
         m_log.LogError(
             "You have not added any TO, CC, or BCC recipients.  Make sure to call email.AddTo, AddCC, or AddBcc at "
             "least once.");
-        return m_smtp.fail("NoRecipients", "No email recipients", m_log);
+        if (isText) return m_smtp.fail("NoRecipients", "No email recipients", m_log);
+        m_log.LogError("No SMTP recipients..");
+        return m_smtp.fail("NoRecipients", "There is no point in trying to send an email if there are no recipients.",
+                           m_log);
     }
     SmtpSend send;
     ExtPtrArray mailboxes;
     mailboxes.m_ownsObjects = true;
     _zvEmailAddress::parseAndLoadList(recipients, mailboxes, 0, m_log);
     _zvEmailAddress::toExtPtrArraySb(mailboxes, send.recipients);
-    if (send.recipients.getSize() == 0) return m_smtp.fail("NoRecipients", "No valid email recipients", m_log);
+    if (send.recipients.getSize() == 0)
+        return m_smtp.fail("NoRecipients", isText ? "No valid email recipients" : "No valid SMTP recipients", m_log);
     _zvEmailAddress sender;
     const bool hasName = contains(from, '<') && !strpbrk(from, "\r\n") && sender.loadSingleEmailAddr(from, 0, m_log);
     send.reversePath.setString(hasName ? sender.m_address.getString() : from);
@@ -303,7 +307,7 @@ bool ClsRadiZiv::SendMime(const XString& from, const XString& recipients, const 
     return smtpCall("SendMime", event, [&](SocketParams& params) {
         DataBuffer bytes;
         return textToMessage(mime.getUtf8(), mime.getSizeUtf8(), bytes) &&
-               sendMimeBytes(from.getUtf8(), recipients.getUtf8(), bytes.getData2(), bytes.getSize(), params);
+               sendMimeBytes(from.getUtf8(), recipients.getUtf8(), bytes.getData2(), bytes.getSize(), true, params);
     });
 }
 

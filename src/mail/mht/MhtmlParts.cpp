@@ -150,6 +150,7 @@ bool MhtmlConversion::addResource(MhtmlContext& document, MhtmlResource& resourc
     Fetched fetched;
     if (!mayGoOn(resource.isFrame ? document.level + 1 : 0) ||
         !getImage(resource.url, resource.trust, document.localDir, fetched)) {
+        m_log.LogInfo("Failed to download or include external content.");
         warnOfMissing(resource.url, fetched);
         return !m_aborted;
     }

@@ -131,6 +131,14 @@ bool Pop3::isSuccess(const StringBuffer& line, LogBase& log) {
     return failWith(log, "POP3 response indicates failure.");
 }
 
+// For answers of several lines, of which the first one comes back.
+bool Pop3::cmdMultiLineResponse(const StringBuffer& command, StringBuffer& line, SocketParams& params, LogBase& log) {
+    if (!ask(command, nullptr, line, params, log)) return false;
+    if (isSuccess(line, log)) return true;
+    log.LogInfo("Non-success POP3 response status line.");  // the call may go on without UIDLs
+    return false;
+}
+
 bool Pop3::cmdOneLineResponse(const StringBuffer& command, StringBuffer& line, SocketParams& params, LogBase& log,
                               const char* shown) {
     return ask(command, shown, line, params, log) && isSuccess(line, log);
@@ -236,9 +244,10 @@ bool Pop3::popStls(_clsTls& options, SocketParams& params, LogBase& log) {
     log.LogInfo("Fetching POP3 capabilities...");
     if (cmdOneLineResponse("CAPA", line, params, log)) readListing(capabilities, params, log);
     log.LogInfo("Converting to TLS secure connection...");
-    if (!cmdOneLineResponse("STLS", line, params, log))
-        return failWith(log, containsNoCase(textOf(capabilities), "STLS") ? "Failed to get STLS response"
-                                                                          : "This server doesn't offer STARTTLS.");
+    if (!cmdOneLineResponse("STLS", line, params, log)) {
+        if (!containsNoCase(textOf(capabilities), "STLS")) log.LogError("This server doesn't offer STARTTLS.");
+        return failWith(log, "Failed to get STLS response");
+    }
     return m_connection.convertToTls(m_hostname, options, m_connection.m_readTimeoutMs, params, log);
 }
 
@@ -298,7 +307,9 @@ bool Pop3::ensureTransactionState(_clsTls& options, SocketParams& params, LogBas
 
 bool Pop3::pop_login(StringBuffer& response, SocketParams& params, LogBase& log) {
     if (m_username.getSize() == 0 || m_password.isEmpty())
-        return failWith(log, "Cannot login - username and/or password missing");
+        return failWith(log, m_oauth2AccessToken.isEmpty()
+                                 ? "Cannot login - username and/or password missing"
+                                 : "Cannot login - username and/or oauth2 access token missing");
     XString password;
     m_password.get(password);
     StringBuffer timestamp, user("USER ");

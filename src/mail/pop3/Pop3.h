@@ -102,6 +102,7 @@ class Pop3 {
     bool ask(const StringBuffer& command, const char* shown, StringBuffer& line, SocketParams& params, LogBase& log);
     bool cmdOneLineResponse(const StringBuffer& command, StringBuffer& line, SocketParams& params, LogBase& log,
                             const char* shown = nullptr);
+    bool cmdMultiLineResponse(const StringBuffer& command, StringBuffer& line, SocketParams& params, LogBase& log);
     static bool isSuccess(const StringBuffer& line, LogBase& log);
     Lines readLines(DataBuffer& out, unsigned int mostBytes, SocketParams& params, LogBase& log);
     bool readListing(DataBuffer& out, SocketParams& params, LogBase& log);

@@ -85,7 +85,7 @@ void Pop3::parseListAllResponse(const DataBuffer& listing) {
 bool Pop3::listAll(SocketParams& params, LogBase& log) {
     StringBuffer line;
     DataBuffer listing;
-    if (!cmdOneLineResponse("LIST", line, params, log) || !readListing(listing, params, log)) return false;
+    if (!cmdMultiLineResponse("LIST", line, params, log) || !readListing(listing, params, log)) return false;
     parseListAllResponse(listing);
     return true;
 }
@@ -129,7 +129,7 @@ bool Pop3::getAllUidls(SocketParams& params, LogBase& log) {
     if (m_uidlNotSupported) return failWith(log, "The POP3 server does not support UIDL.");
     StringBuffer line;
     DataBuffer listing;
-    if (!cmdOneLineResponse("UIDL", line, params, log)) {
+    if (!cmdMultiLineResponse("UIDL", line, params, log)) {
         m_uidlNotSupported = line.beginsWithIgnoreCase("-ERR") || line.containsSubstringNoCase("not supported");
         return false;
     }
@@ -202,8 +202,7 @@ bool Pop3::retrInner2(int msgNum, int numBodyLines, DataBuffer& out, SocketParam
     const bool isWhole = numBodyLines < 0;
     StringBuffer command = commandFor(isWhole ? "RETR %d" : "TOP %d", msgNum), line;
     if (!isWhole) command.append_d(" %d", std::max(numBodyLines, 1));
-    if (!ask(command, nullptr, line, params, log)) return false;
-    if (!isSuccess(line, log)) return false;
+    if (!cmdMultiLineResponse(command, line, params, log)) return false;
 
     const int size = isWhole ? lookupSize(msgNum) : -1;
     if (size > kRoomToRead) out.ensureBuffer(std::min(size, kMostToReserve) + kRoomToRead);

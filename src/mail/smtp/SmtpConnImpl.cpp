@@ -319,6 +319,7 @@ SmtpConnImpl::TlsStart SmtpConnImpl::doStartTls(bool isAskedFor, _clsTls& option
     if (!reply.isSuccess()) {
         reply.logAsCause(
             offers(kStartTls) ? "The server has refused STARTTLS: " : "This server doesn't offer STARTTLS: ", log);
+        log.LogInfo("Non-success STARTTLS response.");  // which may be no failure
         if (reply.statusCode != 503) return TlsStart::Refused;
         log.LogError("A 503 (Bad sequence of commands) response means that the mail server has not enabled STARTTLS.");
         log.LogError("The solution is to enable STARTTLS on the mail server.");

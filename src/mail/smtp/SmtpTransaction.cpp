@@ -220,6 +220,7 @@ bool SmtpConnImpl::Transaction::fileRecipient(Text address, const SmtpResponse& 
 }
 
 bool SmtpConnImpl::Transaction::readReply(size_t index) {
+    const bool isOfRecipient = index > 0 && index < dataIndex();
     SmtpResponse reply;
     const bool wasRead = m_engine.readSmtpResponse(reply, m_params, m_log);
     if (index == 0) m_mailReply = reply;
@@ -227,6 +228,7 @@ bool SmtpConnImpl::Transaction::readReply(size_t index) {
     if (!wasRead) {
         // The server has let a connection go that we have kept.
         if (index == 0) m_send.retryAdvised = m_engine.failedFor("ConnectionLost");
+        if (isOfRecipient) m_log.LogError("Failed to read RCPT TO response.");
         return false;
     }
     if (reply.statusCode == 421) m_send.retryAdvised = true;
@@ -235,7 +237,6 @@ bool SmtpConnImpl::Transaction::readReply(size_t index) {
         m_log.LogInfo("Try turning off the radiziv.SmtpPipelining property by setting it equal to false/0.");
         return m_engine.fail("DataFailure", "Strange that a 354 response was already received.", m_log);
     }
-    const bool isOfRecipient = index > 0 && index < dataIndex();
     return !isOfRecipient || !m_mailReply.isSuccess() || fileRecipient(m_addresses[index - 1], reply);
 }
 
@@ -325,6 +326,7 @@ bool SmtpConnImpl::Transaction::hasAllToSend() {
     if (!isPath(from)) return m_engine.fail("FromFailure", "The sender's address is none.", m_log);
     sortOutRecipients();
     if (m_addresses.empty() && !(m_send.verifyOnly && m_anyRefused)) {
+        if (m_anyRefused) return m_engine.fail("NoValidRecipients", "No valid SMTP recipients", m_log);
         m_log.LogError("No SMTP recipients.");
         m_log.LogError(
             "You have not added any TO, CC, or BCC recipients.  Make sure to call email.AddTo, AddCC, or AddBcc at "

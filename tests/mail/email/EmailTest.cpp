@@ -473,6 +473,22 @@ TEST(Email, NoMergedValueAddsARecipientOrAPart) {
     EXPECT_EQ(got(merged, &E::get_Body), text);
 }
 
+TEST(Email, ProgramsFindAFailureByItsSentence) {
+    const std::pair<const char*, std::function<void(const Ref<E>&)>> cases[] = {
+        {"file does not exist", [](auto& email) { email->AddFileAttachment2(Text("none.txt"), Text("")); }},
+        {"Failed to create attachment from file.", [](auto& email) { email->AddFileAttachment2(Text("/"), Text("")); }},
+        {"File does not exist, or cannot open file.",
+         [](auto& email) { email->AddRelatedFile2(Text("none.png"), Text("x.png")); }},
+        {"No plain-text body found. (2)", [](auto& email) { got(email, &E::GetMbPlainTextBody, Text("utf-8")); }},
+        {"Pattern not found", [](auto& email) { got(email, &E::GetReplaceString2, Text("XX")); }},
+    };
+    for (const auto& [sentence, fail] : cases) {
+        const Ref<E> email = loaded(lines("Content-Type: text/html||<p>x</p>|"));
+        fail(email);
+        EXPECT_TRUE(has(lastErrorText(*email), " "s + sentence + "\n")) << lastErrorText(*email);
+    }
+}
+
 TEST(Email, RelatedItemsOfUnknownTypesKeepTheirBytes) {
     for (const char* charset : {"us-ascii", "utf-8", "shift_jis"}) {
         for (const std::string& bytes : {"RIFF\xE9\0\0\0"s, "<svg>é"s}) {

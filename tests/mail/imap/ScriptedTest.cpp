@@ -287,10 +287,15 @@ TEST(ImapScriptedPeer, NoHeaderIsNoEmptyHeader) {
 
 TEST(ImapScriptedPeer, ARefusalIsNoEmptyMailboxAndDeletesNoOther) {
     const std::string no = "@ NO no|";
-    const ScriptedServer server(afterSelect({no, no, no, no, no, no, no, "* LIST () \".\" a/b|@ OK|", "@ OK|"}));
+    const ScriptedServer server(
+        afterSelect({no, no, no, no, no, no, no, no, no, "* LIST () \".\" a/b|@ OK|", "@ OK|"}));
     const ImapClient client(server.port());
     ASSERT_TRUE(client.open());
     EXPECT_FALSE(client->GetAllUids(nullptr));
+    EXPECT_FALSE(client->FetchSingleHeader(1, false, nullptr));
+    EXPECT_TRUE(has(client.log(), "Failed to fetch email summary")) << client.log();
+    EXPECT_FALSE(client->FetchSequenceHeaders(1, 2, nullptr));
+    EXPECT_TRUE(has(client.log(), "Failed to fetch sequence range of summaries")) << client.log();
     EXPECT_FALSE(client->FetchHeaders(*setOf("1"), nullptr));
     EXPECT_FALSE(client->FetchBundle(*setOf("1"), nullptr));
     EXPECT_FALSE(client->FetchBundleAsMime(*setOf("1"), nullptr));

@@ -60,7 +60,10 @@ TEST(Pop3, OnlyWhatHasComeIsDeleted) {
     };
     for (const auto& c : cases) {
         ScriptedServer server(mailbox("ab", c.answers));
-        EXPECT_EQ(subjectsOf(managerFor(server.port(), "u", "p")->TransferMail(nullptr)), c.subjects);
+        const Ref<Manager> manager = managerFor(server.port(), "u", "p");
+        EXPECT_EQ(subjectsOf(manager->TransferMail(nullptr)), c.subjects);
+        EXPECT_EQ(has(lastErrorText(*manager), "Non-success POP3 response status line."),
+                  c.answers.count("UIDL") && c.answers.at("UIDL") == "-ERR|");
         EXPECT_EQ(server.receivedInAll(), lines(kBegin + c.sent));
     }
 }
@@ -98,6 +101,7 @@ TEST(SlowPop3, AStallEndsTheSessionWithoutDeleting) {
     ScriptedServer server(mailbox("a", {{"RETR 1", "+OK|Subject: a|"}}));
     const Ref<Manager> manager = managerFor(server.port(), "u", "p");
     ASSERT_EQ(manager->GetSizeByUidl(Text("x"), nullptr), 0);
+    EXPECT_TRUE(has(lastErrorText(*manager), "Failed to lookup message number."));
     manager->put_ReadTimeout(1);
     EXPECT_EQ(joined(manager->TransferMultipleMime(*arrayOf({"a"}), nullptr)), "(null)");
     EXPECT_FALSE(has(server.receivedInAll(), "DELE"));
@@ -110,6 +114,7 @@ TEST(Pop3, NoPasswordWithoutTheTlsThatWasAskedFor) {
         const Ref<Manager> manager = managerFor(server.port(), "u", "p");
         manager->put_Pop3Stls(true);
         EXPECT_FALSE(manager->Pop3BeginSession(nullptr));
+        EXPECT_EQ(has(lastErrorText(*manager), "Failed to get STLS response"), *answer == '-') << answer;
         EXPECT_TRUE(has(server.receivedInAll(), "STLS"));
         EXPECT_FALSE(has(server.receivedInAll(), "USER"));
     }

@@ -180,6 +180,7 @@ TEST(Smtp, NoPasswordWithoutTheTlsThatWasAskedFor) {
         EXPECT_FALSE(has(server.receivedInAll(), "AUTH")) << answer;
         EXPECT_FALSE(has(server.receivedInAll(), "MAIL")) << answer;
         EXPECT_EQ(has(lastErrorText(*manager), "cause: This server doesn't offer STARTTLS"), isRefusal) << answer;
+        EXPECT_EQ(has(lastErrorText(*manager), "Non-success STARTTLS response."), isRefusal) << answer;
     }
 }
 
@@ -231,6 +232,15 @@ TEST(Smtp, AnEmailWithoutFromIsSentWithAWarningAndMimeWithout) {
         << lastErrorText(*manager);
     EXPECT_TRUE(manager->SendMimeBytes(Text(""), Text("b@x.test"), Bytes("hi"), nullptr));
     EXPECT_FALSE(has(lastErrorText(*manager), "warning: ")) << lastErrorText(*manager);
+}
+
+TEST(Smtp, ProgramsTellMissingRecipientsFromBadOnes) {
+    for (const auto& [recipients, sentence] :
+         {std::pair{"", "No SMTP recipients.."}, {"<>", "No valid SMTP recipients"}}) {
+        const Ref<Manager> manager = managerFor(1);
+        EXPECT_FALSE(sendMime(manager, recipients));
+        EXPECT_TRUE(has(lastErrorText(*manager), sentence)) << lastErrorText(*manager);
+    }
 }
 
 TEST(Smtp, WithoutAutoFixBothKindsOfTlsStayOn) {

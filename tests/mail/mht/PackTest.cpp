@@ -111,6 +111,7 @@ TEST(MhtPack, SaysWhatIsMissing) {
         X text;
         EXPECT_EQ(mht.GetMHT(X(server.url(c.path)), text, nullptr), c.ok);
         EXPECT_TRUE(has(lastErrorText(mht), c.lastLine)) << lastErrorText(mht);
+        EXPECT_EQ(has(lastErrorText(mht), "Failed to download or include external content."), c.ok);
     }
 }
 

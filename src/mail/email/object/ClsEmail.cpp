@@ -180,7 +180,10 @@ bool ClsEmail::GetReplaceString2(const XString& pattern, XString& out) {
     if (pattern.isEmpty()) return failWith(m_log, "Pattern is empty");
     if (const StringPair* pair = pairAt(m_replacements, findPattern(pattern.getUtf8())))
         return setText(out, pair->getValue());
-    return notFound(m_log, "pattern", pattern.getUtf8());
+    notFound(m_log, "pattern", pattern.getUtf8());
+    m_log.LogError("Pattern not found");
+    m_log.LogDataX("pattern", pattern);
+    return false;
 }
 
 Email2* ClsEmail::cloneWithReplacements(bool forSending, LogBase& log) const {

@@ -32,6 +32,7 @@ bool ClsEmail::addDataAttachment(const char* filename, const char* contentType, 
 bool ClsEmail::addFileAttachment(const XString& path, const char* contentType, XString& typeOut) {
     m_log.LogDataX("path", path);
     Email2* attachment = Email2::createAttachmentFromFileX(common(), path, contentType, m_log);
+    if (!attachment) m_log.LogError("Failed to create attachment from file.");
     if (!m_root->addAttachment(attachment)) return failWith(m_log, "Failed to add file attachment");
     m_log.LogData("contentType", attachment->getContentType());
     return setText(typeOut, attachment->getContentType());

@@ -124,7 +124,8 @@ bool ClsEmail::GetMbPlainTextBody(const XString& charset, DataBuffer& out) {
     MethodCall call(*this, "GetMbPlainTextBody");
     out.clear();
     StringBuffer text;
-    return getTextBodyUtf8("text/plain", text, m_log) && appendInCharset(textOf(text), charset.getUtf8(), out, m_log);
+    if (!getTextBodyUtf8("text/plain", text, m_log)) return failWith(m_log, "No plain-text body found. (2)");
+    return appendInCharset(textOf(text), charset.getUtf8(), out, m_log);
 }
 
 bool ClsEmail::GetMbHtmlBody(const XString& charset, DataBuffer& out) {

@@ -209,8 +209,10 @@ ClsCertChain* ClsEmail::GetSignedByCertChain() {
     MethodCall call(*this, "GetSignedByCertChain");
     Certificate* signer = firstOf(common().m_signerCerts, kNoSigner, m_log);
     SystemCerts* repository = getSystemCertsPtr();
-    return call.ends(signer && repository ? ClsCertChain::constructCertChain(signer, *repository, true, true, m_log)
-                                          : nullptr);
+    ClsCertChain* const chain =
+        signer && repository ? ClsCertChain::constructCertChain(signer, *repository, true, true, m_log) : nullptr;
+    if (signer && !chain) m_log.LogInfo("Chain not completed to root certificate (this is not an error).");
+    return call.ends(chain);
 }
 
 // ---- What loading has found ----

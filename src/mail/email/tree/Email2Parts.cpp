@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "core/codings/_zvUrlEncode.h"
+#include "core/files/FileSys.h"
 #include "mail/email/tree/EmailTree.h"
 #include "objects/ClsStringArray.h"
 
@@ -240,6 +241,9 @@ Email2* Email2::createAttachmentFromFileX(_zvEmailCommon& common, const XString&
     LogContextExitor context(log, "createEmailAttachmentFromFile");
     OwnedEmail node(createAttachmentFromDataUtf8(common, path.getUtf8(), type, DataBuffer()));
     if (node && node->m_body.loadFileX(path, log)) return node.release();
+    LogNull quiet;
+    bool unableToCheck;
+    if (!FileSys::fileExistsX(path, unableToCheck, &quiet) && !unableToCheck) log.LogError("file does not exist");
     log.LogError("Failed to load file.");
     return nullptr;
 }
@@ -276,9 +280,13 @@ Email2* Email2::createRelatedFromDataUtf8(_zvEmailCommon& common, const char* na
     return nullptr;
 }
 
+static bool loadRelated(const char* path, DataBuffer& body, LogBase& log) {
+    return body.loadFileUtf8(path, &log) || failWith(log, "File does not exist, or cannot open file.");
+}
+
 Email2* Email2::createRelatedFromFileUtf8(_zvEmailCommon& common, const char* path, LogBase& log) {
     OwnedEmail node(createRelatedFromDataUtf8(common, withoutDirectory(path), DataBuffer(), log));
-    return node && node->m_body.loadFileUtf8(path, &log) ? node.release() : nullptr;
+    return node && loadRelated(path, node->m_body, log) ? node.release() : nullptr;
 }
 
 Email2* Email2::createRelatedFromDataNoCid(_zvEmailCommon& common, const char* name, const DataBuffer& data) {
@@ -288,7 +296,7 @@ Email2* Email2::createRelatedFromDataNoCid(_zvEmailCommon& common, const char* n
 
 Email2* Email2::createRelatedFromFileNoCid(_zvEmailCommon& common, const char* path, const char* name, LogBase& log) {
     OwnedEmail node(createNamedPart(common, name, typeOfName(path)));
-    return node && node->m_body.loadFileUtf8(path, &log) ? locatedAt(name, std::move(node)) : nullptr;
+    return node && loadRelated(path, node->m_body, log) ? locatedAt(name, std::move(node)) : nullptr;
 }
 
 // ---- Related items ----

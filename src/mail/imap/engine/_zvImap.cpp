@@ -184,7 +184,9 @@ bool _zvImap::beginCommand(std::string_view text, std::string_view shown, const 
         return true;
     ImapCursor words(shown);
     words.takeWord("UID");
-    io.log.LogError(("Failed to send " + std::string(words.readAtom()) + " command").c_str());
+    const std::string verb(words.readAtom());
+    io.log.LogError(verb == "LIST" || verb == "LSUB" ? "Failed to send LIST/LSUB command"
+                                                     : ("Failed to send " + verb + " command").c_str());
     io.log.LogDataSb("ImapCommand", command);
     return false;
 }

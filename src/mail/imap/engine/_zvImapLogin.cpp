@@ -73,6 +73,8 @@ bool _zvImap::beginAuthenticate(const char* mechanism, StringBuffer& challenge, 
 bool _zvImap::refuses(const char* mechanism, const ImapIo& io) {
     if (!m_seemsConnected) return false;
     io.response.isOK(io.log);  // logs what it says
+    if (strcmp(mechanism, "PLAIN") == 0)
+        return failWith(io.log, "Unexpected response from AUTHENTICATE PLAIN command.");
     return failWith(io.log, (std::string(mechanism) + " not implemented by this IMAP server.").c_str());
 }
 

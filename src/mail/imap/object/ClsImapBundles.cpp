@@ -247,7 +247,8 @@ ClsRef<ClsStringArray> ClsImap::Batch::fetchMimeTexts(bool stopsAtFailure) {
 // The bundle keeps them as text, until somebody looks at one.
 bool ClsImap::Batch::addHeaders(const std::string& set, bool isUid, ClsEmailBundle& bundle) {
     if (!fetchMultipleSummaries(set, isUid, kHeaderItems))
-        return failWith(m_call.log, "Failed to fetch multiple summaries");
+        return failWith(m_call.log,
+                        m_first ? "Failed to fetch sequence range of summaries" : "Failed to fetch multiple summaries");
     for (const ImapMsgSummary& summary : m_summaries) {
         ImapFields fields;
         fields.addId({summary.hasUid ? summary.uid : summary.seqNum, summary.hasUid}, m_imap.m_mailboxId);

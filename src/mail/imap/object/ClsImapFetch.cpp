@@ -96,7 +96,10 @@ bool ClsImap::FetchSingleAsMimeSb(int id, bool isUid, ClsStringBuilder& out, Pro
 bool ClsImap::fetchSummary_u(Call& call, ImapMessageRef message, ImapMsgSummary& summary) {
     if (!call.isValid(message)) return false;
     if (call.heard(m_imap.fetchMsgSummary_u(message, kHeaderItems, summary, call.io))) return true;
+    if (call.response.hasStatus("NO") || call.response.hasStatus("BAD"))
+        call.log.LogError("Failed to fetch email summary");
     call.explainLastResponse("imapFetchSummaryResponse");
+    call.log.LogError("parseSummary failed.");
     return failWith(call.log, "fetchSummary failed.");
 }
 
