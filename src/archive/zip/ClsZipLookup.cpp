@@ -111,7 +111,11 @@ std::string escaped(std::string_view name) {
             text += "\xEF\xBF\xBD";
             n = 1;
         } else {
-            text += first == '&' ? "&amp;" : first == '"' ? "&quot;" : name.substr(0, n);  // names have no < and >
+            text += first == '&'   ? "&amp;"
+                    : first == '<' ? "&lt;"
+                    : first == '>' ? "&gt;"
+                    : first == '"' ? "&quot;"
+                                   : name.substr(0, n);
         }
     }
     return text;

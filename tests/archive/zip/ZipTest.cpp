@@ -902,15 +902,15 @@ TEST_F(Zips, NoFileIsMissingSilently) {
 }
 
 TEST_F(Zips, EntriesAreEditedListedAndRemoved) {
-    add("b&.txt", "one\r\n");
+    add("b&<i>.txt", "one\r\n");
     add("docs/z", "");
     ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
     XString s;
     zip->GetDirectoryAsXML(s);
     EXPECT_STREQ(s.getUtf8(),
                  "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<zip_contents>\r\n    <dir name=\"docs\">\r\n        "
-                 "<file>z</file>\r\n    </dir>\r\n    <file>b&amp;.txt</file>\r\n</zip_contents>\r\n");
-    const Entry entry = find("b&.txt");
+                 "<file>z</file>\r\n    </dir>\r\n    <file>b&amp;&lt;i&gt;.txt</file>\r\n</zip_contents>\r\n");
+    const Entry entry = find("b&<i>.txt");
     ASSERT_TRUE(entry->CopyToBase64(s));
     EXPECT_TRUE(Entry(zip->AppendBase64(x("twin"), s)));
     EXPECT_EQ(content("twin"), "one\r\n");
