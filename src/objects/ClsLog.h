@@ -6,6 +6,7 @@
 // header: the log holds exactly what the application has put there, until it clears it.
 class ClsLog : public ClsBase {
   public:
+    ClsLog() { m_log.m_repeatsReason = false; }
     static ClsLog* createNewCls();
 
     void dotNetDispose() override;

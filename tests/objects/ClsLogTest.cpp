@@ -27,10 +27,12 @@ TEST(ClsLog, HoldsWhatTheApplicationWrites) {
     log.LogDataHex(XString("hex"), data);
     log.LogDataBase64(XString("base64"), data);
     log.LogHash2(XString("hash"), XString("md5"), DataBuffer());
+    log.LogError(XString("E"));
+    log.LogInfo(XString("last"));
     log.LeaveContext();
     EXPECT_EQ(text(log),
               "T:\n  S:\n    M\n    max: abc...\n    n: -5\n    none: (empty)\n    hex: 01AB\n    base64: Aas=\n"
-              "    hash: D41D8CD98F00B204E9800998ECF8427E\n  --S\n--T\n");
+              "    hash: D41D8CD98F00B204E9800998ECF8427E\n    E\n    last\n  --S\n--T\n");
     log.Clear(XString());
     EXPECT_EQ(text(log), ":\n--\n");
 }

@@ -163,7 +163,7 @@ bool _zvLogger::leaveWritten() {
     CritSecExitor lock(this);
     ErrnoKeeper errnoKeeper;
     if (!tree()) return false;
-    if (m_depth == 1) repeatReason();
+    if (m_depth == 1 && m_repeatsReason) repeatReason();
     unsigned int elapsed = m_tree->CloseContext(m_verboseLogging);
     if (m_debugLogPath) {
         char text[40] = "(leaveContext)";

@@ -54,6 +54,8 @@ class _zvLogger : public LogBase, public ZelvaneCritSec {
     // Takes the other log's entries over and leaves it empty.
     void takeLogger(_zvLogger& other);
 
+    bool m_repeatsReason = true;  // as the last entry of the outermost context that is left
+
   private:
     using TextEntry = void (_zvErrorLog::*)(const char*);
 
