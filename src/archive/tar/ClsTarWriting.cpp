@@ -103,6 +103,7 @@ class ClsTar::Writing {
     bool writeFile(TarWriter& writer, const Source& file);
     bool writeEntry(TarWriter& writer, const XString& path, const StringBuffer& pathInTar, bool isDirectory);
     bool writeContent(TarWriter& writer, const XString& path, const StringBuffer& pathInTar, bool isDirectory);
+    bool isSkipped(const XString& path, bool isDirectory) const;
 
     ClsTar& m_tar;
     LogBase& m_log;
@@ -267,8 +268,20 @@ bool ClsTar::Writing::writeEntry(TarWriter& writer, const XString& path, const S
     return !m_monitor.abortCheck(m_log) || failWith(m_log, "Write TAR to output aborted by application.");
 }
 
+// Asked before the file is opened, so that the application can leave out one that can't be.
+bool ClsTar::Writing::isSkipped(const XString& path, bool isDirectory) const {
+    bool skip = false;
+    raiseEvent(m_event, [&](ProgressEvent& event) {
+        bool known = true;
+        const int64_t size = isDirectory ? 0 : FileSys::fileSizeX_64(path, nullptr, known);
+        if (known) event.pevTarNextFile(path.getUtf8(), size, isDirectory, skip);
+    });
+    return skip;
+}
+
 bool ClsTar::Writing::writeContent(TarWriter& writer, const XString& path, const StringBuffer& pathInTar,
                                    bool isDirectory) {
+    if (isSkipped(path, isDirectory)) return true;
     _zvFileDataSource source;
     ZelvaneFileTime created, accessed, modified;
     SizedFile content;
@@ -280,10 +293,6 @@ bool ClsTar::Writing::writeContent(TarWriter& writer, const XString& path, const
                  content.measure(source, m_log);
     if (!isOpen) return failWith(m_log, "Failed to open source file for TAR archive.");
     const int64_t size = content.size();
-
-    bool skip = false;
-    raiseEvent(m_event, [&](ProgressEvent& event) { event.pevTarNextFile(path.getUtf8(), size, isDirectory, skip); });
-    if (skip) return true;
     ProgressMonitor::pprogressInfo(m_event, "pathInTar", pathInTar.getString());
 
     if (!writer.writeHeader(pathInTar.getString(), isDirectory, size, modified.toUnixTime64(), m_log))

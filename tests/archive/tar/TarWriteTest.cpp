@@ -126,12 +126,16 @@ struct Listener : ProgressEvent {
         seen += std::string(strrchr(path, '/')) + '=' + std::to_string(size) + (isDirectory ? "/ " : " ");
         if (onFile) onFile(path, skip);
     }
+    void pevProgressInfo(const char*, const char*) override {
+        if (onOpenFile) onOpenFile();
+    }
     void pevPercentDone(int n, bool& abort) override {
         percent = n;
         abort = stopsAt > 0 && n >= stopsAt;
     }
     std::string seen;
     std::function<void(const char*, bool&)> onFile;
+    std::function<void()> onOpenFile;
     int percent = 0, stopsAt = 0;
 };
 
@@ -162,12 +166,13 @@ TEST_F(TarWriting, FilesThatChangeWhileTheyAreRead) {
     const std::string path = temp.write("f", std::string(600, 'x'));
     tar->AddFile(x(path));
     Listener listener;
-    listener.onFile = [](const char* file, bool&) { EXPECT_EQ(truncate(file, 100000), 0); };
+    const auto resize = [&](int size) { EXPECT_EQ(truncate(path.c_str(), size), 0); };
+    listener.onOpenFile = [&] { resize(100000); };
     EXPECT_TRUE(write(&listener));
     EXPECT_EQ(shell("tar xOf a.tar | wc -c"), "600\n");
-    listener.onFile = [](const char* file, bool&) { EXPECT_EQ(truncate(file, 99999), 0); };
+    listener.onOpenFile = [&] { resize(99999); };
     EXPECT_FALSE(write(&listener));
-    listener.onFile = [](const char* file, bool&) { EXPECT_EQ(truncate(file, 10), 0); };
+    listener.onOpenFile = [&] { resize(10); };
     EXPECT_FALSE(write(&listener));
     EXPECT_NE(lastError().find("Failed to copy file contents to TAR."), std::string::npos);
 }
@@ -213,6 +218,21 @@ TEST_F(TarWriting, WhatCannotBeWritten) {
     EXPECT_FALSE(tar->WriteTar(x(temp.path("b.tar")), nullptr)) << "a directory that can't be read";
     setfsuid(geteuid());
     EXPECT_NE(lastError().find("Permission denied"), std::string::npos) << lastError();
+
+    // Whoever listens can leave out a file that can't be read.
+    chmod(file.c_str(), 0);
+    tar->ClearDirRootsAndFiles();
+    tar->AddFile(x(file));
+    for (const bool skips : {false, true}) {
+        Listener listener;
+        listener.onFile = [&](const char*, bool& skip) { skip = skips; };
+        setfsuid(65534);
+        EXPECT_EQ(tar->WriteTar(x(temp.path("b.tar")), &listener), skips) << lastError();
+        setfsuid(geteuid());
+        EXPECT_EQ(listener.seen, "/f=1 ");
+        EXPECT_EQ(has(lastError(), "Permission denied"), !skips) << lastError();
+    }
+    chmod(file.c_str(), 0600);
 #endif
 
     // A full disk shows at the end at the latest.
