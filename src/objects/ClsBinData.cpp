@@ -9,6 +9,7 @@
 #include "core/strings/XString.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/_zvUtf.h"
+#include "core/text/CodePages.h"
 #include "objects/ClsStringBuilder.h"
 
 ClsBinData* ClsBinData::createNewCls() { return new (std::nothrow) ClsBinData; }
@@ -172,7 +173,7 @@ bool ClsBinData::AppendBom(const XString& charsetName) {
     _zvCharset charset;
     if (!findCharset(charsetName, charset)) return false;
     const _zvUtf::Mark* const mark = _zvUtf::markOf(charset.getCodePage());
-    return !mark || m_data.append(mark->bytes, mark->size);
+    return !mark || codeUnitSize(mark->codePage) == 4 || m_data.append(mark->bytes, mark->size);
 }
 
 bool ClsBinData::AppendPadded(const XString& text, const XString& charsetName, bool padWithSpace, int fieldLen) {

@@ -54,7 +54,10 @@ TEST(BinData, ChangesItsBytes) {
         {"AppendPadded lossy", "01", [](auto& b) { return b.AppendPadded(X("\xC3\xA9"), X("us-ascii"), true, 5); },
          false, "01"},
         {"AppendBom", "",
-         [](auto& b) { return b.AppendBom(X("utf-16")) && b.AppendBom(X("utf-8")) && b.AppendBom(X("iso-8859-1")); },
+         [](auto& b) {
+             return b.AppendBom(X("utf-16")) && b.AppendBom(X("utf-8")) && b.AppendBom(X("iso-8859-1")) &&
+                    b.AppendBom(X("utf-32"));
+         },
          true, "fffeefbbbf"},
         {"AppendBom unknown", "01", [](auto& b) { return b.AppendBom(X("klingon")); }, false, "01"},
         {"AppendString", "01", [](auto& b) { return b.AppendString(X("\xE2\x82\xAC"), X("windows-1252")); }, true,
