@@ -93,7 +93,7 @@ class ZV_API ZvByteData : public ZvObject {
     const char* getEncoded(const char* encoding) const;
     const wchar_t* getEncodedW(const wchar_t* encoding) const;
     const char* getEncodedRange(const char* encoding, uint32_t start, uint32_t size) const;
-    const char* computeHash(const char* hashAlg, const char* encoding) const;  // SHA-1 for an unknown algorithm
+    const char* computeHash(const char* hashAlg, const char* encoding) const;  // null for an unknown algorithm
     const char* getXmlCharset() const;                                         // "ansi" when none is declared
 
     // ---- Files ----

@@ -161,7 +161,7 @@ class ZV_API ZvString : public ZvObject {
     bool replaceFirstOccurance(const char* from, const char* to);
     bool replaceFirstOccuranceW(const wchar_t* from, const wchar_t* to);
     bool replaceFirstOccuranceNoCase(const char* from, const char* to);
-    // Only between a begin and the next end.
+    // Only between a begin and the next end. These two answer the number of such stretches.
     int replaceAllOccurancesBetween(const char* begin, const char* end, const char* from, const char* to);
     int replaceAllOccurancesBetweenW(const wchar_t* begin, const wchar_t* end, const wchar_t* from, const wchar_t* to);
     void removeDelimited(const char* begin, const char* end, bool caseSensitive);  // the markers go, too
