@@ -125,7 +125,7 @@ bool TarExtractor::beginEntry(const TarHeader& header, _zvOutput*& sink, LogBase
 bool TarExtractor::endEntry(const TarHeader& header, LogBase& log) {
     bool ok = true;
     if (m_file) {
-        ok = m_file->close(true, log);
+        ok = m_file->close(true, log) || failWith(log, noFile());
         ZelvaneFileTime time;
         time.fromUnixTime64(header.mtime);
         if (ok && header.mode & kRights) m_dir.setRights(m_name.getUtf8(), header.mode & kRights, log);
@@ -156,6 +156,10 @@ bool TarExtractor::openDir(LogBase& log) {
     return m_dir.open(dir.isEmpty() ? top : dir.getUtf8(), log);
 }
 
+const char* TarExtractor::noFile() const {
+    return m_fromSource ? "Failed to extract to file." : "Failed to create output file for untar.";
+}
+
 static bool fail(const char* message, const XString& path, LogBase& log) {
     log.LogError(message);
     log.LogDataX("failedPath", path);
@@ -163,7 +167,8 @@ static bool fail(const char* message, const XString& path, LogBase& log) {
 }
 
 bool TarExtractor::createDir(const TarHeader& header, const XString& path, LogBase& log) {
-    if (!openDir(log) || !m_dir.createDir(m_name.getUtf8(), log)) return fail("Unable to create directory", path, log);
+    if (!openDir(log) || !m_dir.createDir(m_name.getUtf8(), log))
+        return fail(m_fromSource ? "Unable to create directory" : "Failed to ensure untar directory.", path, log);
     if (!header.isDirectory()) return true;
     if (header.mode & kRights) m_dir.setDirRights(m_name.getUtf8(), header.mode, log);
     ZelvaneFileTime time;
@@ -174,9 +179,11 @@ bool TarExtractor::createDir(const TarHeader& header, const XString& path, LogBa
 
 bool TarExtractor::createFile(const TarHeader& header, const XString& path, _zvOutput*& sink, LogBase& log) {
     if (!openDir(log) || !m_dir.createDirOf(m_name.getUtf8(), log))
-        return fail("Failed to ensure directory exists.", path, log);
+        return fail(m_fromSource ? "Failed to ensure directory exists."
+                                 : "Failed to ensure ability to create output file for untar.",
+                    path, log);
     const bool ok = header.typeflag == TarBlock::kHardLink ? createLink(header, log) : openFile(header, sink, log);
-    return ok || fail("Failed to extract to file.", path, log);
+    return ok || fail(noFile(), path, log);
 }
 
 // The archive has the content only once, with the first of the names that the file had.

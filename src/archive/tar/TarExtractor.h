@@ -45,6 +45,7 @@ class TarExtractor : public TarReader {
     void toLocal(XString& relative);
     std::string pathOf(const StringBuffer& name) const;
     std::string& originOf(const XString& relative);
+    const char* noFile() const;
     void logSkipped(const char* reason, LogBase& log);
     bool openDir(LogBase& log);
     bool createDir(const TarHeader& header, const XString& path, LogBase& log);

@@ -47,6 +47,8 @@ class TarReader {
     // A name as Unicode, with '/' alone between its parts. Elsewhere than on Windows '\' is a letter like others.
     void getPath(const StringBuffer& name, XString& out) const;
 
+    bool m_fromSource = false;  // otherwise the archive comes in pieces
+
   private:
     bool takeSome(const char* data, unsigned int n, unsigned int& used, _zvIoParams& params, LogBase& log);
     bool takeLongData(_zvDataSource& source, char* buf, unsigned int bufSize, _zvIoParams& params, LogBase& log);
@@ -73,7 +75,6 @@ class TarReader {
     DataBuffer m_records;      // what it is made from
     OutputDataBuffer m_recordsSink{&m_records};
 
-    bool m_fromSource = false;
     bool m_hasBegun = false;  // there was a block that can be a header
     bool m_ended = false;
     bool m_failed = false;

@@ -52,9 +52,7 @@ class ClsZip::Writing {
     bool writeEntry(ZipEntryBase& entry, ZipEntryWriter& writer, _zvOutput& output);
     void noteFailure(ZipEntryBase::Outcome outcome, const char* name);
     bool cutBehindEnd(OutputFile& file);
-    bool hasAllFiles() {
-        return m_allIncluded || failWith(m_log, "Some files could not be included in the zip archive...");
-    }
+    bool hasAllFiles() { return m_allIncluded || failWith(m_log, m_lacksFiles); }
     bool readOldEnd(const XString& path, Ending& ending, uint64_t& start, DataBuffer& oldEnd);
     bool createSuccessor(const XString& path, bool isRead, ReplacingOutput& file, XString& temp);
 
@@ -65,6 +63,7 @@ class ClsZip::Writing {
     ProgressMonitor m_monitor;
     _zvIoParams m_params;
     bool m_allIncluded = true;
+    const char* m_lacksFiles = "Some files could not be included in the zip archive...";
     bool m_tookDecryptPassword = false;
     const char* m_growingFile = nullptr;  // the archive, while it is written under its own name
 };
@@ -294,7 +293,7 @@ bool ClsZip::Writing::toFile(const XString& path) {
     if (file.close(true, m_log) && (temp.isEmpty() || FileSys::copyFileX(temp, path, false, &m_log)))
         return hasAllFiles() && (opened.empty() || m_system.clearZipSystem(m_log));
     for (ZipArchive* archive : opened) archive->openFile(path.getUtf8(), m_log);
-    return false;
+    return failWith(m_log, "Failed to move temp zip to target.");
 }
 
 // Where the archive's directory begins, and all bytes from there on.
@@ -314,6 +313,7 @@ bool ClsZip::Writing::readOldEnd(const XString& path, Ending& ending, uint64_t& 
 // The new entries go over the old directory, which is put back when anything fails.
 bool ClsZip::Writing::appendTo(const XString& path) {
     m_log.LogDataX("exitingZipPath", path);
+    m_lacksFiles = "Some files could not be appended to the zip archive...";
     Ending ending;
     if (!prepare(ending)) return false;
     if (!m_system.archivesOf(path.getUtf8()).empty()) return failWith(m_log, "This object has that archive open.");

@@ -4,6 +4,7 @@
 
 #include "archive/zip/format/ZipEntryInfo.h"
 #include "archive/zip/ZipSystem.h"
+#include "core/files/_zvFilePath.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/platform/Portable.h"
@@ -80,9 +81,18 @@ void ZipExtractor::hideIfHidden(const ZipEntryBase& entry, const std::string& na
                                    Zip::kHiddenAttribute | Zip::kArchiveAttribute);
 }
 
-ZipExtractor::Result ZipExtractor::failedDir(const std::string& name) {
-    if (m_failedDirs.insert(name).second) m_log.LogData("failedPath", name.c_str());
+ZipExtractor::Result ZipExtractor::failed(const char* tag, const std::string& name) {
+    StringBuffer path;
+    _zvFilePath::join(m_path.getString(), name.c_str(), path);
+    m_log.LogData("failedPath", name.c_str());
+    m_log.LogDataSb(tag, path);
     return kFailed;
+}
+
+ZipExtractor::Result ZipExtractor::failedFile(const std::string& name) { return failed("UnzipFailedFilename", name); }
+
+ZipExtractor::Result ZipExtractor::failedDir(const std::string& name) {
+    return m_failedDirs.insert(name).second ? failed("UnzipFailedDir", name) : kFailed;
 }
 
 ZipExtractor::Result ZipExtractor::extract(ZipEntryBase& entry) {
@@ -91,8 +101,7 @@ ZipExtractor::Result ZipExtractor::extract(ZipEntryBase& entry) {
     std::string name;
     if (!place(entry, name) || (name.empty() && !isDirectory)) {
         m_log.LogError("The entry's name is none within the directory.");
-        m_log.LogData("failedPath", entry._get_FileNameUtf8().c_str());
-        return kFailed;
+        return failedFile(entry._get_FileNameUtf8());
     }
     if (m_hasNoDir || !m_dir.open(m_path.getString(), m_log)) {
         m_hasNoDir = true;  // said once, not for each entry
@@ -113,8 +122,9 @@ ZipExtractor::Result ZipExtractor::notCreated(const ZipEntryBase& entry, const s
     // The file manager of Windows keeps Thumbs.db open, and makes it anew when it's missing.
     const bool isTolerated =
         StringBuffer(name.c_str()).endsWith("Thumbs.db") || (m_dir.refused() && m_options.ignoreAccessDenied);
-    m_log.LogData(isTolerated ? "skippedFile" : "failedPath", name.c_str());
-    return isTolerated ? kLeftOut : kFailed;
+    if (!isTolerated) return failedFile(name);
+    m_log.LogData("skippedFile", name.c_str());
+    return kLeftOut;
 }
 
 ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::string& name) {
@@ -137,6 +147,5 @@ ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::s
         return kFile;
     }
     m_log.LogError("Unzip failed");
-    m_log.LogData("failedPath", name.c_str());
-    return kFailed;
+    return failedFile(name);
 }

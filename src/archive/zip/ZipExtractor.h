@@ -31,7 +31,9 @@ class ZipExtractor {
     bool getStatus(const ZipEntryBase& entry, FileStatus& status);
     Result extractFile(ZipEntryBase& entry, const std::string& name);
     Result notCreated(const ZipEntryBase& entry, const std::string& name);
+    Result failedFile(const std::string& name);
     Result failedDir(const std::string& name);
+    Result failed(const char* tag, const std::string& name);
     void setTime(const ZipEntryBase& entry, const char* name);
     void hideIfHidden(const ZipEntryBase& entry, const std::string& name) const;
     long long secondsOf(const ZipEntryInfo& info);

@@ -237,6 +237,28 @@ TEST_F(TarReading, FailuresNameThePathAndTheReason) {
 }
 #endif
 
+TEST_F(TarReading, WhatCannotBeWritten) {
+    const struct {
+        std::string archive;
+        const char *sentence, *whenStreamed;
+    } cases[] = {
+        {entry("a", "1") + entry("a/b", "2"), "Failed to ensure directory exists.",
+         "Failed to ensure ability to create output file for untar."},
+        {entry("a", "1") + entry("a/", "", '5'), "Unable to create directory", "Failed to ensure untar directory."},
+        {entry("a/b", "1") + entry("a", "2"), "Failed to extract to file.", "Failed to create output file for untar."},
+    };
+    for (const auto& c : cases) {
+        temp.write("t", c.archive + end());
+        shell("compress -c t > t.Z");
+        EXPECT_EQ(tar->Untar(x(temp.path("t")), nullptr), -1);
+        EXPECT_TRUE(has(lastError(), c.sentence)) << lastError();
+        unpacked();
+        EXPECT_FALSE(tar->UntarZ(x(temp.path("t.Z")), nullptr));
+        EXPECT_TRUE(has(lastError(), c.whenStreamed)) << lastError();
+        unpacked();
+    }
+}
+
 // What lies in the directory may lead out of it, too.
 TEST_F(TarReading, OverLinks) {
     const AnsiCodePage latin(1252);

@@ -226,7 +226,8 @@ TEST_F(Zips, ADamagedEntryIsNamedAsTheCause) {
     zip->SetPassword(x("pw"));
     ASSERT_TRUE(zip->OpenFromMemory(Bytes(damaged)));
     EXPECT_EQ(zip->Unzip(x(out), nullptr), -1);
-    EXPECT_NE(log().find("cause: d/bad: "), std::string::npos) << log();
+    EXPECT_TRUE(has(log(), "WZ AES authentication code mismatch.\n")) << log();
+    EXPECT_NE(log().find("cause: d/bad: The entry is damaged"), std::string::npos) << log();
 }
 
 // Also where names have no case, and can't have all these characters.
@@ -613,6 +614,7 @@ TEST_F(Zips, AFailedWriteLeavesTheOldArchive) {
     EXPECT_FALSE(zip->WriteZip(nullptr));
     EXPECT_FALSE(zip->WriteZipAndClose(nullptr));
     EXPECT_FALSE(zip->QuickAppend(x(path), nullptr));
+    EXPECT_TRUE(has(log(), "Some files could not be appended to the zip archive...\n")) << log();
     EXPECT_FALSE(zip->WriteToMemory(memory, nullptr));
     EXPECT_TRUE(TempDir::read(path) == old);
     temp.write("rest.zip", stringOf(memory));
@@ -896,6 +898,7 @@ TEST_F(Zips, NoFileIsMissingSilently) {
     std::filesystem::create_directories(out + "/taken/by");
     ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
     EXPECT_FALSE(zip->Extract(x(out), nullptr)) << log();
+    EXPECT_TRUE(has(log(), "UnzipFailedFilename: " + out + "/taken\n")) << log();
     zip->put_DecryptPassword(x("other"));
     EXPECT_FALSE(zip->VerifyPassword());
     EXPECT_NE(log().find("cause: DecryptPassword"), std::string::npos) << log();

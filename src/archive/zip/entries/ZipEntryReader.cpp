@@ -161,7 +161,8 @@ ZipEntryReader::Result ZipEntryReader::decryptAes(const DataBuffer& password, _z
     unsigned char code[ZipAesCipher::kCodeSize];
     cipher.finish(code);
     if (equalInConstantTime(code, stored.getData2(), sizeof code)) return kDone;
-    m_log.LogError("The entry is damaged, or the password is wrong: the WZ AES authentication code differs.");
+    failWith(m_log, "WZ AES authentication code mismatch.",
+             "The entry is damaged, or the password is wrong: the WZ AES authentication code differs.");
     return kFailed;
 }
 
