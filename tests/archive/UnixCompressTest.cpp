@@ -5,6 +5,7 @@
 #include "core/strings/XString.h"
 #include "support/Command.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 class UnixCompress : public testing::Test {
   protected:
@@ -47,4 +48,7 @@ TEST_F(UnixCompress, OutputsAreAppendedToAndSurviveAFailure) {
     temp.write("old", "good");
     EXPECT_FALSE(z->UncompressMemToFile(out, at("old")));
     EXPECT_EQ(TempDir::read(temp.path("old")), "good");
+    temp.write("short.Z", "\x1F\x9D");
+    EXPECT_FALSE(z->UncompressFile(at("short.Z"), at("old"), nullptr));
+    EXPECT_TRUE(has(lastErrorText(*z), "Failed to read header.")) << lastErrorText(*z);
 }

@@ -109,16 +109,19 @@ void Expander::setWidth(unsigned int width) {
 }
 
 bool Expander::readHeader(bool withMagic) {
+    const auto endsEarly = [this] {
+        return failWith(m_log, "Failed to read header.", "The data end within the header.");
+    };
     unsigned int magic[2], flags = 0;
     if (withMagic) {
-        if (!nextByte(magic[0]) || !nextByte(magic[1])) return failWith(m_log, "The data end within the header.");
+        if (!nextByte(magic[0]) || !nextByte(magic[1])) return endsEarly();
         if (magic[0] != kMagic[0] || magic[1] != kMagic[1]) {
             m_log.LogError("Invalid header.");
             logKnownFormat(m_input, m_held, m_log);
             return false;
         }
     }
-    if (!nextByte(flags)) return failWith(m_log, "The data end within the header.");
+    if (!nextByte(flags)) return endsEarly();
     m_maxWidth = flags & kWidthBits;
     if (m_maxWidth > kLastWidth) return failWith(m_log, "maxbits too large.");
     if (m_maxWidth < kFirstWidth) return failWith(m_log, "Invalid header.");

@@ -105,7 +105,7 @@ bool PpmdDriver::BeginDecompress(const DataBuffer& in, DataBuffer& out, _zvIoPar
 bool PpmdDriver::MoreDecompress(const DataBuffer& in, DataBuffer& out, _zvIoParams& params, LogBase& log) {
     CritSecExitor lock(this);
     if (in.empty()) return true;
-    if (m_run != kDecoding) return failWith(log, kNotBegun);
+    if (m_run != kDecoding) return failWith(log, "PPM decode stream not yet begun, or already finished.", kNotBegun);
     BufferToBuffer ends(in, out);
     const bool ok = decode(ends.m_source, ends.m_output, params, log);
     if (ok && m_run == kNone) log.LogInfo("Reached end of PPM compressed data.");

@@ -61,7 +61,9 @@ bool ClsBase::prepInputString(const _zvCharset& charset, const XString& in, Data
         StringBuffer cause("The charset \"");
         cause.append2(charset.getName(), "\" lacks a character of the text");
         cause.append(logCharsetHint ? ": set Charset to one that has it, such as \"utf-8\"." : ".");
-        log.LogError(cause.getString());
+        failWith(log, "Character encoding conversion failed.", cause.getString());
+        log.LogData("Charset", charset.getName());
+        log.LogDataUint32("ConvertedToNumBytes", out.getSize());
     }
     if (leaveContextOnFailure) {
         logSuccessFailure2(false, log);

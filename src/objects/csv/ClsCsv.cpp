@@ -105,7 +105,7 @@ bool ClsCsv::SetCell(int row, int col, const XString& value) {
 
 bool ClsCsv::columnOf(const XString& name, int& col) {
     col = m_grid.indexOfColumnName(name.getUtf8Sb());
-    return col >= 0 || notFound(m_log, "column", name.getUtf8());
+    return col >= 0 || notFound(m_log, "column", name.getUtf8()) || failWith(m_log, "Column not found.");
 }
 
 bool ClsCsv::GetCellByName(int row, const XString& columnName, XString& out) {

@@ -149,7 +149,11 @@ int ClsCache::get_NumRoots() const {
 bool ClsCache::GetRoot(int index, XString& out) {
     MethodCall call(*this, "GetRoot");
     out.clear();
-    return m_roots.getStringX(index, out) || notFoundAt(m_log, "directory", index);
+    if (m_roots.getStringX(index, out)) return true;
+    notFoundAt(m_log, "directory", index);
+    m_log.LogError("Failed to get root at index");
+    m_log.LogDataLong("index", index);
+    return false;
 }
 
 bool ClsCache::getFilenameUtf8(const char* key, XString& out, LogBase& log) const {

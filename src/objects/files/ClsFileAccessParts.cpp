@@ -311,7 +311,7 @@ int ClsFileAccess::replaceStrings(const XString& path, const XString& charsetNam
     if (!existing.getConverted(charset, from))
         problem = "Unable to get str1 in specified charset.";
     else if (from.empty())
-        problem = "The text to replace is empty.";
+        problem = "str1 is empty.";
     else if (!replacement.getConverted(charset, to))
         problem = "Unable to get str2 in specified charset.";
     if (problem) {

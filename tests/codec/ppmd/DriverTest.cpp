@@ -1,9 +1,11 @@
 #include "codec/CodecTest.h"
 #include "codec/ppmd/PpmdDriver.h"
+#include "core/log/_zvLogger.h"
 #include "core/progress/ProgressMonitor.h"
 #include "core/streams/ZipCRC.h"
 #include "support/Hex.h"
 #include "support/Mutations.h"
+#include "support/Texts.h"
 
 namespace {
 
@@ -81,7 +83,9 @@ TEST_F(Ppmd, OrderOfCalls) {
     fill(some, encode("text"));
     EXPECT_TRUE(driver.BeginDecompress(some, out, params, log));
     EXPECT_EQ(textOf(out), "text");
-    EXPECT_FALSE(driver.MoreDecompress(some, out, params, log)) << "the stream has ended";
+    _zvLogger told;
+    EXPECT_FALSE(driver.MoreDecompress(some, out, params, told));
+    EXPECT_TRUE(has(logText(told), "PPM decode stream not yet begun, or already finished."));
     EXPECT_TRUE(driver.EndDecompress(log));
 }
 

@@ -79,8 +79,8 @@ TEST(ClsBaseCharset, SecretInputThatDoesNotFit) {
     log.LogInfo("outside");
     StringBuffer text;
     log.getText(text);
-    EXPECT_TRUE(text.containsSubstring("The charset \"iso-8859-1\" lacks a character"));
-    EXPECT_TRUE(text.containsSubstring("Failed.\n"));
+    EXPECT_TRUE(text.containsSubstring("Character encoding conversion failed.\n    Charset: iso-8859-1\n"));
+    EXPECT_TRUE(text.containsSubstring("Failed.\n    cause: The charset \"iso-8859-1\" lacks a character"));
     EXPECT_TRUE(text.containsSubstring("\n  --Encrypt\n  outside\n"));
 }
 

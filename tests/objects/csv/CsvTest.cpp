@@ -179,7 +179,7 @@ TEST(Csv, NamesColumns) {
     EXPECT_EQ(csv.get_NumColumns(), 3);
 
     EXPECT_FALSE(csv.GetCellByName(0, X("no"), out));
-    EXPECT_NE(lastErrorText(csv).find("There is no column named no."), std::string::npos);
+    EXPECT_TRUE(has(lastErrorText(csv), "There is no column named no.\n    Column not found.\n")) << lastErrorText(csv);
     EXPECT_FALSE(csv.SetCellByName(0, X("no"), X("")));
     EXPECT_FALSE(csv.DeleteColumnByName(X("no")));
 }

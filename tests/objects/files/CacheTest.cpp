@@ -77,6 +77,9 @@ TEST_F(Cache, SpreadsFilesByTheDigest) {
     cache.AddRoot(X((dir.dir() + "/SECOND").c_str()));
     cache.AddRoot(X(""));
     EXPECT_EQ(cache.get_NumRoots(), 2);
+    X root;
+    EXPECT_FALSE(cache.GetRoot(2, root));
+    EXPECT_TRUE(has(lastErrorText(cache), "Failed to get root at index\n    index: 2\n")) << lastErrorText(cache);
     cache.put_Level(7);
     EXPECT_EQ(cache.get_Level(), 2);
     EXPECT_EQ(fileOf("abc"),

@@ -6,6 +6,7 @@
 #include "objects/ClsStringBuilder.h"
 #include "objects/files/ClsFileAccess.h"
 #include "support/TempDir.h"
+#include "support/Texts.h"
 
 namespace {
 
@@ -130,6 +131,8 @@ TEST_F(FileParts, ReplacesTextInFiles) {
         EXPECT_EQ(file.ReplaceStrings(path("f"), X(c.charset), X(c.from), X(c.to)), c.count);
         EXPECT_TRUE(TempDir::read(dir.path("f")) == (c.count > 0 ? c.result : c.text));
     }
+    EXPECT_EQ(file.ReplaceStrings(path("f"), X("utf-8"), X(""), X("b")), -1);
+    EXPECT_TRUE(has(lastErrorText(file), "str1 is empty."));
     EXPECT_EQ(file.ReplaceStrings(path("missing"), X("utf-8"), X("a"), X("b")), -1);
 }
 
