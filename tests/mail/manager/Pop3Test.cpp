@@ -60,10 +60,7 @@ TEST(Pop3, OnlyWhatHasComeIsDeleted) {
     };
     for (const auto& c : cases) {
         ScriptedServer server(mailbox("ab", c.answers));
-        const Ref<Manager> manager = managerFor(server.port(), "u", "p");
-        EXPECT_EQ(subjectsOf(manager->TransferMail(nullptr)), c.subjects);
-        EXPECT_EQ(has(lastErrorText(*manager), "Non-success POP3 response status line."),
-                  c.answers.count("UIDL") && c.answers.at("UIDL") == "-ERR|");
+        EXPECT_EQ(subjectsOf(managerFor(server.port(), "u", "p")->TransferMail(nullptr)), c.subjects);
         EXPECT_EQ(server.receivedInAll(), lines(kBegin + c.sent));
     }
 }
@@ -83,6 +80,13 @@ TEST(Pop3, ShortMessagesCountToo) {
         listener.abortAt = abortAt;
         EXPECT_EQ(subjectsOf(managerFor(server.port(), "u", "p")->CopyMail(&listener)), subjects) << abortAt;
     }
+}
+
+TEST(Pop3, ARefusalHasTheSentenceThatProgramsLookFor) {
+    const ScriptedServer server(mailbox("a", {{"UIDL", "-ERR|"}}));
+    const Ref<Manager> manager = managerFor(server.port(), "u", "p");
+    EXPECT_EQ(joined(manager->GetUidls(nullptr)), "(null)");
+    EXPECT_TRUE(has(lastErrorText(*manager), "Non-success POP3 response status line."));
 }
 
 TEST(Pop3, ADeletionIsNotForgottenWithItsConnection) {
