@@ -1,5 +1,8 @@
 // Against vsftpd and ProFTPD.
 
+#include <sys/fsuid.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <functional>
 #include <random>
@@ -723,6 +726,25 @@ TEST(FtpPeer, PatternsAndPlans) {
     EXPECT_EQ(client->MPutFiles(x(up + "/a*"), nullptr), 1);
     EXPECT_FALSE(client->PutTree(x(up), nullptr));
     EXPECT_TRUE(fs::exists(server.served("sub/a,1.txt")));
+
+    // One that has gone meanwhile is left out, too. One that can't be read is missed, but keeps no other back.
+    struct Remover : ProgressEvent {
+        void pevFtpBeginUpload(const char* path, bool&) override {
+            if (has(path, "gone")) fs::remove(path);
+        }
+    } remover;
+    writeTree(up, {{"a gone", "1"}, {"a1", "2"}, {"sub/a1", "3"}});
+    EXPECT_EQ(client->MPutFiles(x(up + "/a*"), &remover), 2);
+    client->ClearSessionLog();
+    fs::permissions(up + "/a,1.txt", fs::perms::none);
+    fs::permissions(client.local.dir(), fs::perms::all);
+    setfsuid(65534);  // for this thread's files only; root may read all
+    EXPECT_EQ(client->MPutFiles(x(up + "/a*"), nullptr), -1);
+    EXPECT_TRUE(has(client.log(), "Not all files transferred")) << client.log();
+    EXPECT_TRUE(client.sent("STOR a1"));
+    EXPECT_FALSE(client->PutTree(x(up), nullptr));
+    setfsuid(geteuid());
+    EXPECT_TRUE(fs::exists(server.served("sub/a1")));
 }
 
 TEST(FtpPeer, ALinkIsDeletedButNotWhatItLeadsTo) {

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "core/containers/FileMatchingSpec.h"
+#include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/platform/FileStatus.h"
 #include "core/streams/EnclosedOutput.h"
@@ -74,6 +75,11 @@ static bool concernsOneFile(const FtpUpload& upload) {
     return upload.sourceFailed || code == 450 || code == 550 || code == 551 || code == 553;
 }
 
+static bool isGone(const char* localPath) {
+    bool unableToCheck = false;
+    return !FileSys::fileExistsUtf8(localPath, nullptr, &unableToCheck) && !unableToCheck;
+}
+
 FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteName) {
     constexpr unsigned int kRetryAfterMs = 200;
     const int64_t before = m_ftp.m_sent.bytes;
@@ -89,6 +95,7 @@ FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteNa
         return kDone;
     }
     passOver("Failed to upload file", localPath);
+    if (upload.sourceFailed && !isGone(localPath)) return kUnreadable;
     return concernsOneFile(upload) || m_ftp.changesNewName(remoteName) ? kRefused : kFailed;
 }
 

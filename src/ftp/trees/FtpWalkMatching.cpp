@@ -171,12 +171,16 @@ int FtpWalk::putMatching(const XString& pattern) {
     expectBytes(total);
 
     int count = 0;
+    bool isWhole = true;
     for (int i = 0; i < files.getSize(); ++i) {
         if (skips(&ProgressEvent::pevFtpBeginUpload, *files.sbAt(i))) continue;
         const StringBuffer remoteName = textOfLocalName(_zvFilePath::finalPart(files.strAt(i)));
         const Outcome outcome = goesOn() ? uploadFile(files.strAt(i), remoteName.getString()) : kFailed;
         if (outcome == kDone) ++count;
-        if (outcome != kFailed) continue;
+        if (outcome == kUnreadable || outcome == kFailed) isWhole = false;
+        if (outcome == kFailed) break;
+    }
+    if (!isWhole) {
         m_log.LogError("Not all files transferred");
         return -1;
     }
