@@ -28,7 +28,7 @@ std::string describe(const FtpListing& listing) {
         e.lastModified.toSystemTime_gmt(t);
         if (e.lastModified.m_unknownZone) t.toLocalSysTime();
         char time[60] = "";
-        snprintf(time, sizeof time, "%d-%02d-%02d %02d:%02d:%02d", t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute,
+        snprintf(time, sizeof time, "%04d-%02d-%02d %02d:%02d:%02d", t.m_year, t.m_month, t.m_day, t.m_hour, t.m_minute,
                  t.m_second);
         time[!e.hasTime ? 0 : !e.lastModified.m_timeOfDayKnown ? 10 : !e.lastModified.m_secondsKnown ? 16 : 19] = 0;
         all += listing.name(i) +
@@ -134,6 +134,18 @@ const struct Sample {
     {0, "-rw-r--r-- 1 a b 5 Mar  1  2001  a\n-rw-r--r-- 1 a b 5 Mar  1  2001 b\n",
      " a|f|5|2001-03-01|-rw-r--r--|a|b\nb|f|5|2001-03-01|-rw-r--r--|a|b\n"},
     {0, "-rw-r--r-- 1 a b 5 Mar  1  2001  a\n", " a|f|5|2001-03-01|-rw-r--r--|a|b\n"},
+    // Sizes that overflowed, and dates that are none. Elsewhere the columns don't tell.
+    {0,
+     "-rw-r--r-- 1 a b -2147483648 Mar 16 14:05 a b\n-rw-r--r-- 1 a b -2 Mar 20 2019 2024-01-02 c\n"
+     "-rw-r--r-- 1 a b -1 Mar 20 2019 unknown\n-rw-r--r-- 1 a b -5000000000 Mar 20 2019 huge\n",
+     "a b|f|2147483648|2024-03-16 14:05|-rw-r--r--|a|b\n2024-01-02 c|f|4294967294|2019-03-20|-rw-r--r--|a|b\n"
+     "unknown|f|0|2019-03-20|-rw-r--r--|a|b\nhuge|f|0|2019-03-20|-rw-r--r--|a|b\n"},
+    {0,
+     "-rw-r--r--+ 1 a b 5 Jan 00 1900 2024-01-02 c\ndrwxr-xr-x 2 a b 5 Jan 1 0000 d\n"
+     "-rw-r--r-- 1 a b 5 Mar 20, 2019 e\nls: cannot access -5 Jan 00 1900 f\n-rw-r--r-- 1 a b 5 Jan 00 1900\n"
+     "-rw-r--r-- 1 a b 5 Foo 00 1900 g\n-rw-r--r-- 1 a b c 5 Jan 00 1900 h\n-????????? ? ? ? ? ? i\n",
+     "2024-01-02 c|f|5|1899-12-31|-rw-r--r--|a|b\nd|d|5|0000-01-01|drwxr-xr-x|a|b\n"
+     "e|f|5|2019-03-20|-rw-r--r--|a|b\n"},
     {0, "No such file or directory\r\n", ""},
     {1, "", ""},
     {1,

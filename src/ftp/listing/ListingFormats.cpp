@@ -25,9 +25,7 @@ bool looksLikeAs400(Text line, LogBase& log) {
 bool isTypeUnix(Lines& lines, LogBase&) {
     for (const Text untrimmed : lines) {
         const Text line = trimmed(untrimmed);
-        if (line.size() >= kLongestShortLine && has(" +.@", line.substr(10, 1)) && has("-bcdlps", line.substr(0, 1)) &&
-            line.substr(1, 8).find_first_not_of("-rswxARST") == Text::npos)
-            return true;
+        if (beginsWithPermissions(line)) return true;
     }
     for (Text& line : lines)
         if (line.size() > kLongestShortLine) line = trimmed(line);

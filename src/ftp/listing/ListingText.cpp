@@ -116,6 +116,11 @@ bool scan(Text text, const char* form, std::initializer_list<int*> numbers) {
     return true;
 }
 
+bool beginsWithPermissions(Text line) {
+    return line.size() >= kLongestShortLine && has(" +.@", line.substr(10, 1)) && has("-bcdlps", line.substr(0, 1)) &&
+           line.substr(1, 8).find_first_not_of("-rswxARST") == Text::npos;
+}
+
 int monthStrToNum(Text month) {
     constexpr char kLowerCase = 0x20;
     const auto letter = [month](size_t i) { return i < month.size() ? month[i] | kLowerCase : 0; };

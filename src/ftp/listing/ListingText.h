@@ -47,6 +47,7 @@ Text nextField(Text& rest);
 // Reads all numbers of a form, or none. In the form a digit stands for a number of at most so many digits, 'M' for the
 // three letters of a month, and any other character for itself.
 bool scan(Text text, const char* form, std::initializer_list<int*> numbers);
+bool beginsWithPermissions(Text line);  // "-rw-r--r--", and perhaps a mark
 int monthStrToNum(Text month);  // in any case, English or German; 1 for what is neither
 
 // ---- Times ----

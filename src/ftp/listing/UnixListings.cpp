@@ -99,6 +99,8 @@ bool isDateOf(Text text, char separator) {
            std::all_of(text.begin(), text.end(), [separator](char c) { return isDigit(c) || c == separator; });
 }
 
+bool isNumber(Text text) { return !text.empty() && std::all_of(text.begin(), text.end(), isDigit); }
+
 // One line, and the date in it.
 class UnixLine {
   public:
@@ -113,6 +115,11 @@ class UnixLine {
                         return true;
         return false;
     }
+    // The same, but where that finds none, or one that may belong to the name, the usual columns tell.
+    bool readDate(const Parse& parse) {
+        const bool isFound = findDate(parse);
+        return (isFound && m_date <= kUsualDate) || readUsualColumns(parse) || isFound;
+    }
 
     Text name() const {
         const Text last = m_fields[m_behind - 1];
@@ -122,7 +129,14 @@ class UnixLine {
         const Text last = m_fields[m_behind - 1];
         return isTimeOrYear(last) && ends(m_line.substr(0, positionOf(last)), "  ");
     }
-    int64_t size() const { return numberIn(m_fields[m_date - 1]); }
+    // Old servers print those from 2 GB on as negative numbers of 32 bits. -1 is no size.
+    int64_t size() const {
+        constexpr int64_t kOverflow = int64_t{1} << 32;
+        const Text size = m_fields[m_date - 1];
+        if (!begins(size, "-")) return numberIn(size);
+        const int64_t missing = numberIn(size.substr(1));
+        return missing > 1 ? std::max<int64_t>(kOverflow - missing, 0) : 0;
+    }
     void readOwners(Text& owner, Text& group) const {
         const size_t first = isDigit(m_fields[1][0]) || m_fields[1] == "folder" ? 2 : 1;
         size_t end = m_date - 1;                                   // the size
@@ -140,8 +154,26 @@ class UnixLine {
     Time time;
 
   private:
+    static constexpr size_t kUsualDate = 5;
+
     size_t positionOf(Text field) const { return static_cast<size_t>(field.data() - m_line.data()); }
     Text field(size_t index) const { return index < m_fields.size() ? m_fields[index] : Text(); }
+
+    // For a size that is negative, and for "Jan 00 1900", "Jan 1 0000" and "Mar 20, 2019".
+    bool readUsualColumns(const Parse& parse) {
+        const Text month = field(kUsualDate), timeOrYear = field(kUsualDate + 2);
+        Text size = field(kUsualDate - 1), day = field(kUsualDate + 1);
+        if (begins(size, "-")) size.remove_prefix(1);
+        if (ends(day, ",")) day.remove_suffix(1);
+        const bool isYear = timeOrYear.size() == 4 && isNumber(timeOrYear);
+        if (!beginsWithPermissions(m_line) || !isNumber(size) || monthOf(month) == 0 || !isNumber(day) ||
+            day.size() > 2 || !(isYear || isTimeOfDay(timeOrYear)))
+            return false;
+        m_date = kUsualDate;
+        m_behind = kUsualDate + 3;
+        time = parse.unixTime(monthOf(month), static_cast<int>(numberIn(day)), timeOrYear);
+        return true;
+    }
 
     // "2019-03-20", "2019/03/20", "03/20/2019" or "20.03.2019".
     static bool readWholeDate(Text date, Time& time) {
@@ -217,7 +249,7 @@ bool readEntry(Text text, const Parse& parse, UnixEntry& out) {
     if (trimmed(text).size() <= kLongestShortLine) return false;
     text.remove_prefix(text.find_first_not_of(" \t\r"));
     UnixLine line(text);
-    if (!line.findDate(parse)) return false;
+    if (!line.readDate(parse)) return false;
     auto& [entry, texts, time, mayHavePadding] = out;
     entry.isDirectory = text[0] == 'd';
     entry.isSymlink = text[0] == 'l';
