@@ -85,7 +85,7 @@ bool ClsSFtp::uploadFileSftp(const XString& handle, int64_t offset, int64_t numT
     if (numThere > size)
         return failWith(io.log, "The remote file is larger, and so can't be the beginning of this one.");
     if (numThere > 0 && numThere == size) {
-        io.log.LogInfo("The remote file is as large as the local one already.");
+        io.log.LogInfo("Local file size already equal or larger than remote file size.");
         return true;
     }
     if (numThere > 0 && !source.fseekAbsolute64(numThere, io.log))
@@ -192,8 +192,9 @@ bool ClsSFtp::UploadFile(const XString& handle, const XString& localPath, Progre
                                   "call to sftp.OpenFile."));
     }
     _zvFileDataSource source;
-    return call.endsTransfer(openLocalFile(localPath, source, call.io()) &&
-                             uploadFileSftp(handle, record->nextWriteOffset, 0, source, call.io()));
+    if (!openLocalFile(localPath, source, call.io()))
+        return call.endsTransfer(failWith(call.log, "Failed to create data source"));
+    return call.endsTransfer(uploadFileSftp(handle, record->nextWriteOffset, 0, source, call.io()));
 }
 
 // ---- From memory ----

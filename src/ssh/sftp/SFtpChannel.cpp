@@ -230,8 +230,11 @@ bool SFtpChannel::receiveMore(SFtpIo io) {
     SshReadParams read;
     read.setIdleTimeoutMs(m_idleTimeoutMs);
     read.m_target = &m_pendingBytes.tail();
-    if (!m_transport->readChannelData2(m_channelNum, true, read, io.params, io.log))
-        return failWith(io.log, readFailure(io.params));
+    if (!m_transport->readChannelData2(m_channelNum, true, read, io.params, io.log)) {
+        unsigned int code;
+        const bool wasDisconnected = m_transport->getLastDisconnectCode(code);
+        return failWith(io.log, wasDisconnected ? "Received SSH disconnect." : readFailure(io.params));
+    }
 
     if (read.m_eof) io.log.LogInfo("Received EOF..");
     if (read.m_closed) io.log.LogInfo("Received Close");

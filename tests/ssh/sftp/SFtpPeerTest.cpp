@@ -186,6 +186,8 @@ TEST_F(SFtpPeer, ReadingAndWritingThroughHandles) {
     EXPECT_WORKS(WriteFileText(handle, latin, Text("-ü"), nullptr));  // the first write appends
     EXPECT_FALSE(sftp->WriteFileText(handle, latin, Text("λ"), nullptr));
     EXPECT_WORKS(WriteFileText(handle, latin, Text(""), nullptr));
+    EXPECT_FALSE(sftp->UploadFile(handle, here("none"), nullptr));
+    EXPECT_LOGGED(sftp, "Failed to create data source");
     EXPECT_WORKS(UploadFile(handle, Text(local.write("more", "-more")), nullptr));
     EXPECT_WORKS(WriteFileBytes64s(handle, Text("1"), Bytes("L"), nullptr));
     EXPECT_WORKS(Fsync(handle, nullptr));
@@ -299,6 +301,8 @@ TEST_F(SFtpPeer, ResumingBeyondFourGigabytes) {
         fs::resize_file(path, kThere);
     std::ofstream(local.path("up"), std::ios::app) << tail;
     ASSERT_WORKS(ResumeUploadFileByName(f, here("up"), nullptr));
+    ASSERT_WORKS(ResumeUploadFileByName(f, here("up"), nullptr));
+    EXPECT_LOGGED(sftp, "Local file size already equal or larger than remote file size.");
     ASSERT_WORKS(ResumeDownloadFileByName(f, here("down"), nullptr));
     EXPECT_TRUE(tailOf(local.path("down")) == tail);
     EXPECT_TRUE(sftp->ResumeDownloadFileByName(f, here("down"), nullptr));
