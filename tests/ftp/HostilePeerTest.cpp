@@ -161,6 +161,7 @@ TEST(FtpHostilePeer, ARefusalLeadsToTheOlderCommand) {
         client->ClearDirCache();
         refuses("LIST", "450 Disk is busy");
         EXPECT_EQ(client->GetDirCount(nullptr), -1);
+        EXPECT_TRUE(has(client.log(), "Failed to get and cache directory listing...")) << client.log();
     }
 }
 
@@ -171,10 +172,19 @@ TEST(FtpHostilePeer, AMachineListingThatIsCutOffFails) {
     ASSERT_TRUE(client->Connect(nullptr));
     server.onTransfer("MLSD", "150 here", FakeServer::sends("type=file; a\r\ntype=file; b.bak\r\n"));
     EXPECT_EQ(client->GetDirCount(nullptr), 2);
+    XString time;
+    EXPECT_FALSE(client->GetLastModifiedTimeStr(7, time, nullptr));
+    EXPECT_TRUE(has(client.log(), "information (14)\n    Failed.\n    cause: There is no entry at")) << client.log();
+    EXPECT_FALSE(client->GetCreateDtByName(x("zz"), nullptr));
+    EXPECT_TRUE(has(client.log(), "Failed to get directory information (11)")) << client.log();
     server.onTransfer("MLSD", "150 here", FakeServer::sends("type=file; a\r\ntype=file; b"));
     client->ClearDirCache();
     EXPECT_EQ(client->GetDirCount(nullptr), -1);
     EXPECT_FALSE(client->SyncLocalTree(x(client.local.path("down")), 1, nullptr));
+    EXPECT_TRUE(has(client.log(), "Failed to download directory listing")) << client.log();
+    server.onTransfer("MLSD", "150 here", [](Conversation& data) { data.reset(); });
+    EXPECT_EQ(client->GetDirCount(nullptr), -1);
+    EXPECT_TRUE(has(client.log(), "LIST read fatal error")) << client.log();
 }
 
 TEST(FtpHostilePeer, PatternsWorkWithoutTheServer) {

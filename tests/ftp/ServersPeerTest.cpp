@@ -686,6 +686,9 @@ TEST(FtpPeer, PatternsAndPlans) {
     EXPECT_TRUE(client->PutPlan(plan, x(done), nullptr));
     EXPECT_FALSE(client.sent("STOR"));
 
+    EXPECT_FALSE(client->PutTree(x(up + "/none"), nullptr));
+    EXPECT_TRUE(has(client.log(), "Directory not accessible. Check to make sure the local")) << client.log();
+
     const Tree uploaded = readTree(up);
     writeTree(up, {{"sub/new/deep/f", "5"}});
     client->put_RestartNext(true);

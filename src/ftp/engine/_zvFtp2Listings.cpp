@@ -27,6 +27,13 @@ static bool appendLines(const StringBuffer& bytes, const char* charset, StringBu
 
 // ---- One exchange ----
 
+static const char* listingFailure(const FtpIo& io, bool isCompressed) {
+    if (io.isAborted()) return "LIST aborted by application.";
+    if (io.params.m_timedOut) return "LIST read timeout";
+    if (io.params.hasAnyError()) return "LIST read fatal error";
+    return isCompressed ? "Decompress directory listing failed." : "LIST output failed.";
+}
+
 // Gets it as the server has sent it.
 bool _zvFtp2::readListingText(FtpDataConnection& data, const char* command, StringBuffer& raw, const FtpIo& io) {
     constexpr unsigned int kMostLogged = 65535, kMostInSessionLog = 511999, kCloseWaitMs = 1000;
@@ -36,8 +43,7 @@ bool _zvFtp2::readListingText(FtpDataConnection& data, const char* command, Stri
     Reception reception;
     reception.mostBytes = 512 * 1024 * 1024;
     receiveData(data, output, reception, io);
-    if (!reception.ended)
-        return failWith(io.log, io.isAborted() ? "LIST aborted by application." : "LIST output failed.");
+    if (!reception.ended) return failWith(io.log, listingFailure(io, m_modeZActive));
     // Half a name is the name of another file. Only MLSD is sure to end the last line, too.
     if ((!reception.endIsSure || is(command, "MLSD")) && !bytes.empty() && bytes.lastByte() != '\n')
         return failWith(io.log, "The directory listing is cut off.");

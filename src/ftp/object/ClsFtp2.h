@@ -323,12 +323,12 @@ class ClsFtp2 : public _clsTls {
     bool startInBackground(const char* method, Background* transfer);
     void runInBackground(Background& transfer);
 
-    bool checkDirCache(Call& call, bool behindMove = false);
+    bool checkDirCache(Call& call, bool behindMove = false, const char* failure = "Failed to get directory contents");
     bool checkEntry(Call& call, int index, bool isName = false);
     bool getEntryText(const char* method, int index, FtpListing::Field field, XString& out, ProgressEvent* event);
     int64_t getSize64(Call& call, int index);
     int64_t getSizeByName(Call& call, const XString& name);
-    bool getTime(const TimeQuery& query, ZelvaneFileTime& out);
+    bool getTime(const TimeQuery& query, ZelvaneFileTime& out, const char* failure = nullptr);
     bool getTime(const TimeQuery& query, ZelvaneSysTime& out);
     bool getTime(const TimeQuery& query, XString& out);
     ClsDateTime* getDt(const TimeQuery& query);

@@ -40,11 +40,11 @@ void ClsFtp2::TestParse(const char* listing) {
 
 // ---- Entries ----
 
-bool ClsFtp2::checkDirCache(Call& call, bool behindMove) {
+bool ClsFtp2::checkDirCache(Call& call, bool behindMove, const char* failure) {
     if (m_ftp.m_dirCacheFresh && !(m_asyncInProgress && m_asyncMayList)) return true;
     if (!call.mayRun()) return false;
     const bool ok = behindMove ? m_ftp.fetchBehindMove(call.io) : m_ftp.checkDirCache(call.io);
-    return ok || failWith(call.log, "Failed to get directory contents");
+    return ok || failWith(call.log, failure);
 }
 
 int ClsFtp2::get_NumFilesAndDirs() {
@@ -63,7 +63,8 @@ int ClsFtp2::get_NumFilesAndDirs() {
 int ClsFtp2::GetDirCount(ProgressEvent* event) {
     Call call(*this, "GetDirCount", event);
     if (!m_asyncInProgress) m_ftp.renewForCount(call.log);
-    const int count = checkDirCache(call) ? m_ftp.m_listing.size() : -1;
+    const bool isListed = checkDirCache(call, false, "Failed to get and cache directory listing...");
+    const int count = isListed ? m_ftp.m_listing.size() : -1;
     call.log.LogDataLong("N", count);
     call.finish(count >= 0);
     return count;
@@ -195,7 +196,7 @@ bool ClsFtp2::GetSizeStrByName(const XString& name, XString& out, ProgressEvent*
 
 // ---- Times ----
 
-bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneFileTime& out) {
+bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneFileTime& out, const char* failure) {
     Call call(*this, query.method, query.event);
     if (query.name)
         call.log.LogDataX("fileName", *query.name);
@@ -212,15 +213,26 @@ bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneFileTime& out) {
     FtpListing& listing = m_ftp.m_listing;
     const int index = query.name ? listing.dirHashLookup(query.name->getUtf8()) : query.index;
     const FtpEntry* const entry = listing.entry(index);
-    if (!entry && query.name) return call.finish(notFound(call.log, "entry", query.name->getUtf8()));
-    if (!entry) return call.finish(notFoundAt(call.log, "entry", query.index));
+    if (!entry) {
+        if (query.name)
+            notFound(call.log, "entry", query.name->getUtf8());
+        else
+            notFoundAt(call.log, "entry", query.index);
+        if (failure) call.log.LogError(failure);
+        return call.finish(false);
+    }
     out = query.kind == kCreated ? entry->created : entry->lastModified;
     return call.finish(true);
 }
 
 bool ClsFtp2::getTime(const TimeQuery& query, ZelvaneSysTime& out) {
+    const char* failure = nullptr;
+    if (query.kind == kModified)
+        failure = query.name ? "Failed to get directory information (13)" : "Failed to get directory information (14)";
+    if (query.kind == kCreated)
+        failure = query.name ? "Failed to get directory information (11)" : "Failed to get directory information (9)";
     ZelvaneFileTime time;
-    if (!getTime(query, time)) return false;
+    if (!getTime(query, time, failure)) return false;
     time.toSystemTime_gmt(out);
     _zvDateParser::checkFixSystemTime(out);
     out.toLocalSysTime();
@@ -307,7 +319,7 @@ bool ClsFtp2::GetCreateTimeByName(const XString& name, ZelvaneSysTime& out, Prog
 }
 
 bool ClsFtp2::GetCreateFTime(int index, ZelvaneFileTime& out, ProgressEvent* event) {
-    return getTime({"GetCreateFTime", event, kCreated, index}, out);
+    return getTime({"GetCreateFTime", event, kCreated, index}, out, "Failed to get directory information (7)");
 }
 
 bool ClsFtp2::GetCreateTimeStr(int index, XString& out, ProgressEvent* event) {

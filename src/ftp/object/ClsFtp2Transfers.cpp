@@ -258,8 +258,9 @@ bool ClsFtp2::PutFileSb(ClsStringBuilder& text, const XString& charset, bool inc
         return false;
     }
     DataBuffer bytes;
-    return textForFile(text.m_str, charset.getUtf8(), includeBom, bytes, &call.log) &&
-           upload(call, remotePath, bytes, false);
+    if (!textForFile(text.m_str, charset.getUtf8(), includeBom, bytes, &call.log))
+        return failWith(call.log, "Failed to convert StringBuilder string to the specified charset.");
+    return upload(call, remotePath, bytes, false);
 }
 
 bool ClsFtp2::PutFileFromTextData(const XString& remotePath, const XString& text, const XString& charset,

@@ -36,8 +36,8 @@ void FtpWalk::passOver(const char* reason, const char* name) {
     m_isComplete = false;
 }
 
-bool FtpWalk::passOverDir(const StringBuffer& path, int level) {
-    passOver("Failed to get directory contents", path.getString());
+bool FtpWalk::passOverDir(const char* reason, const StringBuffer& path, int level) {
+    passOver(reason, path.getString());
     return level > 0 && wasOnlyRefused();
 }
 
@@ -179,7 +179,8 @@ bool FtpWalk::deleteTree() {
 bool FtpWalk::deleteDir(const StringBuffer& prefix, int level, bool& isEmpty) {
     FtpListing listing;
     isEmpty = false;
-    if (!m_ftp.takeDirListing("*", listing, m_io)) return passOverDir(prefix, level);
+    if (!m_ftp.takeDirListing("*", listing, m_io))
+        return passOverDir("Failed to get directory contents", prefix, level);
     isEmpty = true;
     for (const bool directories : {false, true}) {
         for (int i = 0; i < listing.size(); ++i) {

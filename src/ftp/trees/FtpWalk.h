@@ -88,7 +88,7 @@ class FtpWalk {
     bool wasOnlyRefused() const;  // what has just failed; the connection is fine
     void passOver(const char* reason, const char* name);
     // For a directory that isn't listed. Answers whether the others may be.
-    bool passOverDir(const StringBuffer& path, int level);
+    bool passOverDir(const char* reason, const StringBuffer& path, int level);
     bool isUsableName(const char* name);
     void logPatterns() const;
     void noteSynced(const char* path);

@@ -132,7 +132,7 @@ bool FtpWalk::Downward::downloadDir(const StringBuffer& prefix, int level) {
     // What a server hides from a plain listing may be its own settings, and isn't deleted for being missing here.
     const bool isListed = m_mode == kDeleteWhatIsMissing ? w.m_ftp.takeDirListing("*", listing, w.m_io)
                                                          : w.m_ftp.takeWholeDir(listing, w.m_io);
-    if (!isListed) return w.passOverDir(prefix, level);
+    if (!isListed) return w.passOverDir("Failed to download directory listing", prefix, level);
     StringBuffer here;
     LocalNames localNames(w.m_ftp, m_localRoot, prefix);
     for (const bool directories : {false, true}) {

@@ -131,7 +131,8 @@ bool FtpWalk::Upward::sizeTree(const XString& root) {
 bool FtpWalk::Upward::run(const XString& root) {
     m_localRoot = replaced(root.getUtf8Sb(), "\\", "/");
     m_localRoot.trim2();
-    if (!isLocalTree(XString(m_localRoot.getString()), w.m_log)) return false;
+    if (!isLocalTree(XString(m_localRoot.getString()), w.m_log))
+        return failWith(w.m_log, "Directory not accessible. Check to make sure the local directory exists.");
     if (!m_localRoot.endsWith("/")) m_localRoot.append("/");
     if (!w.m_ftp.pwd(m_remoteBase, w.m_io)) return false;
     w.m_log.LogDataSb("remoteBaseDir", m_remoteBase);
