@@ -80,7 +80,7 @@ class HashingTarget : public HttpDownloadTarget, private _zvOutput {
 
 bool ClsHttp::checkContentCame(LogBase& log) const {
     const int status = m_lastResult.getStatusCode();
-    if (status / 100 == 2) return true;
+    if (status / 100 == 2 || status == 0) return true;  // 0: "about:blank", which no server was asked for
     if (checkLastStatus(log)) log.LogDataLong("responseStatus", status);
     if (m_lastResult.isRedirect()) return failWith(log, "The URL has moved, and FollowRedirects is off.");
     StringBuffer cause;

@@ -163,7 +163,7 @@ ClsHttpResponse* ClsHttp::quickRequestObj(const char* verb, const XString& given
     XString url;
     prepareUrl(given, kFixSlashes, url, quiet);
     ClsHttpResponse* const response = makeResponse(body, "");
-    if (response) response->setDomainFromUrl(url.getUtf8(), log);
+    if (response) response->setDomainFromUrl(url.getUtf8(), quiet);
     return response;
 }
 

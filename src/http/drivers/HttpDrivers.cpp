@@ -190,6 +190,10 @@ bool HttpConnectionRc::a_quickReq(const char* url, HttpConnPool& pool, const cha
                                   LogBase& log) {
     body.clear();
     result.clearHttpResult();
+    if (StringBuffer(url).equalsIgnoreCase("about:blank")) {
+        log.LogInfo("Skipping about:blank");
+        return true;
+    }
     UrlObject parts;
     return parts.loadUrlUtf8(url, log) && checkScheme(parts, log) &&
            quickRequest(parts, verb, pool, body, {control, options, result, params, log});

@@ -233,10 +233,6 @@ bool HttpConnectionRc::quickHttpRequest(const UrlObject& url, const char* verb, 
     log.LogData("httpVerb", verb);
     log.LogDataUrl("url", url.m_url.getString());
     tellBegin(verb, url.m_url.getString(), call.params.m_progressMonitor);
-    if (url.m_url.equalsIgnoreCase("about:blank")) {
-        log.LogInfo("Skipping about:blank");
-        return true;
-    }
     if (int64_t{url.m_url.getSize()} > control.MaxUrlLen) {
         log.LogError("URL is longer than the maximum allowed length.");
         log.LogDataLong("maxUrlLen", control.MaxUrlLen);

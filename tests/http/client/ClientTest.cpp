@@ -103,6 +103,12 @@ TEST(HttpClient, WhatEachMethodSends) {
     EXPECT_TRUE(http.RenderGet(url, out));
     EXPECT_TRUE(out.beginsWithUtf8("GET /a%20b HTTP/1.1\r\n", false));
     EXPECT_EQ(http.get_LastStatus(), 200);
+    // A browser's empty page: there is nothing to ask for.
+    const X blank("about:blank");
+    ClsBinData data;
+    EXPECT_TRUE(http.QuickGetStr(blank, out, nullptr) && out.isEmpty() && http.DownloadBd(blank, data, nullptr));
+    EXPECT_EQ(bodyOf(http.QuickGetObj(blank, nullptr)), "");
+    EXPECT_EQ(http.get_LastStatus(), 0);
     EXPECT_EQ(bodyOf(http.PFile(X("PUT"), url, X(dir.path("no")), X(""), false, false, nullptr)), "no response");
     EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("!"), X("hex"), X(""), false, false, nullptr)), "no response");
     EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("é я"), X("koi8-r"), X(""), false, false, nullptr)), "no response");
