@@ -261,10 +261,8 @@ bool ConnectExchange::proxyConnectNtlm(bool& wantsNewConnection) {
     LoginChallenges offered;
     getChallenges(offered);
     logChallenges(offered);
-    if (!offered.getToken("NTLM", challenge)) {
-        m_log.LogDataSb("ConnectResponse", m_header);
-        return false;
-    }
+    if (!offered.getToken("NTLM", challenge))
+        return fail("Error response from CONNECT request. (2)", "ConnectResponse", m_header);
     m_log.LogDataSb("NtlmChallenge", challenge);
     if (!makeProxyNtlm(m_options, challenge.getString(), message, m_log))
         return fail("Failed to generate NTLM Type 3 message.");

@@ -127,11 +127,12 @@ bool SocksExchange::chooseMethod() {
     if (!send(offer, 2u + offer[1], "Failed to send version identifier to SOCKS5 server.") ||
         !receive(choice, sizeof choice, "Failed to receive method-select reply from SOCKS5 server."))
         return false;
-    if (choice[1] != socks::kNoLogin && choice[1] != socks::kPassword)
-        return fail(choice[0] != 5 ? "The proxy's answer is not one of SOCKS5."
-                    : canLogIn     ? "No acceptable SOCKS5 methods"
-                                   : "The SOCKS proxy wants a user name and a password.",
-                    "method", choice[1]);
+    if (choice[1] != socks::kNoLogin && choice[1] != socks::kPassword) {
+        const bool isSocks5 = choice[0] == 5;
+        if (isSocks5 && !canLogIn) m_log.LogError("The SOCKS proxy wants a user name and a password.");
+        return fail(isSocks5 ? "No acceptable SOCKS5 methods" : "The proxy's answer is not one of SOCKS5.", "method",
+                    choice[1]);
+    }
     if (m_log.m_verboseLogging) {
         m_log.LogInfo(choice[1] == socks::kNoLogin ? "SOCKS5 server is allowing no authentication."
                                                    : "SOCKS5 server selected username/password authentication.");
@@ -173,7 +174,8 @@ bool SocksExchange::receiveReply5(StringBuffer& boundAddress, int& boundPort) {
     if (head[1] != socks::kSucceeded) {
         StringBuffer message("The SOCKS proxy can't connect to the server: ");
         message.append(reasonOf(head[1]));
-        return fail(message.getString(), "status", head[1]);
+        m_log.LogError(message.getString());
+        return fail("SOCKS5 server rejected connection request", "status", head[1]);
     }
     if (head[3] == socks::kName) {
         if (!receiveCounted(boundAddress, "Failed to receive domain name length from SOCKS5 server.",

@@ -165,6 +165,7 @@ bool ZelvaneSocket::sendChunk(const Use& use, Send& send, SocketParams& params, 
                 keepLastWords(use);
             }
             log.LogError(lossText(error).getString());
+            log.LogError("Error sending on socket (1)");
             noteLoss(error, &params, log);
             log.LogDataUint32("send_size", send.leftOfChunk);
             ensureSocketClosed();

@@ -144,6 +144,7 @@ bool SChannelZelvane::runClient(const StringBuffer& host, _clsTls& options, int 
         logNumbered("The server's certificate can't be read.", way, log);
         reason = TlsFailReason::kNoServerCertificate;
     } else if (needsChain && !checkServerCert(host, *certs, log)) {
+        logNumbered("Server certificate verification failed.", way, log);
         reason = TlsFailReason::kServerCertNotVerified;
     } else if (!checkServerCertRequirement(*cert, options.m_certReqName, options.m_certReqValue, log)) {
         logNumbered("Server certificate did not have the user-specified requirement.", way, log);

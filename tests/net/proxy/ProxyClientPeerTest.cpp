@@ -53,6 +53,9 @@ TEST_F(ProxyClientPeer, Tinyproxy) {
     useHttp(proxy.port());
     EXPECT_EQ(greetingOf("127.0.0.1", destination.port()), "refused");
     EXPECT_TRUE(logged("cause: The HTTP proxy wants a valid login: Basic "));
+    useHttp(proxy.port(), "NTLM", "joe", "sesame");
+    EXPECT_EQ(greetingOf("127.0.0.1", destination.port()), "refused");
+    EXPECT_TRUE(logged("Error response from CONNECT request. (2)"));
     EXPECT_EQ(params.m_connectFailReason, kConnectProxyLoginFailed);
 }
 
@@ -84,6 +87,7 @@ TEST_F(ProxyClientPeer, SocksOnTheWire) {
         {5, "a.test", noLogin + binary({5, 5, 0, 1, 0, 0, 0, 0, 0, 0}), toName, "refused"},
         {5, "a.test", noLogin + binary({5, 0, 0, 4}), toName, "refused"},
         {5, "a.test", binary({5, 2}), offer, "refused"},
+        {5, "a.test", binary({5, 255}), offer, "refused"},
     };
     for (const auto& c : cases) {
         ScriptedServer proxy(saying(c.reply + "hi\n"));
@@ -91,6 +95,7 @@ TEST_F(ProxyClientPeer, SocksOnTheWire) {
         EXPECT_EQ(greetingOf(c.host, 258), c.result) << &c - cases;
         EXPECT_EQ(proxy.receivedInAll(), c.request) << &c - cases;
     }
+    EXPECT_TRUE(logged("SOCKS5 server rejected connection request") && logged("No acceptable SOCKS5 methods"));
 }
 
 TEST_F(ProxyClientPeer, OnlyA200OpensTheTunnel) {

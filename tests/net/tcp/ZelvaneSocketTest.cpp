@@ -141,7 +141,7 @@ TEST_F(TcpTest, SendingToAPeerThatHasGoneRaisesNoSignal) {
     theirs.ensureSocketClosed();
     while (send(ours, "x")) continue;
     EXPECT_TRUE(params.m_fatalError);
-    EXPECT_TRUE(logged("The connection is lost: "));
+    EXPECT_TRUE(logged("The connection is lost: ") && logged("Error sending on socket (1)"));
 }
 
 TEST_F(TcpTest, ACloseFromAnotherThreadEndsAWait) {

@@ -249,6 +249,7 @@ TEST(TlsCertPathPeer, TrustsOnlyTheApplicationsOwnRoots) {
         ClsRef<Certificate>::sharing(Certificate::createFromZelvaneX509_2(received({lone})->getCertificate(0)));
     end.options.getSystemCertsPtr()->addReceivedCert(cert.get(), end.log);
     EXPECT_FALSE(validates({lone}, end));
+    EXPECT_TRUE(end.logged("Unable to build certificate chain to root..")) << end.text();
     end.trust(*lone);
     EXPECT_TRUE(validates({lone}, end)) << end.text();
     for (bool* setting : {&ZvSettings::m_rejectSelfSignedCerts, &ZvSettings::m_trustSystemCaRoots}) {
@@ -256,6 +257,7 @@ TEST(TlsCertPathPeer, TrustsOnlyTheApplicationsOwnRoots) {
         EXPECT_FALSE(validates({lone}, end));
         *setting = !*setting;
     }
+    EXPECT_TRUE(end.logged("Rejecting self-signed TLS server certificate because ")) << end.text();
 
     const TestCert* oldRoot =
         issue("Old Root", nullptr, true, "", [](CertOrder& order) { order.notAfter = "20210101000000Z"; });

@@ -323,6 +323,7 @@ TEST(SlowTlsClientPeer, PresentsItsCertificate) {
     }
     TlsEnd without("TLS 1.2");
     EXPECT_FALSE(without.connect(server.port()));
+    EXPECT_TRUE(without.logged("Aborting handshake because of fatal alert.")) << without.text();
 }
 
 TEST(TlsClientPeer, SignsAsTheServerAsks) {
@@ -365,7 +366,8 @@ TEST(TlsClientPeer, SaysWhatIsWrongWithTheServer) {
         {usual.port(), "other.test", "isn't for other.test, but for localhost"},
         {strict.port(), "localhost", "asked for a client certificate"},
         {modern.port(), "localhost", "client certificates need TLS 1.2", true},
-        {lone.port(), "localhost", "Test Intermediate\" is neither a trusted root nor among those that were sent"}};
+        {lone.port(), "localhost", "Test Intermediate\" is neither a trusted root nor among those that were sent"},
+        {lone.port(), "localhost", "Server certificate verification failed. ("}};
     for (const auto& row : rows) {
         TlsEnd client;
         client.trust(ca().root());

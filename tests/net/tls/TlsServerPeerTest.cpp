@@ -103,11 +103,12 @@ TEST(SlowTlsServerPeer, InsistsOnAClientCertificateOfAnAcceptableRoot) {
     const struct {
         std::string arguments, acceptable;
         bool isTaken;
+        const char* refusal = "";
     } rows[] = {{good, rootName, true},
                 {good + "-tls1", rootName, true},
                 {good + "-client_sigalgs RSA+SHA1", rootName, true},
-                {good, "CN=Another Root", false},
-                {"", rootName, false},
+                {good, "CN=Another Root", false, "Client's root CA DN does not match any acceptable CA DN."},
+                {"", rootName, false, "The server requires a valid client certificate, but the client provided none."},
                 {opensslCert(ca().issue(serverOnly)), rootName, false},
                 {opensslCert(ca().issue(guest)), rootName, true},
                 {opensslCert(ca().issue(admin)), rootName, false},
@@ -120,6 +121,7 @@ TEST(SlowTlsServerPeer, InsistsOnAClientCertificateOfAnAcceptableRoot) {
         EXPECT_EQ(fetches(server, sClient(row.arguments)), row.isTaken) << row.arguments << server.text();
         EXPECT_EQ(server.reason(), row.isTaken ? Reason::kNone : Reason::kClientCertificate);
         EXPECT_EQ(server.channel.get_NumReceivedClientCerts(), row.isTaken ? 2 : 0);
+        EXPECT_TRUE(server.logged(row.refusal)) << server.text();
     }
 }
 

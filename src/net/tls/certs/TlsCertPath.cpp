@@ -91,7 +91,7 @@ class PathSearch {
     bool isTrusted(const ZelvaneX509& root);
     bool isAcceptable(const ZelvaneX509& root);
     bool obeysConstraints();
-    bool deadEnd(const char* fault, const char* tag, const ZelvaneX509& cert);
+    bool deadEnd(const char* fault, const char* tag, const ZelvaneX509& cert, const char* sentence = nullptr);
     void logFault() const;
 
     const TlsCertificates& m_received;
@@ -105,15 +105,18 @@ class PathSearch {
     // Why the first way that was tried failed. It is told only when no other leads on.
     const char* m_fault = nullptr;  // the end of a sentence about the certificate of that name
     const char* m_faultTag = nullptr;
+    const char* m_faultSentence = nullptr;  // that programs look for, if there is one
     XString m_faultName;
 };
 
 constexpr char kIssuerNotFound[] = "issuerDN_notFound";
+constexpr char kNoWayToRoot[] = "Unable to build certificate chain to root..";
 
-bool PathSearch::deadEnd(const char* fault, const char* tag, const ZelvaneX509& cert) {
+bool PathSearch::deadEnd(const char* fault, const char* tag, const ZelvaneX509& cert, const char* sentence) {
     if (m_fault) return false;
     m_fault = fault;
     m_faultTag = tag;
+    m_faultSentence = sentence;
     const auto whose = strcmp(tag, kIssuerNotFound) ? ZelvaneX509::kSubject : ZelvaneX509::kIssuer;
     const auto form = strcmp(tag, "ClientCert_Root_CA_DN") ? ZelvaneX509::kValuesOnly : ZelvaneX509::kLabelled;
     cert.getDN(whose, form, m_faultName, m_quiet);
@@ -132,6 +135,7 @@ void PathSearch::logFault() const {
     }
     m_log.LogDataX(m_faultTag, m_faultName);
     m_log.LogError(error.getString());
+    if (m_faultSentence) m_log.LogError(m_faultSentence);
 }
 
 bool PathSearch::run() {
@@ -159,7 +163,10 @@ bool PathSearch::reachesRoot(const Link& link) {
     const ZelvaneX509& cert = *link.cert;
     const bool isSelfIssued = cert.isIssuerSelf(m_quiet), isLeaf = m_path.empty();
     if (isSelfIssued && isLeaf && ZvSettings::m_rejectSelfSignedCerts) {
-        return deadEnd("is self-signed, and RejectSelfSignedCerts of ZvTrustedRootsU is true", "subjectDN", cert);
+        const char* const sentence =
+            "Rejecting self-signed TLS server certificate because TrustedRoots.RejectSelfSigned is true.";
+        return deadEnd("is self-signed, and RejectSelfSignedCerts of ZvTrustedRootsU is true", "subjectDN", cert,
+                       m_acceptableCaDns ? nullptr : sentence);
     }
     m_path.push_back(&cert);
     // An authority that renews its key signs the new one with the old one: a link that looks like a root.
@@ -181,7 +188,8 @@ bool PathSearch::isUsable(const ZelvaneX509& cert) {
 
 bool PathSearch::continuesUpwards(const ZelvaneX509& cert) {
     if (m_path.size() > kMostLinks) {
-        return deadEnd("has too many issuers above it", "subjectDN", cert);
+        return deadEnd("has too many issuers above it", "subjectDN", cert,
+                       "The chain of authentication is too long.  This is likely an infinite loop..");
     }
     if (hasUnknownCriticalExtension(cert))
         return deadEnd("has a critical extension that is not known here", "subjectDN", cert);
@@ -199,7 +207,7 @@ bool PathSearch::continuesUpwards(const ZelvaneX509& cert) {
     }
     return deadEnd(
         issuers.empty() ? "is neither a trusted root nor among those that were sent" : "leads to no trusted root",
-        kIssuerNotFound, cert);
+        kIssuerNotFound, cert, kNoWayToRoot);
 }
 
 // All that have the issuer's name: our roots first, then what the peer sent, then what else is known.
@@ -250,7 +258,8 @@ bool PathSearch::isOnPath(const ZelvaneX509& cert) const {
 bool PathSearch::isSignedBy(const ZelvaneX509& cert, const ZelvaneX509& issuer) {
     if (++m_numSignatureChecks > kMostSignatureChecks)
         return deadEnd("could come from too many issuers", "subjectDN", cert);
-    return cert.isSignedBy(issuer, m_quiet) || deadEnd("has a wrong signature", "subjectDN", cert);
+    return cert.isSignedBy(issuer, m_quiet) ||
+           deadEnd("has a wrong signature", "subjectDN", cert, "Certificate signature verification failed...");
 }
 
 // Anybody can copy a root's name and key; its own signature shows that the rest is the root's too.
@@ -265,14 +274,15 @@ bool PathSearch::endsThePath(const Link& link) {
 bool PathSearch::isTrusted(const ZelvaneX509& root) {
     if (TrustedRoots::contains(root, m_quiet)) return true;
     if (!ZvSettings::m_trustSystemCaRoots || !m_repository || !m_repository->isOwnRoot(root, m_quiet)) {
-        return deadEnd("leads to no trusted root", kIssuerNotFound, root);
+        return deadEnd("leads to no trusted root", kIssuerNotFound, root, kNoWayToRoot);
     }
     XString subjectDN;
     DataBuffer der;
     bool noneAreListed = false;
     root.getDN(ZelvaneX509::kSubject, ZelvaneX509::kValuesOnly, subjectDN, m_quiet);
     return (TrustedRoots::isTrustedRoot(subjectDN.getUtf8(), der, noneAreListed) && noneAreListed) ||
-           deadEnd("is not among the roots that the application trusts", "subjectDN", root);
+           deadEnd("is not among the roots that the application trusts", "subjectDN", root,
+                   "This is not a trusted root certificate.");
 }
 
 bool PathSearch::isAcceptable(const ZelvaneX509& root) {
@@ -283,7 +293,8 @@ bool PathSearch::isAcceptable(const ZelvaneX509& root) {
         StringBuffer acceptable;
         if (m_acceptableCaDns->getStringUtf8(i, acceptable) && acceptable.equals(subjectDN.getUtf8())) return true;
     }
-    return deadEnd("is none of the acceptable authorities", "ClientCert_Root_CA_DN", root);
+    return deadEnd("is none of the acceptable authorities", "ClientCert_Root_CA_DN", root,
+                   "Client's root CA DN does not match any acceptable CA DN.");
 }
 
 bool PathSearch::obeysConstraints() {

@@ -5,6 +5,7 @@
 #include "core/log/LogNull.h"
 #include "crypto/hash/_zvHash.h"
 #include "pki/x509/Certificate.h"
+#include "pki/x509/X509Oids.h"
 #include "pki/x509/ZelvaneX509.h"
 
 // "*.example.com" also takes the bare domain, and names of any depth below: applications have such requirements.
@@ -39,7 +40,9 @@ static bool matchesAltName(const ZelvaneX509& cert, const StringBuffer& pattern,
     XString all;
     for (int i = 0; i < others.getSize(); ++i) hosts.appendString(others.strAt(i));
     hosts.toDelimitedString(", ", all);
-    return mismatch("SAN", all.getUtf8Sb(), log);
+    mismatch("SAN", all.getUtf8Sb(), log);
+    if (!cert.hasExtension(X509Oids::kSubjectAltName)) log.LogError("Failed to get SAN (Subject Alternative Name)");
+    return false;
 }
 
 // In hexadecimal, with or without colons and blanks: SHA-1, or SHA-256 by its length.

@@ -195,9 +195,11 @@ const TlsSignatureScheme* TlsClientHandshake::chooseOwnScheme() {
 
 bool TlsClientHandshake::queueCertificateVerify() {
     LogContextExitor context(m_log, "sendCertificateVerify");
-    if (!m_credentials.loadKey(m_log))
+    if (!m_credentials.loadKey(m_log)) {
+        m_log.LogError("The client certificate that is set has no private key.");
         return fail(TlsAlert::kInternalError, Reason::kNoClientKey,
-                    "The client certificate that is set has no private key.");
+                    "Failed to get certificate's private key for sending the CertificateVerify");
+    }
     const TlsSignatureScheme* scheme = chooseOwnScheme();
     DataBuffer digest, signature;
     auto write = [&](TlsWriter& writer) { TlsSignature{scheme->code, signature}.write(writer, m_agreed.version); };

@@ -46,6 +46,7 @@ bool TlsHandshake::readRecord(Reason reason) {
     const bool dataIsWelcome = m_previous && !m_peerChangedKeys;
     switch (m_records.readRecord(m_call, dataIsWelcome ? &m_heldData : nullptr)) {
         case TlsRecordLayer::Arrival::kFailure:
+            if (m_call.peersAlert != TlsAlert::kNone) m_log.LogError("Aborting handshake because of fatal alert.");
             if (!m_call.params.m_fatalError) m_call.params.logSocketResults("tlsHandshake", m_log);
             return fail(TlsAlert::kNone, reason);
         case TlsRecordLayer::Arrival::kCloseNotify:

@@ -187,14 +187,19 @@ bool TlsServerHandshake::queueServerKeyExchange() {
 bool TlsServerHandshake::svrProcessCertificate() {
     if (!peek()) return false;
     LogContextExitor context(m_log, "svrProcessCertificate");
-    const auto refuse = [this](TlsAlert alert) {
-        return fail(alert, Reason::kClientCertificate,
-                    "The client has no certificate that this server takes: one with an RSA key, from one of the "
-                    "authorities that it names.");
+    const auto refuse = [this](TlsAlert alert, const char* error) {
+        m_log.LogError(
+            "The client has no certificate that this server takes: one with an RSA key, from one of the authorities "
+            "that it names.");
+        return fail(alert, Reason::kClientCertificate, error);
     };
-    if (!nextIs(TlsMessage::kCertificate)) return refuse(TlsAlert::kUnexpectedMessage);
+    if (!nextIs(TlsMessage::kCertificate))
+        return refuse(TlsAlert::kUnexpectedMessage,
+                      "The server requires a valid client cert, but the client provided none.");
     if (!takePeerCertificates(Reason::kClientCertificate)) return false;
-    if (m_agreed.peerCerts->getNumCertificates() == 0) return refuse(TlsAlert::kHandshakeFailure);
+    if (m_agreed.peerCerts->getNumCertificates() == 0)
+        return refuse(TlsAlert::kHandshakeFailure,
+                      "The server requires a valid client certificate, but the client provided none.");
     return validateClientCerts(*m_agreed.peerCerts, m_settings.repository.get(), m_acceptableCaDns, m_log) ||
            fail(TlsAlert::kCertificateUnknown, Reason::kClientCertificate, "Client certificate not verified.");
 }
