@@ -22,10 +22,13 @@ namespace {
 
 bool isVerb(const char* verb, const char* name) { return StringBuffer(verb).equalsIgnoreCase(name); }
 
-bool convertBody(const XString& text, const XString& charset, DataBuffer& out, LogBase& log) {
+bool convertBody(const XString& text, const XString& charset, DataBuffer& out, LogBase& log,
+                 const char* sentence = nullptr) {
     if (text.isEmpty() || (text.getConverted(charset.getUtf8(), out) && !out.empty())) return true;
+    log.LogError("The charset lacks a character of the text.");
+    if (sentence) log.LogError(sentence);
     log.LogDataX("charset", charset);
-    return failWith(log, "The charset lacks a character of the text.");
+    return false;
 }
 
 void getDeclaredEncoding(const XString& xml, XString& out) {
@@ -223,7 +226,7 @@ ClsHttpResponse* ClsHttp::requestWithText(const XString& verb, const XString& ur
     m_log.LogDataUint32("bodyLenUtf8", size);
     m_log.LogDataX("charset", body.charset);
     DataBuffer bytes;
-    if (convertBody(body.text, body.charset, bytes, m_log))
+    if (convertBody(body.text, body.charset, bytes, m_log, "Warning: Failed to convert text body to the given charset"))
         return requestWithBody(verb, url, {bytes, body.contentType, body.options}, size, progress);
     clearLastResult();
     logSuccessFailure(false);

@@ -122,6 +122,7 @@ bool HttpConnectionRc::checkUngzipResponse(const HttpControl& control, DataBuffe
 void HttpConnectionRc::replaceZeros(DataBuffer& text, LogBase& log) {
     if (!text.containsChar(0)) return;
     text.replaceChar(0, ' ');
+    log.LogInfo("HTTP response body was binary (not text)");
     log.LogData("warning", "The response is no text: blanks took the place of its zero bytes.");
 }
 

@@ -133,8 +133,11 @@ bool OAuth1Params::sign(const StringBuffer& baseString, StringBuffer& key, const
         if (!rsa.sign(baseString, hashId, Rsa2::kPkcs15, -1, Signature, log))
             return failWith(log, "Failed to create the RSA signature for OAUTH.");
     } else {
-        return failWithName(log, SignatureMethod.getString(), "signature method of OAuth 1.0a",
-                            "\"HMAC-SHA1\", \"HMAC-SHA256\", \"RSA-SHA1\" and \"RSA-SHA256\"");
+        failWithName(log, SignatureMethod.getString(), "signature method of OAuth 1.0a",
+                     "\"HMAC-SHA1\", \"HMAC-SHA256\", \"RSA-SHA1\" and \"RSA-SHA256\"");
+        return failWith(log, SignatureMethod.equals("PLAINTEXT")
+                                 ? "Unrecognized OAUTH PLAINTEXT method not yet implemented"
+                                 : "Unrecognized OAUTH signature method");
     }
     log.LogDataSize("oauth_signature", Signature.getSize());
     return true;

@@ -39,7 +39,8 @@ TEST(OAuth1Object, PublishedSignature) {
     EXPECT_FALSE(oauth.Generate() || oauth.RemoveParam(X("never")));
     oauth.put_SignatureMethod(X("RSA-SHA512"));
     EXPECT_FALSE(oauth.Generate());
-    EXPECT_TRUE(has(lastErrorText(oauth), "\"RSA-SHA512\" names no "));
+    EXPECT_TRUE(has(lastErrorText(oauth), "cause: \"RSA-SHA512\" names no "));
+    EXPECT_TRUE(has(lastErrorText(oauth), "Unrecognized OAUTH signature method"));
 }
 
 TEST(AzureSas, LinesTokenAndKey) {

@@ -112,6 +112,7 @@ TEST(HttpClient, WhatEachMethodSends) {
     EXPECT_EQ(bodyOf(http.PFile(X("PUT"), url, X(dir.path("no")), X(""), false, false, nullptr)), "no response");
     EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("!"), X("hex"), X(""), false, false, nullptr)), "no response");
     EXPECT_EQ(bodyOf(http.PText(X("PUT"), url, X("é я"), X("koi8-r"), X(""), false, false, nullptr)), "no response");
+    EXPECT_TRUE(has(lastErrorText(http), "Warning: Failed to convert text body to the given charset"));
     EXPECT_FALSE(http.PutText(url, X("é я"), X("koi8-r"), X(""), false, false, out, nullptr));
     EXPECT_EQ(payloadOf(bodyOf(http.PText(X("get"), url, X("q"), X("utf-8"), X(""), false, false, nullptr))), "q");
     // The body of an earlier request isn't the form's; without parameters it is.
