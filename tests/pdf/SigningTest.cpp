@@ -477,8 +477,9 @@ TEST(PdfSigning, MetadataKeepTheirForm) {
     const string dates =
         "<xmp:ModifyDate>1999-01-01T00:00:00Z</xmp:ModifyDate><xmp:MetadataDate>1999-01-01T00:00+01:00</"
         "xmp:MetadataDate>";
-    auto refreshed = [](const string& packed) {
-        return Pdf(Pdf(document({{5, stream("/Filter/FlateDecode", packed)}}, "/Metadata 5 0 R")).sign()).data(5);
+    auto refreshed = [](const string& packed, const string& parameters = "") {
+        const string xmp = stream("/Filter/FlateDecode" + parameters, packed);
+        return Pdf(Pdf(document({{5, xmp}}, "/Metadata 5 0 R")).sign()).data(5);
     };
     for (const string& id : {"uuid:" + string(32, '0'), "urn:uuid:" + string(36, '0'), "xmp.iid:0000000"s}) {
         const string xmp = dates + "<xmpMM:InstanceID>" + id + "</xmpMM:InstanceID>", after = refreshed(deflated(xmp));
@@ -487,6 +488,8 @@ TEST(PdfSigning, MetadataKeepTheirForm) {
         EXPECT_EQ(has(after, id), id[0] == 'x');
     }
     EXPECT_EQ(refreshed("xx\x01\xFF\0\0\xFF"s + dates), dates);  // cut off
+    const string shortRow = deflated("\0"s + dates.substr(0, 60) + "\0"s + dates.substr(60));
+    EXPECT_EQ(refreshed(shortRow, "/DecodeParms<</Predictor 15/Columns 60>>"), dates.substr(0, 60));
 }
 
 TEST(PdfSigning, WhatArchivesTakeTheyTakeSigned) {

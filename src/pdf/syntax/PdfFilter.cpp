@@ -109,7 +109,7 @@ bool PdfFilter::decode(PdfText stored, uint64_t& budget, DataBuffer& out, bool& 
         log.LogError("Failed to inflate.");
         return pdfParseError(41908, log);
     }
-    isWhole = inflater.isFinished();
+    isWhole = inflater.isFinished() && (m_predictor == kNoPredictor || out.getSize() % (m_rowSize + 1) == 0);
     return m_predictor == kNoPredictor || predictorDecode(out, log) || pdfParseError(41909, log);
 }
 
