@@ -82,7 +82,7 @@ TEST(XmlSigning, ProgramsTellFailuresApartByTheirSentences) {
                   [](Signer& s) { s.AddObjectRef(X("no"), X("sha256"), X(), X(), X()); }},
                  {"Unrecognized KeyInfoType", [](Signer& s) { s.put_KeyInfoType(X("Foo")); }},
                  {"Unsupported digest method", [](Signer& s) { s.put_SignedInfoDigestMethod(X("md4")); }},
-        {"digestMethod: sha999", [](Signer& s) { s.put_SignedInfoDigestMethod(X("sha999")); }},
+                 {"digestMethod: sha999", [](Signer& s) { s.put_SignedInfoDigestMethod(X("sha999")); }},
                  {"Unsupported digest method", [](Signer& s) { s.cover("y", "C14N", "sha999"); }}};
     for (const auto& c : cases) {
         Signer signer;
