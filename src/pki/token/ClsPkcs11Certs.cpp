@@ -246,6 +246,7 @@ void ClsPkcs11::linkCerts(const ExtPtrArray& holders, LogBase& log) {
 // A token shows its private keys, and perhaps more certificates, only after a login. Those found before get their keys
 // here, since the application may hold them.
 void ClsPkcs11::refreshCertsAfterLogin(LogBase& log) {
+    clearPrivateKeyCaches();
     for (const ExtPtrArray* holders : {&m_certs, &m_replacedCerts})
         if (holders->getSize()) linkCerts(*holders, log);
     m_certsLoaded = false;

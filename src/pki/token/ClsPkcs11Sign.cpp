@@ -142,8 +142,11 @@ bool ClsPkcs11::loginAndSign(const Certificate& cert, const Signing& how, const 
     m_pinRefused = false;  // by this call
     // Read under the lock: a handle from before it may belong to a session that has been closed since.
     Certificate::TokenKey key;
-    const ClsRef<ClsBase> link(cert.getPkcs11Session(key));
-    if (link.get() != this) return failWith(log, "No PKCS11 session is open.");
+    const auto readKey = [&] {
+        const ClsRef<ClsBase> link(cert.getPkcs11Session(key));
+        return link.get() == this || failWith(log, "No PKCS11 session is open.");
+    };
+    if (!readKey()) return false;
 
     XBurnAfterUsing pin;
     const bool hasPin = cert.getSmartCardPin(pin, log);
@@ -158,8 +161,9 @@ bool ClsPkcs11::loginAndSign(const Certificate& cert, const Signing& how, const 
     }
     if (!m_atr.isEmpty()) log.LogDataX("ATR", m_atr);
 
-    const auto sign = [&] {
-        return pkcs11_sign(static_cast<Ulong>(key.handle), key.keyType, key.signatureSize, how, data, out, log);
+    const auto sign = [&] {  // a login gives the key another handle
+        return readKey() &&
+               pkcs11_sign(static_cast<Ulong>(key.handle), key.keyType, key.signatureSize, how, data, out, log);
     };
     m_lastRv = kOk;
     if (sign()) return true;

@@ -203,12 +203,15 @@ TEST_F(SlowPkcs11Peer, PinsChange) {
     EXPECT_TRUE(token->Login(1, pin));
 }
 
-TEST_F(SlowPkcs11Peer, SigningWithAWrongPinCostsOneLogin) {
+TEST_F(SlowPkcs11Peer, SigningLogsInAgainAndAWrongPinCostsOneLogin) {
     ASSERT_TRUE(token->Login(1, pin));
     useCert(*soft.certs[0]);
     ASSERT_TRUE(token->Logout());
-    cert->put_SmartCardPin(Text("wrong"));
     Bytes signature;
+    cert->put_SmartCardPin(pin);
+    EXPECT_TRUE(rsa->SignBytes(Bytes("data"), Text("sha256"), signature)) << lastErrorText(*rsa);
+    ASSERT_TRUE(token->Logout());
+    cert->put_SmartCardPin(Text("wrong"));
     EXPECT_FALSE(rsa->SignBytes(Bytes("data"), Text("sha256"), signature));
     EXPECT_EQ(count(lastErrorText(*rsa), "pkcs11_error_code"), 1) << lastErrorText(*rsa);
     EXPECT_FALSE(has(lastErrorText(*rsa), "C_SignInit"));
