@@ -137,9 +137,11 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     void put_SmartCardNoDialog(bool on);
     int CheckSmartCardPin();
     bool LoadFromSmartcard(const XString& selector);
-    // Tries the modules in turn, then their bare file names, until one has a token that answers to the PIN.
+    // Tries the modules in turn, then their bare file names, until one has a token that answers to the PIN. It is that
+    // in the reader, if the module tells which one that is: a wrong PIN costs one of a card's few tries.
     enum TokenSearch { kFound, kNoToken, kPinRefused, kCertNotPresent };
-    TokenSearch loadFromPkcs11Lib2(const ExtPtrArraySb& paths, const char* part, const char* value, LogBase& log);
+    TokenSearch loadFromPkcs11Lib2(const ExtPtrArraySb& paths, const char* part, const char* value, LogBase& log,
+                                   const char* reader = "");
 
     // ---- What only Windows can answer ----
     bool get_AvoidWindowsPkAccess() const { return m_avoidWindowsPkAccess; }
@@ -228,7 +230,8 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
     TokenSearch searchModules(const XString& selector, LogBase& log);
     bool searchCards(const XString& selector, LogBase& log);  // in all the ways that this system has
     TokenSearch findLoadCertFromSmartcard(const XString& selector, LogBase& log);
-    TokenSearch loadFromPkcs11Lib2a(const char* path, const char* part, const char* value, LogBase& log);
+    TokenSearch loadFromPkcs11Lib2a(const char* path, const char* part, const char* value, LogBase& log,
+                                    const char* reader);
     void closePkcs11Session(LogBase& log);
 
     Certificate* m_cert = nullptr;          // one reference

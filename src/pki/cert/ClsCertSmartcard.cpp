@@ -32,10 +32,10 @@ bool parseSelector(const StringBuffer& selector, const char*& part, const char*&
     return false;
 }
 
-// Of the reader at the list's index I; false when it has no card that answers.
-bool readAtr(ClsJsonObject& readers, StringBuffer& atr, LogBase& log) {
+// Of the reader at the list's index I, with its name; false when it has no card that answers.
+bool readAtr(ClsJsonObject& readers, StringBuffer& name, StringBuffer& atr, LogBase& log) {
     LogNull quiet;
-    StringBuffer name, state;
+    StringBuffer state;
     readers.sbOfPathUtf8("reader[i].name", name, quiet);
     readers.sbOfPathUtf8("reader[i].state", state, quiet);
     log.LogDataSb("name", name);
@@ -80,14 +80,16 @@ void logLibraryPath(LogBase& log) {
 
 void ClsCert::closePkcs11Session(LogBase& log) { static_cast<ClsPkcs11*>(m_pkcs11)->C_CloseSession(log); }
 
-ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2a(const char* path, const char* part, const char* value, LogBase& log) {
+ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2a(const char* path, const char* part, const char* value, LogBase& log,
+                                                  const char* reader) {
     LogContextExitor context(log, "loadFromPkcs11Lib2a");
     log.LogData("sharedLibPath", path);
     ClsRef<ClsPkcs11> token(ClsPkcs11::createNewCls());  // its end closes a session that no certificate holds
     StringBuffer located(path);
     if (!token || !ClsPkcs11::locateModule(located)) return kNoToken;
     token->put_SharedLibPath(XString(located.getString()));
-    if (!token->loadPkcs11Dll(false, log) || !token->pkcs11_initialize(log) || !token->openSession(-1, true, log))
+    if (!token->loadPkcs11Dll(false, log) || !token->pkcs11_initialize(log) ||
+        !token->openSession(-1, true, log, reader))
         return kNoToken;
     log.LogInfo("Trying to PKCS11 login with smart card PIN...");
     if (!token->login(cryptoki::kUser, m_smartCardPin.getUtf8(), log))
@@ -104,7 +106,7 @@ ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2a(const char* path, const char* 
 }
 
 ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2(const ExtPtrArraySb& paths, const char* part, const char* value,
-                                                 LogBase& log) {
+                                                 LogBase& log, const char* reader) {
     CritSecExitor lock(this);
     if (m_smartCardPin.isEmpty()) {
         log.LogError("SmartCardPin must be set prior to calling LoadFromSmartcard.");
@@ -121,7 +123,7 @@ ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2(const ExtPtrArraySb& paths, con
         for (int i = 0; paths.getStringSb(i, path); i++) {
             if (bareNames) path.stripDirectory();
             if (path.getSize() == 0 || tried.containsString(path.getString())) continue;
-            const TokenSearch result = loadFromPkcs11Lib2a(path.getString(), part, value, log);
+            const TokenSearch result = loadFromPkcs11Lib2a(path.getString(), part, value, log, reader);
             if (result != kNoToken) return result;
             tried.appendString(path.getString());
         }
@@ -144,13 +146,13 @@ ClsCert::TokenSearch ClsCert::findLoadCertFromSmartcard(const XString& selector,
     for (int i = 0, count = readers->sizeOfArray("reader", log); i < count; i++) {
         LogContextExitor readerContext(log, "reader");
         readers->put_I(i);
-        StringBuffer atr;
+        StringBuffer reader, atr;
         ExtPtrArraySb paths;
-        if (!readAtr(*readers, atr, log) || !usesModules) continue;
+        if (!readAtr(*readers, reader, atr, log) || !usesModules) continue;
         LogContextExitor tokenContext(log, "check_pkcs11");
         if (!findModules(*cards, atr, paths, log)) continue;
         m_cardAtr.setFromUtf8(atr.getString());
-        const TokenSearch result = loadFromPkcs11Lib2(paths, part, value, log);
+        const TokenSearch result = loadFromPkcs11Lib2(paths, part, value, log, reader.getString());
         if (result == kFound) return result;
         m_cardAtr.clear();
         if (result == kPinRefused || (result == kCertNotPresent && !selected)) {

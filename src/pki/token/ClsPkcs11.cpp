@@ -1,5 +1,6 @@
 #include "pki/token/ClsPkcs11.h"
 
+#include <algorithm>
 #include <new>
 
 #include "core/base/MethodCall.h"
@@ -22,6 +23,13 @@ void bindAll(const SharedLibrary& library, Functions& f) {
     bind(f.initialize, f.getInfo, f.getSlotList, f.getSlotInfo, f.getTokenInfo, f.getMechanismList, f.getMechanismInfo,
          f.openSession, f.closeSession, f.login, f.logout, f.setPin, f.initPin, f.initToken, f.findObjectsInit,
          f.findObjects, f.findObjectsFinal, f.getAttributeValue, f.signInit, f.sign);
+}
+
+// Of a long name the description has what fits.
+bool isOfReader(const SlotInfo& slot, const char* reader) {
+    char name[sizeof slot.description] = {};
+    memcpy(name, reader, std::min(strlen(reader), sizeof name));
+    return unpadded(slot.description).equals(unpadded(name));
 }
 
 }  // namespace
@@ -176,7 +184,7 @@ bool ClsPkcs11::requireSession(LogBase& log) {
     return m_hSession || failWith(log, "No PKCS11 session is open.");
 }
 
-bool ClsPkcs11::getFirstSlotIdWithTokenPresent(Ulong& slot, LogBase& log) {
+bool ClsPkcs11::getFirstSlotIdWithTokenPresent(const char* reader, Ulong& slot, LogBase& log) {
     constexpr Ulong kMaxSlots = 1000;
     LogContextExitor context(log, "getFirstSlotIdWithTokenPresent");
     if (!loadPkcs11Dll_2(log) || !has(log, m_module.getSlotList)) return false;
@@ -186,7 +194,13 @@ bool ClsPkcs11::getFirstSlotIdWithTokenPresent(Ulong& slot, LogBase& log) {
     if (count == 0 || count > kMaxSlots) return failWith(log, "Unexpected slot count.");
     if (!check(m_module.getSlotList.call(true, slots, &count), "C_GetSlotList failed (2)", log)) return false;
     if (count == 0) return failWith(log, "Unexpected slot count.");
-    slot = slots[0];
+    Ulong* const end = slots + std::min(count, kMaxSlots);
+    const Ulong* const inReader = std::find_if(slots, end, [&](Ulong id) {
+        SlotInfo info{};
+        return *reader && m_module.getSlotInfo.call && m_module.getSlotInfo.call(id, &info) == kOk &&
+               isOfReader(info, reader);
+    });
+    slot = inReader == end ? slots[0] : *inReader;
     log.LogDataInt64("slotId", slot);
     return true;
 }
@@ -208,11 +222,11 @@ bool ClsPkcs11::C_OpenSession(Ulong slot, bool readWrite, LogBase& log) {
     return true;
 }
 
-bool ClsPkcs11::openSession(int slotId, bool readWrite, LogBase& log) {
+bool ClsPkcs11::openSession(int slotId, bool readWrite, LogBase& log, const char* reader) {
     CritSecExitor lock(this);
     LogContextExitor context(log, "openSession");
     Ulong slot = static_cast<unsigned int>(slotId);
-    if (slotId == -1 && !getFirstSlotIdWithTokenPresent(slot, log))
+    if (slotId == -1 && !getFirstSlotIdWithTokenPresent(reader, slot, log))
         return failWith(log, "Failed to get the first slot ID");
     return C_OpenSession(slot, readWrite, log);
 }

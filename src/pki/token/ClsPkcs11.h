@@ -36,7 +36,8 @@ class ClsPkcs11 : public ClsBase, public SystemCertsHolder {
     static bool locateModule(StringBuffer& path);
     bool loadPkcs11Dll(bool stripDirectory, LogBase& log);
     bool pkcs11_initialize(LogBase& log);
-    bool openSession(int slotId, bool readWrite, LogBase& log);
+    // With a reader's name, -1 is the token in that reader, if the module tells which one that is.
+    bool openSession(int slotId, bool readWrite, LogBase& log, const char* reader = "");
     bool C_CloseSession(LogBase& log);
     bool hasOpenSession() const;
     void setAtr(const XString& atr);  // of the card; for the log
@@ -110,7 +111,7 @@ class ClsPkcs11 : public ClsBase, public SystemCertsHolder {
     bool loadPkcs11Dll_2(LogBase& log);
     void releaseModule(LogBase& log);
     bool readModuleInfo(Pkcs11CkInfo& out, LogBase& log);
-    bool getFirstSlotIdWithTokenPresent(Ulong& slot, LogBase& log);
+    bool getFirstSlotIdWithTokenPresent(const char* reader, Ulong& slot, LogBase& log);
     bool C_OpenSession(Ulong slot, bool readWrite, LogBase& log);
     bool requireSession(LogBase& log);
 

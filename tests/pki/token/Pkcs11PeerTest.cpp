@@ -261,6 +261,12 @@ TEST_F(SlowPkcs11Peer, ACertificateObjectSearchesModulesAndStopsAtAWrongPin) {
 
     cert->put_SmartCardPin(pin);
     EXPECT_EQ(cert->loadFromPkcs11Lib2(paths, "subjectCN", "nobody", log), ClsCert::kCertNotPresent);
+    const Owned<ClsJsonObject> slots(ClsJsonObject::createNewCls());
+    ASSERT_TRUE(token->Discover(true, *slots));
+    Text withoutPin;  // the module always has an empty token, too
+    ASSERT_TRUE(slots->StringOf(Text("slot[1].slotDescription"), withoutPin));
+    EXPECT_EQ(cert->loadFromPkcs11Lib2(paths, "", "", log, withoutPin.getUtf8()), ClsCert::kNoToken);
+    EXPECT_EQ(cert->loadFromPkcs11Lib2(paths, "", "", log, "Reader 0"), ClsCert::kFound);
     ASSERT_EQ(cert->loadFromPkcs11Lib2(paths, "serial", soft.certs[1]->serial.c_str(), log), ClsCert::kFound);
     EXPECT_FALSE(cert->get_PrivateKeyExportable());
     Bytes signature;
