@@ -4,35 +4,36 @@
 #include "core/base/ClsRef.h"
 #include "core/containers/ExtPtrArraySb.h"
 #include "core/log/LogNull.h"
+#include "core/platform/Psdk.h"
 #include "json/ClsJsonObject.h"
 #include "pki/token/ClsPkcs11.h"
 
 namespace {
 
-// Under "file" a system has a path, a list of them, or an object with either for "x86" and "x64".
-constexpr char kCardData[] = R"({
-"cards": [
-  {"atr": "3B7F960000006A444E4965200101550410039000", "name": "National Identity Document: Spanish eID",
-   "readOnly": true, "driver": "00000000000000000000000000000001"},
-  {"atr": "3b9813400aa503010101ad1311", "name": "National Identity Document: Belgian eID",
-   "driver": "00000000000000000000000000000002"},
-  {"atr": "3BD595FF8091FE1FC38073C8211385", "name": "Athena IDProtect - Cryptographic Java Card",
-   "driver": "00000000000000000000000000000003"}],
-"drivers": [
-  {"id": "00000000000000000000000000000001", "name": "OpenSC driver", "file": {"linux": [
-    "/usr/lib/opensc-pkcs11.so", "/usr/local/lib/opensc-pkcs11.so", "/usr/lib/x86_64-linux-gnu/opensc-pkcs11.so",
-    "/usr/lib/aarch64-linux-gnu/opensc-pkcs11.so"]}},
-  {"id": "00000000000000000000000000000002", "name": "Belgian eID Middleware",
-   "file": {"linux": "/usr/lib/libbeidpkcs11.so"}},
-  {"id": "00000000000000000000000000000003", "name": "Athena IDProtect",
-   "file": {"linux": {"x86": "/usr/lib/x86-athena/libASEP11.so", "x64": "/usr/lib/x64-athena/libASEP11.so"}}}]
-})";
+constexpr char kCardData[] =
+#include "cards.json.inc"  // of cards.json, by the build
+    ;
 
 #ifdef _WIN32
 constexpr char kSystem[] = "windows";
 #else
 constexpr char kSystem[] = "linux";
 #endif
+
+// Paths for Windows may begin with a folder that the system names. False when it doesn't: the rest alone may be where
+// anybody can leave a file.
+bool expandFolder(StringBuffer& path) {
+    for (const char* name : {"%WINDIR", "%PROGRAMFILES(X86)", "%PROGRAMFILES"}) {
+        if (!path.beginsWith(name)) continue;
+        StringBuffer folder;
+        if (!zvGetEnv(name + 1, folder) || folder.getSize() == 0) return false;
+        folder.append(path.getString() + strlen(name));
+        folder.replaceCharUtf8('\\', '/');
+        path = folder;
+        break;
+    }
+    return true;
+}
 
 StringBuffer normalizedAtr(const char* text) {
     StringBuffer atr(text);
@@ -57,7 +58,7 @@ bool getPkcs11DriverPaths(ClsJsonObject& driver, const char* system, ExtPtrArray
     LogNull quiet;
     const auto add = [&](const std::string& place) {
         StringBuffer path;
-        if (!driver.sbOfPathUtf8_nonEmpty(place.c_str(), path, quiet)) return;
+        if (!driver.sbOfPathUtf8_nonEmpty(place.c_str(), path, quiet) || !expandFolder(path)) return;
         log.LogDataSb("path", path);
         paths.appendString(path.getString());
     };

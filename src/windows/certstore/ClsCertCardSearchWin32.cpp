@@ -152,7 +152,10 @@ ClsCert::TokenSearch ClsCert::searchModules(const XString& selector, LogBase& lo
     if (isNamed && findLoadCertFromScMinidriver(selector, log)) return kFound;
     const bool byVendor = !isNamed && !log.hasOption("NoPkcs11");
     TokenSearch result = byVendor ? tryModule(CardProviders::moduleFor(selector.getUtf8())) : kNoToken;
-    if (result == kNoToken) result = findLoadCertFromSmartcard(selector, log);
+    if (result == kNoToken) {
+        result = findLoadCertFromSmartcard(selector, log);
+        if (result == kCertNotPresent) result = kNoToken;  // Windows may find keys that the card's module doesn't show
+    }
     if (result == kNoToken && !isNamed && findLoadCertFromScMinidriver(selector, log)) return kFound;
     if (result != kNoToken || !byVendor) return result;
     LogContextExitor context(log, "pkcs11_csp_check");

@@ -121,7 +121,7 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
     auto inserted = std::make_unique<EchoCard>(service.port());
     ASSERT_TRUE(waitForState("present")) << lastErrorText(*card);
     EXPECT_EQ(textAt(*json, "reader[0].card.atr"), kAtrHex);
-    EXPECT_EQ(textAt(*json, "reader[0].card.pkcs11_driver.possible[0]"), "/usr/lib/libbeidpkcs11.so");
+    EXPECT_EQ(textAt(*json, "reader[0].card.pkcs11_driver.possible[2]"), "/usr/lib/libbeidpkcs11.so");
     EXPECT_EQ(textAt(*json, "reader[1].state"), "empty");
 
     Owned<ClsCert> cert(ClsCert::createNewCls());

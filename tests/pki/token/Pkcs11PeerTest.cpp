@@ -316,9 +316,10 @@ TEST(CardDataPeer, NamesTheModulesOfACard) {
         int numPaths;
         const char* firstPath;
         bool readOnly;
-    } cases[] = {{" 3b7f960000006a444e4965200101550410039000 ", 4, "/usr/lib/opensc-pkcs11.so", true},
-                 {"3B9813400AA503010101AD1311", 1, "/usr/lib/libbeidpkcs11.so", false},
-                 {"3BD595FF8091FE1FC38073C8211385", 1, "/usr/lib/x64-athena/libASEP11.so", false},
+    } cases[] = {{" 3b7f960000006a444e4965200101550410039000 ", 5, "/usr/lib/x86_64-linux-gnu/opensc-pkcs11.so", true},
+                 {"3BD595FF8091FE1FC38073C8211385", 2, "/usr/lib/x64-athena/libASEP11.so", false},
+                 // of a family that shares a record
+                 {"3B9F958131FE9F006646530501001171DF000046000055", 5, "/usr/lib/libcastle.so.1.0.0", false},
                  {"3B00", 0, nullptr, false}};
     LogNull log;
     Owned<ClsJsonObject> cards(ClsJsonObject::createNewCls());
@@ -333,12 +334,18 @@ TEST(CardDataPeer, NamesTheModulesOfACard) {
         EXPECT_EQ(readOnly, c.readOnly);
     }
 
-    StringBuffer name;
-    bool readOnly;
-    ExtPtrArraySb paths;
-    cards->UpdateString(Text("cards[0].atr"), Text("3B9F958131FE9F006646530540081871DF000046000015"));
-    EXPECT_TRUE(ClsPkcs11::CardDataLookupAtr(*cards, "3B9F958131FE9F006646530501001171DF000046000055", name, readOnly,
-                                             paths, log));  // of the same family
+    const int count = cards->SizeOfArray(Text("cards"));
+    EXPECT_GT(count, 0);
+    for (int i = 0; i < count; i++) {
+        Text atr, wanted;
+        cards->put_I(i);
+        EXPECT_TRUE(cards->StringOf(Text("cards[i].atr"), atr) && cards->StringOf(Text("cards[i].name"), wanted));
+        StringBuffer name;
+        bool readOnly;
+        ExtPtrArraySb paths;
+        EXPECT_TRUE(ClsPkcs11::CardDataLookupAtr(*cards, atr.getUtf8(), name, readOnly, paths, log)) << atr.str();
+        EXPECT_EQ(name.getString(), wanted.str()) << atr.str();
+    }
 }
 
 }  // namespace
