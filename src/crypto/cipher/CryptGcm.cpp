@@ -155,10 +155,11 @@ bool _zvCrypt::gcm_decrypt_finalize(_zvCryptContext& context, _zvSymSettings& se
     if (settings.m_ignoreGcmTag || (n >= 12 && n <= kBlock && equalInConstantTime(tag, expected.getData2(), n))) {
         return true;
     }
-    return refuseTag(expected, log);
+    return refuseTag(expected, "GCM decrypt authentication tag not equal to the expected value.", log);
 }
 
-bool _zvCrypt::refuseTag(const DataBuffer& expected, LogBase& log) {
+bool _zvCrypt::refuseTag(const DataBuffer& expected, const char* sentence, LogBase& log) {
     log.LogDataHexDb("expectedTag", expected);
-    return failWith(log, "The key or password, the IV or the authentication tag is wrong, or the data was changed.");
+    return failWith(log, sentence,
+                    "The key or password, the IV or the authentication tag is wrong, or the data was changed.");
 }

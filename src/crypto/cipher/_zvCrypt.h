@@ -147,7 +147,7 @@ class _zvCrypt : public NonRefCountedObj {
   protected:
     // Logs why an authentication tag is refused, and answers false. The right tag stays secret: it would make the
     // forged message a valid one.
-    static bool refuseTag(const DataBuffer& expected, LogBase& log);
+    static bool refuseTag(const DataBuffer& expected, const char* sentence, LogBase& log);
     // Where n more bytes of output go; addToSize then counts them. Null, with a message, when memory is short.
     static unsigned char* reserveOutput(unsigned int n, DataBuffer& out, LogBase& log);
 

@@ -158,5 +158,6 @@ bool _zvCryptChaCha::aead_decrypt_finalize(_zvCryptContext& context, _zvSymSetti
     finishTag(context, tag);
     const DataBuffer& expected = settings.m_authTag;
     if (expected.getSize() == sizeof tag && equalInConstantTime(tag, expected.getData2(), sizeof tag)) return true;
-    return refuseTag(expected, log);
+    return refuseTag(expected, "AEAD chacha20_poly1305 decrypt authentication tag not equal to the expected value.",
+                     log);
 }

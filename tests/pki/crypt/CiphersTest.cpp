@@ -120,7 +120,12 @@ TEST(CryptCiphers, GcmVectorAndItsNonce) {
 }
 
 TEST(CryptCiphers, ForgedDataLeavesNothing) {
-    for (const auto& [cipher, mode] : {std::pair{"aes", "gcm"}, {"chacha", "aead"}}) {
+    const struct {
+        const char *cipher, *mode, *sentence;
+    } cases[] = {
+        {"aes", "gcm", "GCM decrypt authentication tag not equal to the expected value."},
+        {"chacha", "aead", "AEAD chacha20_poly1305 decrypt authentication tag not equal to the expected value."}};
+    for (const auto& [cipher, mode, sentence] : cases) {
         for (const size_t size : {100, 64000, 64001}) {
             SCOPED_TRACE(mode + std::to_string(size));
             Crypt crypt;
@@ -136,6 +141,7 @@ TEST(CryptCiphers, ForgedDataLeavesNothing) {
             EXPECT_EQ(asFile(crypt, false, sealed), "failed");
             EXPECT_EQ(asStream(crypt, false, sealed, 4000), "failed");
             EXPECT_EQ(crypt.decrypt(sealed), "failed");
+            EXPECT_TRUE(crypt.logged(sentence));
             EXPECT_EQ(crypt->get_InitialCount(), 0);
         }
     }
