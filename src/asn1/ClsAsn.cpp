@@ -383,7 +383,8 @@ bool ClsAsn::LoadBinaryFile(const XString& path) {
     m_log.LogDataX("path", path);
     hold(nullptr);
     SecretBytes der;
-    return call.endsFile(path, der.loadFileX(path, m_log) && load(der));
+    const bool isRead = der.loadFileX(path, m_log) || failWith(m_log, "Failed to load ASN.1 from file");
+    return call.endsFile(path, isRead && load(der));
 }
 
 bool ClsAsn::LoadAsnXml(const XString& xml) {

@@ -106,6 +106,8 @@ TEST(AsnObject, OnlyWholeItemsAreLoaded) {
         EXPECT_TRUE(asn.logged(c.message)) << c.message;
     }
     const Asn asn;
+    EXPECT_FALSE(asn->LoadBinaryFile("no/such.der"_x));
+    EXPECT_TRUE(asn.logged("Failed to load ASN.1 from file"));
     EXPECT_TRUE(asn->LoadBinary(Bytes(fromHex("3080 020105 0000 ffff"))));
     EXPECT_EQ(hexOf(asn), "3003020105");
 }
