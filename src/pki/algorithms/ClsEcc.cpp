@@ -12,6 +12,10 @@
 #include "pki/keys/ClsPublicKey.h"
 #include "publickey/ec/_zvEccKey.h"
 
+static constexpr char kNoPrivateKey[] = "No private key has been loaded.",
+                      kNoPublicKey[] = "No public key has been loaded.",
+                      kNoHash[] = "The hash is empty, or isn't in this encoding.";
+
 ClsEcc* ClsEcc::createNewCls() { return new (std::nothrow) ClsEcc; }
 
 bool ClsEcc::fail(const char* message) { return failWith(m_log, message); }
@@ -64,11 +68,11 @@ void ClsEcc::decode(const XString& text, const XString& encoding, DataBuffer& ou
 // An empty hash would count as zero, for which anybody can make a signature.
 bool ClsEcc::signHash(const DataBuffer& hash, const XString& encoding, ClsPrivateKey& source, ClsPrng& prng,
                       StringBuffer& out) {
-    if (hash.empty()) return fail("The hash is empty, or isn't in this encoding.");
+    if (hash.empty()) return failWith(m_log, "Invalid encoded hash.", kNoHash);
     _zvPrng* generator = readyGenerator(prng, m_log);
     if (!generator) return false;
     _zvPublicKey key;
-    if (!source.toPrivateKey(key) || key.isEmpty()) return fail("No private key has been loaded.");
+    if (!source.toPrivateKey(key) || key.isEmpty()) return failWith(m_log, "Private key is invalid.", kNoPrivateKey);
     if (!key.isEcc()) return fail("The key is not an ECC key.");
     DataBuffer signature;
     return key.getEccKey_careful()->eccSignHash(hash.getData2(), hash.getSize(), *generator, true, signature, m_log) &&
@@ -95,17 +99,19 @@ bool ClsEcc::SignBd(const ClsBinData& data, const XString& hashName, const XStri
 
 int ClsEcc::verifyHash(const DataBuffer& hash, const XString& signature, const XString& encoding,
                        ClsPublicKey& source) {
-    auto cannotTell = [this](const char* message) {
+    auto cannotTell = [this](const char* message, const char* cause = nullptr) {
+        if (cause) fail(cause);
         fail(message);
         return -1;
     };
     _zvPublicKey key;
-    if (!source.copyTo(key, m_log) || key.isEmpty()) return cannotTell("No public key has been loaded.");
+    if (!source.copyTo(key, m_log) || key.isEmpty()) return cannotTell("Public key is invalid.", kNoPublicKey);
     if (!key.isEcc()) return cannotTell("The public key is not an ECC key.");
-    if (hash.empty()) return cannotTell("The hash is empty, or isn't in this encoding.");
+    if (hash.empty()) return cannotTell("Invalid encoded hash.", kNoHash);
     DataBuffer bytes;
     decode(signature, encoding, bytes);
-    if (bytes.empty()) return cannotTell("The signature is empty, or isn't in this encoding.");
+    if (bytes.empty())
+        return cannotTell("Invalid encoded signature.", "The signature is empty, or isn't in this encoding.");
     bool valid = false;
     if (!key.getEccKey_careful()->eccVerifyHash(bytes.getData2(), bytes.getSize(), false, hash.getData2(),
                                                 hash.getSize(), valid, m_log, 0))
@@ -147,8 +153,10 @@ bool ClsEcc::SharedSecretENC(ClsPrivateKey& privateKey, ClsPublicKey& publicKey,
     MethodCall call(*this, "SharedSecretENC");
     StringBuffer& text = emptiedSecret(out);
     _zvPublicKey ours, theirs;
-    if (!privateKey.toPrivateKey(ours) || ours.isEmpty()) return call.ends(fail("No private key has been loaded."));
-    if (!publicKey.copyTo(theirs, m_log) || theirs.isEmpty()) return call.ends(fail("No public key has been loaded."));
+    if (!privateKey.toPrivateKey(ours) || ours.isEmpty())
+        return call.ends(failWith(m_log, "Private key is invalid.", kNoPrivateKey));
+    if (!publicKey.copyTo(theirs, m_log) || theirs.isEmpty())
+        return call.ends(failWith(m_log, "Public key is invalid.", kNoPublicKey));
     if (!ours.isEcc() || !theirs.isEcc()) return call.ends(fail("One or both keys are not ECC keys."));
     SecretBytes shared;
     return call.ends(ours.getEccKey_careful()->sharedSecret(*theirs.getEccKey_careful(), shared, m_log) &&

@@ -49,14 +49,17 @@ bool ClsEdDSA::VerifyBdENC(const ClsBinData& data, const XString& signature, con
     if (!bytes.appendEncoded(signature.getUtf8(), encoding.getUtf8(), m_log))
         return call.ends(fail("Signature is not encodeded as per the specified encoding."));
     _zvPublicKey key;
-    if (!source.copyTo(key, m_log) || !key.isEd25519())
-        return call.ends(fail(key.isEmpty() ? "No public key has been loaded." : "The public key is no Ed25519 key."));
+    if (!source.copyTo(key, m_log) || !key.isEd25519()) {
+        if (key.isEmpty()) fail("No public key has been loaded.");
+        return call.ends(fail("Public key is not ED25519"));
+    }
     if (bytes.getSize() != kSignatureSize)
         return call.ends(fail("This is no Ed25519 signature, which has 64 bytes, or it isn't in this encoding."));
     return call.ends(_zvSignEd25519::ed25519_verify_signature(bytes.getData2(), data.m_data.getData2(),
                                                               data.m_data.getSize(),
                                                               key.getEd25519Key_careful()->m_public.getData2()) ||
-                     fail("The signature was made with another key, or of other data."));
+                     failWith(m_log, "Signature is not valid for the given data.",
+                              "The signature was made with another key, or of other data."));
 }
 
 bool ClsEdDSA::SharedSecretENC(ClsPrivateKey& privateKey, ClsPublicKey& publicKey, const XString& encoding,

@@ -76,7 +76,7 @@ bool ClsRsa::bulkDecrypt(const Blocks& blocks, const DataBuffer& data, DataBuffe
         log.LogDataUint32("inlen", data.getSize());
         log.LogDataUint32("modulus_bytelen", blocks.size);
     }
-    if (!blocks.size) return failWith(log, kNoKey);
+    if (!blocks.size) return failWith(log, "Invalid modulus length", kNoKey);
     // Whoever took the ciphertext for a number has dropped a zero in front.
     DataBuffer mended;
     if (data.getSize() && data.getSize() % blocks.size == blocks.size - 1) {

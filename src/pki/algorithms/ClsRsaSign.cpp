@@ -17,7 +17,7 @@ bool ClsRsa::rsa_sign(int hashId, const DataBuffer& hash, DataBuffer& out, LogBa
     CritSecExitor lock(this);
     LogContextExitor context(log, "rsa_sign");
     out.clear();
-    if (!hasSignatureKey(log)) return false;
+    if (!hasSignatureKey(log)) return failWith(log, "No signature key.");
     const bool pss = m_oaepPadding, littleEndian = m_littleEndian;
     if (log.m_verboseLogging) {
         log.LogDataUint32("modulus_bitlen", m_key.get_ModulusBitLen());
@@ -212,7 +212,7 @@ bool ClsRsa::openSslPadAndSign(const DataBuffer& data, DataBuffer& out, LogBase&
     LogContextExitor context(log, "openSslPadAndSign");
     log.LogDataUint32("inputNumBytes", data.getSize());
     out.clear();
-    if (!hasSignatureKey(log)) return false;
+    if (!hasSignatureKey(log)) return failWith(log, "No signature key.");
     log.LogDataUint32("modulusBitlen", m_key.get_ModulusBitLen());
     const bool ok =
         m_signingCert ? signOnToken(data, _zvHash::idSha1, ClsPkcs11::kBare, out, log)

@@ -184,7 +184,8 @@ bool _zvDsa::verify_hash(const unsigned char* sig, unsigned int n, const unsigne
     valid = false;
     if (!hasHash(hash, hashLen, log)) return false;
     SignaturePair pair;
-    if (!pair.readDer(sig, n)) return failWith(log, "This is no DSA signature, or it is cut off.");
+    if (!pair.readDer(sig, n))
+        return failWith(log, "Failed to ASN.1 decode DSA signature", "This is no DSA signature, or it is cut off.");
     valid = isValid(key, hash, hashLen, pair);
     return true;
 }

@@ -257,5 +257,5 @@ bool Rsa2::openSslUnsign(const unsigned char* sig, unsigned int n, DataBuffer& o
             Pkcs1::v1_5_decode(block.getData2(), block.getSize(), Pkcs1::kSignature, out, log))
             return true;
     }
-    return failWith(log, "The signature was made with another key, or has been changed.");
+    return failWith(log, "PKCS v1.5 decode failed", "The signature was made with another key, or has been changed.");
 }

@@ -60,6 +60,9 @@ TEST(Dsa, KeysAndSignaturesWithPeer) {
     EXPECT_TRUE(verifier.Verify());
     verifier.put_Hash(Bytes(std::string(20, 'i')));
     EXPECT_FALSE(verifier.Verify());
+    verifier.put_Signature(Bytes(std::string(40, 'x')));
+    EXPECT_FALSE(verifier.Verify());
+    EXPECT_TRUE(has(lastErrorText(verifier), "Failed to ASN.1 decode DSA signature"));
     EXPECT_FALSE(verifier.SignHash());
 }
 
@@ -141,6 +144,24 @@ TEST(Ecc, WhatCannotBeTold) {
     EXPECT_TRUE(has(lastErrorText(ecc), "cause: This is no ECDSA signature"));
     EXPECT_FALSE(ecc.SignHashENC(Text(), hex, *key, prng, out));
     EXPECT_FALSE(ecc.SharedSecretENC(*larger, *half, hex, out));
+
+    // Programs look for these sentences.
+    ClsPrivateKey noKey;
+    ClsPublicKey noHalf;
+    const struct {
+        const char* sentence;
+        bool failed;
+        std::string log;
+    } cases[] = {
+        {"Invalid encoded hash.", !ecc.SignHashENC(Text("!!"), hex, *key, prng, out), lastErrorText(ecc)},
+        {"Private key is invalid.", !ecc.SignHashENC(Text("00"), hex, noKey, prng, out), lastErrorText(ecc)},
+        {"Invalid encoded hash.", ecc.VerifyHashENC(Text(), signature, hex, *half) == -1, lastErrorText(ecc)},
+        {"Invalid encoded signature.", ecc.VerifyHashENC(Text("00"), Text(), hex, *half) == -1, lastErrorText(ecc)},
+        {"Public key is invalid.", ecc.VerifyHashENC(Text("00"), signature, hex, noHalf) == -1, lastErrorText(ecc)},
+        {"Private key is invalid.", !ecc.SharedSecretENC(noKey, *half, hex, out), lastErrorText(ecc)},
+        {"Public key is invalid.", !ecc.SharedSecretENC(*key, noHalf, hex, out), lastErrorText(ecc)},
+    };
+    for (const auto& c : cases) EXPECT_TRUE(c.failed && has(c.log, c.sentence)) << c.sentence << "\n" << c.log;
 }
 
 TEST(EdDsa, VectorsOfRfc8032And7748) {
@@ -160,6 +181,9 @@ TEST(EdDsa, VectorsOfRfc8032And7748) {
     EXPECT_FALSE(eddsa.VerifyBdENC(data, Text(out.str().substr(2)), hex, half));
     data.m_data.appendChar(0);
     EXPECT_FALSE(eddsa.VerifyBdENC(data, out, hex, half));
+    EXPECT_TRUE(has(lastErrorText(eddsa), "Signature is not valid for the given data."));
+    EXPECT_FALSE(eddsa.VerifyBdENC(data, out, hex, *Owned<ClsPublicKey>(ClsPublicKey::createNewCls())));
+    EXPECT_TRUE(has(lastErrorText(eddsa), "Public key is not ED25519"));
 
     ClsPrng prng;
     ASSERT_TRUE(eddsa.GenEd25519Key(prng, key));

@@ -105,6 +105,9 @@ TEST_F(RsaObject, FailedDecryptionLeavesNothing) {
     EXPECT_FALSE(rsa.DecryptStringENC(Text("?!"), true, text));
     EXPECT_FALSE(rsa.SignHashENC(Text("AAAAA"), Text("sha256"), text));
     EXPECT_EQ(text.str(), "");
+    ClsRsa noKey;
+    EXPECT_FALSE(noKey.DecryptBytes(data.m_data, true, out));
+    EXPECT_TRUE(has(lastErrorText(noKey), "Invalid modulus length"));
 }
 
 TEST_F(RsaObject, CiphertextMayLackItsLeadingZero) {
@@ -159,6 +162,11 @@ TEST_F(RsaObject, LittleEndianSignaturesAreReversedWhole) {
     forward.reverseBytes();
     EXPECT_EQ(out.str(), forward.str());
     EXPECT_FALSE(rsa.OpenSslSignBytes(Bytes(std::string(118, 'x')), out));
+    EXPECT_FALSE(rsa.OpenSslVerifyBytes(Bytes(std::string(128, 'x')), data));
+    EXPECT_TRUE(has(lastErrorText(rsa), "PKCS v1.5 decode failed"));
+    ClsRsa noKey;
+    EXPECT_FALSE(noKey.OpenSslSignBytes(Bytes("data"), out));
+    EXPECT_TRUE(has(lastErrorText(noKey), "No signature key."));
 }
 
 TEST_F(RsaObject, FailedImportKeepsTheKeyAndAPublicOneReplacesIt) {
