@@ -152,7 +152,9 @@ bool appendGeneralName(const StringBuffer& type, const StringBuffer& value, Data
     if (const char* const fault = readName(kind, value, name, log)) {
         StringBuffer sentence("AddSan was given \"");
         sentence.append3(value.getString(), "\", which ", fault);
-        return failWith(log, sentence.getString());
+        if (kind != kIpAddress) return failWith(log, sentence.getString());
+        log.LogDataSb("IPAddress", value);
+        return failWith(log, "Invalid IPv4 SAN address", sentence.getString());
     }
     const auto identifier = static_cast<unsigned char>(kind == kDirectoryName ? BerSlice::constructedTag(kind)
                                                                               : BerSlice::primitiveTag(kind));
@@ -385,7 +387,9 @@ bool ClsCsr::LoadCsrPem(const XString& text) {
     const BerSlice whole(request);
     if (!isRead || !whole.is(BerSlice::kSequence) || !whole.isWellFormed() || !whole.isLast() ||
         !subjectOf(request).appendTo(subject)) {
-        return failWith(m_log, "The PEM has no certificate request, or a damaged one.");
+        m_log.LogError("The PEM has no certificate request, or a damaged one.");
+        if (isRead) m_log.LogError("Failed to decode DER.");
+        return false;
     }
 
     m_request.swapData(request);

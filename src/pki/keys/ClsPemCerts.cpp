@@ -32,7 +32,7 @@ bool ClsPem::addCertDer(const unsigned char* der, unsigned int n, const char* ba
 bool ClsPem::addP7bCerts(const DataBuffer& der, ProgressMonitor* monitor, LogBase& log) {
     LogContextExitor context(log, "loadP7b");
     const BerSlice contentInfo(der);
-    if (!contentInfo.first().is(BerSlice::kOid)) return failWith(log, "The data are no PKCS #7 message (p7b).");
+    if (!contentInfo.first().is(BerSlice::kOid)) return failWith(log, "ASN.1 does not seem to be PKCS7 (p7b)");
     const BerSlice signedData = contentInfo.find(BerSlice::constructedTag(0)).find(BerSlice::kSequence);
     const BerSlice certs = signedData.find(BerSlice::constructedTag(0));
     // Revocation lists alone are a bundle too.
@@ -137,7 +137,8 @@ ClsCertChain* ClsPem::getPrivateKeyChain(int index, LogBase& log) {
         if (cert && cert->getZelvaneKeyId64(certId, log) && certId.equals(keyId))
             return ClsCertChain::constructCertChain(cert, *repository, false, true, log);
     }
-    log.LogError("The certificate of a private key isn't here, and must stand beside it.");
+    failWith(log, "Failed to find/build certificate chain for a private key.",
+             "The certificate of a private key isn't here, and must stand beside it.");
     return nullptr;
 }
 

@@ -46,7 +46,8 @@ bool ClsPrivateKey::loadAnything(const DataBuffer& bytes, const XString& passwor
     if (containsAnyOf(text, {"-----BEGIN", "---- BEGIN"})) {
         ClsPem pem;
         return pem.loadPem(text.getString(), password, nullptr, log) &&
-               (pem.getFirstValidPrivateKey(m_key) || failWith(log, "The PEM has no private key."));
+               (pem.getFirstValidPrivateKey(m_key) ||
+                failWith(log, "Failed to find a valid private key.", "The PEM has no private key."));
     }
     if (containsAnyOf(text, {"RSAKeyValue", "ECCKeyValue", "DSAKeyValue", "Ed25519KeyValue"}))
         return m_key.loadAnyXml(text, log);

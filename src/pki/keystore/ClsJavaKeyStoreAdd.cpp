@@ -214,7 +214,8 @@ bool ClsJavaKeyStore::addSecretKey(const XString& encoded, const XString& encodi
     SecretBytes key;
     if (!key.appendEncoded(secret(encoded).getUtf8(), encoding.getUtf8(), m_log))
         return failWith(log, "Invalid encoded string.");
-    if (key.getSize() < kShortestKey) return failWith(log, "The secret key has fewer than 4 bytes.");
+    if (key.getSize() < kShortestKey)
+        return failWith(log, "Invalid secret key.", "The secret key has fewer than 4 bytes.");
     std::unique_ptr<JksSecretKey> entry(new (std::nothrow) JksSecretKey);
     if (!entry || !entry->m_alias.append(alias.getUtf8()) ||
         !entry->sealKey(secret(password), key, algorithm.getUtf8Sb(), log))

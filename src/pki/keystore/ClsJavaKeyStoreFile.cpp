@@ -3,11 +3,13 @@
 #include <unordered_map>
 #include <vector>
 
+#include "asn1/BerSlice.h"
 #include "core/base/MethodCall.h"
 #include "core/files/FileSys.h"
 #include "crypto/ConstantTime.h"
 #include "crypto/hash/HashState.h"
 #include "objects/ClsBinData.h"
+#include "pki/cms/CmsOid.h"
 #include "pki/keystore/ClsJavaKeyStore.h"
 #include "pki/keystore/JavaData.h"
 #include "pki/keystore/JksEntry.h"
@@ -29,6 +31,8 @@ bool keyedDigest(const XString& password, const DataBuffer& file, unsigned int e
     hash.finish(digest);
     return true;
 }
+
+bool isPfx(const DataBuffer& file) { return BerSlice(file).part(1).first().isOid(CmsOid::kData); }
 
 // The aliases that the entries have in a file. Those that came from one get theirs first, so that they keep them.
 std::vector<std::string> uniqueAliases(const std::vector<const JksEntry*>& entries) {
@@ -121,8 +125,13 @@ bool ClsJavaKeyStore::loadJksBinary(const XString& password, const DataBuffer& f
 
 bool ClsJavaKeyStore::readHeader(const DataBuffer& file, unsigned int& pos, unsigned int& count, LogBase& log) {
     unsigned int magic, version;
-    if (!file.parseUint32(pos, false, magic) || (magic != kJksMagic && magic != kJceksMagic)) {
-        return failWith(log, "The data are no Java key store. ZvPfxU loads what keytool has written since Java 9.");
+    constexpr char kNoStore[] = "The data are no Java key store. ZvPfxU loads what keytool has written since Java 9.";
+    if (!file.parseUint32(pos, false, magic)) return failWith(log, "Failed to parse magic number.", kNoStore);
+    if (magic != kJksMagic && magic != kJceksMagic) {
+        failWith(log, "Invalid JKS magic number.", kNoStore);
+        if (!isPfx(file)) return false;
+        log.LogError("This is actually a PFX file (not a Java KeyStore)");
+        return failWith(log, "It should be loaded using the Zelvane PFX class.");
     }
     if (!file.parseUint32(pos, false, version)) return failWith(log, "Failed to parse JKS version.");
     if (version != 1 && version != 2) return failWith(log, "Invalid JKS version.");
@@ -169,7 +178,9 @@ bool ClsJavaKeyStore::verifyDigest(const XString& password, const DataBuffer& fi
     Digest digest;
     const bool verified = keyedDigest(password, file, end, digest) &&
                           equalInConstantTime(digest.bytes, file.getData2() + end, kDigestSize);
-    if (!verified) log.LogError("keyed digest verification failed: the password is wrong, or the file was changed.");
+    if (!verified)
+        failWith(log, "keyed digest verification failed.",
+                 "keyed digest verification failed: the password is wrong, or the file was changed.");
     log.LogDataBool("keyedDigestVerified", verified);
     return verified;
 }

@@ -122,7 +122,9 @@ bool ClsPkcs11::loadPkcs11Dll(bool stripDirectory, LogBase& log) {
     if (!m_library.load(path.getString(), reason)) {
         StringBuffer message("Failed to load PKCS11 shared library: ");
         message.append(reason);
-        return failWith(log, message.getString());
+        failWith(log, "Failed to load PKCS11 shared library.", message.getString());
+        log.LogDataSb("dlerror", reason);
+        return false;
     }
     m_loadedFor.copyFromX(m_sharedLibPath);
     m_loadedLibPath = path;

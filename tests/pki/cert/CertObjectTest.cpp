@@ -428,11 +428,15 @@ TEST(CertPeer, ARefusedFileSaysWhatWasWanted) {
     ClsCert cert;
     ClsPrivateKey key;
     ClsPfx pfx;
+    ClsPublicKey half;
     EXPECT_FALSE(cert.LoadPem(Text(leaf.keyPem())));
     EXPECT_FALSE(key.LoadPem(Text(leaf.pem())));
+    EXPECT_FALSE(half.LoadFromString(Text(leaf.pem())));
     EXPECT_FALSE(pfx.LoadPfxBytes(Bytes(leaf.pem()), XString("x")));
     EXPECT_NE(lastErrorText(cert).find("CERTIFICATE"), std::string::npos);
     EXPECT_NE(lastErrorText(key).find("no private key"), std::string::npos);
+    EXPECT_NE(lastErrorText(key).find("Failed to find a valid private key."), std::string::npos);
+    EXPECT_NE(lastErrorText(half).find("Failed to find a valid public key."), std::string::npos);
     EXPECT_NE(lastErrorText(pfx).find("aren't a PFX"), std::string::npos);
 }
 

@@ -108,6 +108,7 @@ TEST(RequestPeer, ReadsSubjectAndNames) {
         const Csr bad;
         bad->AddSan(Text(type), Text(value));
         EXPECT_EQ(generate(bad, key), "failed") << value;
+        EXPECT_EQ(bad.logged("Invalid IPv4 SAN address"), !strcmp(type, "ipaddress")) << value;
     }
     const Csr abroad;
     abroad->AddSan("dnsName"_x, " *.a-b.test "_x);
@@ -154,6 +155,8 @@ TEST(RequestPeer, ItsRequestKeepsWhatIsNotChanged) {
                     "\n-----END CERTIFICATE REQUEST-----\n");
     };
     const string der = openssl("req -outform DER", pem);
+    EXPECT_FALSE(csr->LoadCsrPem(asPem(der.substr(0, 99))));
+    EXPECT_TRUE(csr.logged("Failed to decode DER."));
     string forged = der;
     forged[forged.find("a_b")] = 'b';
     ASSERT_TRUE(csr->LoadCsrPem(asPem(forged)));

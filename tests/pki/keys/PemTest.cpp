@@ -137,6 +137,7 @@ TEST(SlowPemPeer, BundlesOfPkcs7) {
     }
     EXPECT_FALSE(pem.LoadP7b(Bytes(der.substr(0, der.size() - 20)), nullptr));
     EXPECT_FALSE(pem.LoadP7b(Bytes(leaf.der()), nullptr));
+    EXPECT_TRUE(has(lastErrorText(pem), "ASN.1 does not seem to be PKCS7 (p7b)"));
 }
 
 TEST(PemPeer, NamesBringNoBlocksOfTheirOwn) {

@@ -161,6 +161,8 @@ TEST(PfxObjectPeer, GoesToPemAndBack) {
     EXPECT_TRUE(name.equalsUtf8("Alice's"));
     EXPECT_FALSE(pfx->LoadPem(X(ca().root().pem()), X()));
     EXPECT_EQ(pfx->get_NumPrivateKeys(), 0);
+    EXPECT_FALSE(pfx->LoadPem(X(ca().rsaLeaf().keyPem()), X()));
+    EXPECT_NE(lastErrorText(*pfx).find("Failed to find/build certificate chain for a private key."), string::npos);
 }
 
 // ---- Java key stores ----
@@ -170,6 +172,7 @@ TEST(JavaKeyStore, TheDigestDecidesWhetherAFileLoads) {
     EXPECT_EQ(fileOf(*store).size(), 32u);
     ASSERT_TRUE(store->AddSecretKey(X("01020304"), X("hex"), X("HmacSHA256"), X("k"), X("пароль")));
     EXPECT_FALSE(store->AddSecretKey(X("010203"), X("hex"), X("AES"), X("short"), X("pw")));
+    EXPECT_NE(lastErrorText(*store).find("Invalid secret key."), string::npos);
     const string file = fileOf(*store, "pw"), cut = file.substr(0, file.size() - 20);
     const struct {
         const string& file;
@@ -187,8 +190,23 @@ TEST(JavaKeyStore, TheDigestDecidesWhetherAFileLoads) {
     EXPECT_FALSE(store->GetSecretKey(X(""), 0, X("hex"), key));
     EXPECT_TRUE(store->GetSecretKey(X("пароль"), 0, X("hex"), key));
     EXPECT_TRUE(key.equalsUtf8("01020304"));
-    EXPECT_FALSE(store->LoadBinary(X("pw"), Bytes("a PFX")));
-    EXPECT_NE(lastErrorText(*store).find("ZvPfxU loads what keytool"), string::npos);
+
+    const struct {
+        string data, sentence, cause;
+        bool isPfx;
+    } refused[] = {
+        {file, "keyed digest verification failed.", "keyed digest verification failed: the password", false},
+        {"abc", "Failed to parse magic number.", "The data are no Java key store. ZvPfxU loads", false},
+        {fromHex("3003020103"), "Invalid JKS magic number.", "The data are no Java key store. ZvPfxU loads", false},
+        {fromHex("3010 020103 300B 06092A864886F70D010701"), "Invalid JKS magic number.",
+         "The data are no Java key store. ZvPfxU loads", true}};
+    for (const auto& c : refused) {
+        EXPECT_FALSE(store->LoadBinary(X("other"), Bytes(c.data)));
+        const string log = lastErrorText(*store);
+        EXPECT_NE(log.find(c.sentence), string::npos) << log;
+        EXPECT_NE(log.find("cause: " + c.cause), string::npos) << log;
+        EXPECT_EQ(log.find("This is actually a PFX file (not a Java KeyStore)") != string::npos, c.isPfx) << log;
+    }
 }
 
 TEST(JavaKeyStorePeer, KeysNeedTheirChainsAndTheirPasswords) {

@@ -217,6 +217,16 @@ TEST_F(SlowPkcs11Peer, SigningLogsInAgainAndAWrongPinCostsOneLogin) {
     EXPECT_FALSE(has(lastErrorText(*rsa), "C_SignInit"));
 }
 
+TEST(Pkcs11, AFileThatIsNoModuleIsRefused) {
+    const TempDir dir;
+    Owned<ClsPkcs11> token(ClsPkcs11::createNewCls());
+    token->put_SharedLibPath(Text(dir.write("module.so", "text")));
+    EXPECT_FALSE(token->Initialize());
+    for (const char* part :
+         {"Failed to load PKCS11 shared library.", "dlerror: ", "cause: Failed to load PKCS11 shared "})
+        EXPECT_TRUE(has(lastErrorText(*token), part)) << lastErrorText(*token);
+}
+
 TEST_F(SlowPkcs11Peer, ASecondObjectSharesTheLogin) {
     ASSERT_TRUE(token->Login(1, pin));
     Owned<ClsPkcs11> second(ClsPkcs11::createNewCls());
