@@ -182,6 +182,7 @@ TEST(FtpHostilePeer, AMachineListingThatIsCutOffFails) {
     EXPECT_EQ(client->GetDirCount(nullptr), -1);
     EXPECT_FALSE(client->SyncLocalTree(x(client.local.path("down")), 1, nullptr));
     EXPECT_TRUE(has(client.log(), "Failed to download directory listing")) << client.log();
+    EXPECT_TRUE(client->Noop(nullptr));  // the server's thread has left the handler that gives way
     server.onTransfer("MLSD", "150 here", [](Conversation& data) { data.reset(); });
     EXPECT_EQ(client->GetDirCount(nullptr), -1);
     EXPECT_TRUE(has(client.log(), "LIST read fatal error")) << client.log();
