@@ -24,11 +24,33 @@ bool ZelvaneSocket::isNonRoutableAddress(const StringBuffer& host) {
            (bytes[0] == 172 && bytes[1] >= 16 && bytes[1] <= 31);
 }
 
+// Drops what a web address has around the name, and a port. IPv6 addresses and other schemes stay.
+static void keepName(StringBuffer& host) {
+    for (const char* before : {"//", "/", "http://", "https://"}) {
+        if (host.beginsWithIgnoreCase(before)) host.removeChunk(0, static_cast<unsigned int>(strlen(before)));
+    }
+    const char* const name = host.getString();
+    const char* const end = strpbrk(name, ":/");
+    if (!end) return;
+    const size_t numDigits = strspn(end + 1, "0123456789");
+    const char next = end[1 + numDigits];
+    if (*end == '/' || next == '\0' || (next == '/' && numDigits > 0))
+        host.chopAt(static_cast<unsigned int>(end - name));
+}
+
 // The name as it is, then without what can't be part of one, then a bare domain with "www." before it: programs pass on
 // what their users type.
-bool ZelvaneSocket::lookUpTolerantly(const StringBuffer& host, NetAddress::Family family, unsigned int timeoutMs,
+bool ZelvaneSocket::lookUpTolerantly(const StringBuffer& given, NetAddress::Family family, unsigned int timeoutMs,
                                      NetAddressList& addresses, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, family == NetAddress::kIpv4 ? "domainLookup_ipv4" : "domainLookup");
+    StringBuffer host(given);
+    if (NetSystem::kLooksUpAlike) keepName(host);
+    if (host.getSize() == 0) {  // which would be this computer
+        params.m_dnsLookupFailed = true;
+        params.m_connectFailReason = kConnectDnsFailed;
+        log.LogDataSb("hostname", given);
+        return failWith(log, "Invalid hostname for resolving hostname to IP address.");
+    }
     if (params.m_progressMonitor) params.m_progressMonitor->progressInfo("HostnameResolve", host.getString());
     const SlicedWait wait(timeoutMs == 0 ? UINT32_MAX : timeoutMs, params.m_progressMonitor);
     const auto found = [&](const StringBuffer& name) {

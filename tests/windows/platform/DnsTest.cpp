@@ -84,13 +84,22 @@ TEST(WindowsDns, ConnectsAndLookupsShareTheirWays) {
     int port = 0;
     options.m_clientIpAddress.setString("127.0.0.1");
     ASSERT_TRUE(listener.listenOnPort(options, port, 5, params, log));
-    EXPECT_TRUE(socket.connectSocket("'localhost'", port, options, params, log));
+    for (const char* local : {"'localhost'", "'localhost':80"})
+        EXPECT_TRUE(socket.connectSocket(local, port, options, params, log)) << local;
+    EXPECT_TRUE(socket.connectSocket("::ffff:127.0.0.1%1", port, _clsTcp(), params, log));
+    EXPECT_FALSE(socket.connectSocket(":80", port, options, params, log));
+    EXPECT_EQ(params.m_connectFailReason, kConnectDnsFailed);
 
     DnsCache::m_dnsCachingEnabled = true;
     XString ip;
     DnsCache::dnsCacheInsert("cached.test", "10.9.8.7");
     EXPECT_TRUE(ZelvaneSocket::dnsLookup("cached.test", 0, params, log, ip));
     EXPECT_STREQ(ip.getUtf8(), "10.9.8.7");
+    for (const char* local :
+         {"localhost:80", "HTTP://localhost:80/a:b/", "https://localhost/?u=http://a.test", "//localhost"})
+        EXPECT_TRUE(ZelvaneSocket::dnsLookup(local, 0, params, log, ip) && ip.equalsUtf8("127.0.0.1")) << local;
+    for (const char* none : {"http://", "https:///localhost", ":80", "::1"})
+        EXPECT_FALSE(ZelvaneSocket::dnsLookup(none, 0, params, log, ip)) << none;
     StringBuffer cached;
     EXPECT_TRUE(ZelvaneSocket::dnsLookup("<localhost>", 0, params, log, ip));
     EXPECT_TRUE(DnsCache::dnsCacheLookup("<localhost>", cached));
