@@ -79,6 +79,9 @@ std::unique_ptr<LegacyKeyContainer> LegacyKeyContainer::open(ContainerAddress ad
     const std::vector<DWORD> ways =
         needKeyAccess ? std::vector<DWORD>{0} : std::vector<DWORD>{CRYPT_SILENT, CRYPT_VERIFYCONTEXT};
     for (const DWORD flags : ways) {
+        // Where create() makes them. The weaker ones open a container, too, but can't use its long keys.
+        opened->m_address = {address.container, "", PROV_RSA_FULL, address.machineKeyset};
+        if (opened->m_address.acquire(flags, opened->m_provider)) return opened;
         for (const std::string& provider : CryptoSP::installed(quiet)) {
             log.LogData("tryingProvider", provider.c_str());
             address.provider = provider;

@@ -11,7 +11,7 @@ class LegacyKeyContainer {
   public:
     // In the default provider; one that exists is opened. Null means failure, as for the next.
     static std::unique_ptr<LegacyKeyContainer> create(const char* name, bool machineKeyset, LogBase& log);
-    // In the first provider that has it.
+    // In the default provider, or else in the first one that has it.
     static std::unique_ptr<LegacyKeyContainer> open(ContainerAddress address, bool needKeyAccess, LogBase& log);
 
     const ContainerAddress& address() const { return m_address; }

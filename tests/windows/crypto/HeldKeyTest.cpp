@@ -258,6 +258,8 @@ TEST_F(WindowsKeys, ContainersTakeAndGiveKeys) {
     ASSERT_TRUE(generated);
     EXPECT_EQ(generated->get_KeySize(), 512);
     EXPECT_TRUE(container.ImportPublicKey(*generated, true));
+    EXPECT_TRUE(container.ImportPrivateKey(*keyObject("rsa"), true) && container.OpenContainer(name, true, false));
+    EXPECT_EQ(pemOf(container.GetPrivateKey(true)), pem) << lastErrorText(container);
 
     ClsJsonObject keys;
     XString text;
