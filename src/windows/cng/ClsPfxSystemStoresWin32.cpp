@@ -23,13 +23,13 @@ class PfxImport {
         const XString *leafStore, *intermediateStore, *rootStore;
     };
 
-    PfxImport(const Pkcs12& contents, const Options& options, LogBase& log)
+    PfxImport(Pkcs12& contents, const Options& options, LogBase& log)
         : m_contents(contents), m_options(options), m_log(log) {}
 
     bool run() {
         XString password;
         DataBuffer pfx;
-        if (!KeyStorage::makeTransientPassword(password) || !m_contents.pkcs12ToDb(password, pfx, m_log)) return false;
+        if (!KeyStorage::makeTransientPassword(password) || !write(password, pfx)) return false;
         for (int i = 0; i < m_contents.get_NumPrivateKeys(); ++i) {
             if (!importKey(i)) return false;
         }
@@ -46,6 +46,15 @@ class PfxImport {
     }
 
   private:
+    // Encrypted as every Windows can read it, however the loaded file was: some can't read AES here.
+    bool write(const XString& password, DataBuffer& pfx) {
+        const StringBuffer algorithmId(m_contents.m_algorithmId);
+        m_contents.m_algorithmId.setString(Pkcs12::kDefaultAlgorithmId);
+        const bool isWritten = m_contents.pkcs12ToDb(password, pfx, m_log);
+        m_contents.m_algorithmId.setString(algorithmId);
+        return isWritten;
+    }
+
     DWORD flags() const {
         return PKCS12_PREFER_CNG_KSP | PKCS12_INCLUDE_EXTENDED_PROPERTIES |
                (m_options.exportable ? CRYPT_EXPORTABLE : 0) | (m_options.userProtected ? CRYPT_USER_PROTECTED : 0) |
@@ -125,7 +134,7 @@ class PfxImport {
         return added;
     }
 
-    const Pkcs12& m_contents;
+    Pkcs12& m_contents;
     const Options m_options;
     LogBase& m_log;
     std::vector<std::string> m_keyNames;

@@ -163,8 +163,10 @@ BOOL acquireKey(PCCERT_CONTEXT cert, DWORD flags, void*, ULONG_PTR* handle, DWOR
     return (flags > 0xFFFF && !openKey(0, handle, info->pwszContainerName, 0, 0)) || Win32::fail(NTE_BAD_KEYSET);
 }
 
-// Wine refuses the flags that are about CNG, and names every key.
+// Wine refuses the flags that are about CNG, and names every key. Windows Server 2016 can't read PBES2, which has AES.
 HCERTSTORE importPfx(CRYPT_DATA_BLOB* pfx, const wchar_t* password, DWORD flags) {
+    const std::string_view pbes2 = "\x2a\x86\x48\x86\xf7\x0d\x01\x05\x0d";
+    if (std::string_view(reinterpret_cast<char*>(pfx->pbData), pfx->cbData).find(pbes2) != pbes2.npos) return nullptr;
     const HCERTSTORE store = REAL(PFXImportCertStore)(pfx, password, flags & (CRYPT_EXPORTABLE | CRYPT_MACHINE_KEYSET));
     const CRYPT_KEY_PROV_INFO nameless = {const_cast<wchar_t*>(L""), ksp.providers[0].data(), 0, 0, 0, nullptr, 0};
     for (PCCERT_CONTEXT cert = nullptr; store && (cert = REAL(CertEnumCertificatesInStore)(store, cert));)

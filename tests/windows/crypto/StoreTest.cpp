@@ -241,9 +241,13 @@ TEST_F(WindowsStores, RevocationIsUnknownUnlessWindowsKnows) {
 TEST_F(WindowsStores, APfxIsSpreadOverThem) {
     ClsPfx pfx;
     ASSERT_TRUE(pfx.LoadPem(X(file("rsa.key") + file("rsa.pem") + file("root.pem")), X()));
+    pfx.put_AlgorithmId(X("pbes2"));
     removeLater("MY", derOf(parseCert(file("rsa.pem")).get()));
     ASSERT_TRUE(pfx.ImportToWindows(true, false, false, true, true, X("my"), X("ca"), X("none"), X()))
         << lastErrorText(pfx);
+    XString algorithmId;
+    pfx.get_AlgorithmId(algorithmId);
+    EXPECT_STREQ(algorithmId.getUtf8(), "pbes2");
     ASSERT_EQ(ksp.keys.size(), 1u);
     EXPECT_EQ(ksp.keys.begin()->second.exportPolicy, 2u);
     StringBuffer json;
