@@ -126,9 +126,9 @@ void Pkcs7::getData(DataBuffer& out, LogBase& log) const {
 
 // ---- Verifying ----
 
-bool Pkcs7::isSignedOrLog(LogBase& log) const {
+bool Pkcs7::isSignedOrLog(const char* failure, LogBase& log) const {
     if (m_signedData) return true;
-    log.LogError("This PKCS #7 message isn't signed, but perhaps encrypted.");
+    failWith(log, failure, "This PKCS #7 message isn't signed, but perhaps encrypted.");
     log.LogDataLong("m_type", m_type);
     return false;
 }
@@ -140,7 +140,8 @@ void Pkcs7::setKeyWork(uint64_t work) {
 }
 
 bool Pkcs7::verifyOwnContent(_clsCades& options, SystemCerts& repository, LogBase& log) {
-    return isSignedOrLog(log) && m_signedData->verifyCmsSignedData(options, repository, log);
+    return isSignedOrLog("Cannot verify opaque signature -- not a PKCS7 SignedData object.", log) &&
+           m_signedData->verifyCmsSignedData(options, repository, log);
 }
 
 bool Pkcs7::verifyOpaqueSignature(DataBuffer& content, _clsCades& options, SystemCerts& repository, LogBase& log) {
@@ -156,7 +157,8 @@ bool Pkcs7::unOpaqueSign(_clsCades& options, SystemCerts& repository, DataBuffer
 
 bool Pkcs7::verifyDetachedSignature(_zvDataSource& data, _clsCades& options, SystemCerts& repository, LogBase& log) {
     LogContextExitor context(log, "verifyDetachedSignature");
-    return isSignedOrLog(log) && m_signedData->verifyCmsSignature(data, options, repository, log);
+    return isSignedOrLog("Cannot verify detached signature -- not a PKCS7 SignedData object.", log) &&
+           m_signedData->verifyCmsSignature(data, options, repository, log);
 }
 
 bool Pkcs7::takeOriginalData(DataBuffer& out) {

@@ -146,7 +146,7 @@ class Pkcs7 : public ZelvaneObject {
   private:
     bool loadContent(Type type, const BerSlice& content, const char* password, bool& isGost, SystemCerts* repository,
                      LogBase& log);
-    bool isSignedOrLog(LogBase& log) const;
+    bool isSignedOrLog(const char* failure, LogBase& log) const;
 
     Type m_type = kNothing;
     bool m_borrowsEnvelopes = false;

@@ -183,7 +183,7 @@ bool Pkcs12::pkcs12FromDb(const DataBuffer& pfx, const char* password, LogBase& 
     clearPkcs12();
     const BerSlice root = BerSlice(pfx).as(BerSlice::kSequence);
     if (!root.isWellFormed() || !root.first())
-        return failWith(log, "The data aren't a PFX (PKCS #12), or have been cut off.");
+        return failWith(log, "Not PKCS12...", "The data aren't a PFX (PKCS #12), or have been cut off.");
     Reader reader(*this, log);
     if (root.first().is(BerSlice::kSequence)) {
         log.LogInfo("This is a DER certificate, not PKCS12.");
@@ -288,7 +288,8 @@ bool Pkcs12::Reader::verifyHmacIntegrity(const BerSlice& macData, const DataBuff
     }
     if (verified) m_log.LogInfo("Password and HMAC verified.");
     if (verified) return true;
-    return failWith(m_log, "Failed to verify PFX HMAC with password: it is wrong, or the data was altered.");
+    return failWith(m_log, "Failed to verify PFX HMAC with password.",
+                    "Failed to verify PFX HMAC with password: it is wrong, or the data was altered.");
 }
 
 // What is computed here would be the right MAC for an altered file, so it is never logged.

@@ -9,7 +9,7 @@ bool SystemCerts::addPfxSource(const DataBuffer& pfx, const char* password, Cert
     if (primary) *primary = nullptr;
     if (pfx.empty()) return failWith(log, "The PFX data is empty.");
     Pkcs12 pkcs12;
-    if (!pkcs12.pkcs12FromDb(pfx, password, log)) return failWith(log, "Failed to load and parse PKCS12.");
+    if (!pkcs12.pkcs12FromDb(pfx, password, log)) return failWith(log, "Failed to load and parse PCKS12.");
     return addPkcs12(pkcs12, primary, log);
 }
 

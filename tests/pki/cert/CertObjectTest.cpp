@@ -414,6 +414,8 @@ TEST(CertPeer, PfxGoesBothWays) {
         EXPECT_EQ(openssl(read + " | openssl pkey -pubout"), openssl("pkey -pubout -in " + ca.ecLeaf().keyFile));
     }
     EXPECT_FALSE(cert.LoadPfxData(pfx, XString("wrong")));
+    for (const char* sentence : {"Failed to verify PFX HMAC with password.", "Failed to load and parse PCKS12."})
+        EXPECT_NE(lastErrorText(cert).find(sentence), std::string::npos) << sentence;
     EXPECT_FALSE(cert.getCertificateDoNotDelete());
 
     // Without a key it is loaded, and false.
@@ -437,7 +439,7 @@ TEST(CertPeer, ARefusedFileSaysWhatWasWanted) {
     EXPECT_NE(lastErrorText(key).find("no private key"), std::string::npos);
     EXPECT_NE(lastErrorText(key).find("Failed to find a valid private key."), std::string::npos);
     EXPECT_NE(lastErrorText(half).find("Failed to find a valid public key."), std::string::npos);
-    EXPECT_NE(lastErrorText(pfx).find("aren't a PFX"), std::string::npos);
+    EXPECT_NE(lastErrorText(pfx).find("Not PKCS12..."), std::string::npos);
 }
 
 // ---- Stores and vaults ----

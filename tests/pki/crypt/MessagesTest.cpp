@@ -152,6 +152,11 @@ TEST(CryptMessagesPeer, EnvelopesGoBothWaysWithThePeer) {
     EXPECT_TRUE(crypt.logged("Certificate does not have a private key installed."));
     crypt->SetDecryptCert2(*Cert(recipient), *Key(recipient));
     EXPECT_EQ(crypt.decrypt(sealed), "content");
+    DataBuffer content;
+    EXPECT_FALSE(crypt->OpaqueVerifyBytes(Bytes(sealed), content));
+    EXPECT_TRUE(crypt.logged("Cannot verify opaque signature -- not a PKCS7 SignedData object."));
+    EXPECT_FALSE(crypt->VerifyString("content"_x, Bytes(sealed)));
+    EXPECT_TRUE(crypt.logged("Cannot verify detached signature -- not a PKCS7 SignedData object."));
 
     Crypt searching;
     searching->put_CryptAlgorithm("pki"_x);
