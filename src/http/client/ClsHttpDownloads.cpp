@@ -9,7 +9,6 @@
 #include "http/client/ClsHttp.h"
 #include "http/connection/HttpBodyTarget.h"
 #include "http/connection/HttpConnectionRc.h"
-#include "net/url/UrlObject.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
 
@@ -161,11 +160,13 @@ bool ClsHttp::downloadTo(const XString& given, int64_t resumePoint, HttpDownload
                          ProgressEvent* progress) {
     addNtlmAuthWarningIfNeeded(m_log);
     m_control.percentDoneOnReceive = true;
-    UrlObject url;
-    const bool ok = loadUrl(given, kFixSlashes, url, m_log) && callEngine(progress, m_log, [&](SocketParams& params) {
-                        return HttpConnectionRc::downloadTo(url, resumePoint, target, m_connPool,
-                                                            {m_control, *this, m_lastResult, params, m_log});
-                    });
+    clearLastResult();
+    XString url;
+    prepareUrl(given, kFixSlashes, url, m_log);
+    const bool ok = callEngine(progress, m_log, [&](SocketParams& params) {
+        return HttpConnectionRc::downloadTo(url.getUtf8(), resumePoint, target, m_connPool,
+                                            {m_control, *this, m_lastResult, params, m_log});
+    });
     keepBodyIfText(target.errorBody);
     return ok && checkContentCame(m_log);
 }

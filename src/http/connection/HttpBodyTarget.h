@@ -55,6 +55,8 @@ class HttpDownloadTarget : public HttpBodyTarget {
   public:
     _zvOutput* open(const HttpResult& result, const HttpControl& control, LogBase& log) final;
     bool close(bool whole, _zvIoParams& params, LogBase& log) final;
+    // An empty content, which no server has sent.
+    bool takeNothing(bool continues, LogBase& log) { return openContent(continues, log) && closeContent(true, log); }
 
     DataBuffer errorBody;
     bool isOutdated = false;  // the beginning is of an earlier version, and nothing was added to it

@@ -78,7 +78,7 @@ class HttpConnectionRc : public RefCountedObject, public SocketDataReceiver {
                                const char* path, DownloadMode mode, HttpResult& result, DataBuffer& errorBody,
                                int64_t& bytesAdded, SocketParams& params, LogBase& log);
     // The same into anything, from resumePoint (0: the start) on. Downloads pass the cache by.
-    static bool downloadTo(const UrlObject& url, int64_t resumePoint, HttpDownloadTarget& target, HttpConnPool& pool,
+    static bool downloadTo(const char* url, int64_t resumePoint, HttpDownloadTarget& target, HttpConnPool& pool,
                            const HttpCall& call);
 
     // ==== Decoding, cookies and the cache ====

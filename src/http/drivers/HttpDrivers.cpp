@@ -174,6 +174,13 @@ StringBuffer digestOf(const char* url) {
 // Who is told to come back later tries again.
 bool isForNow(int status) { return status >= 500 || status == 408 || status == 429; }
 
+// A browser's empty page, for which no server is asked.
+bool isBlankPage(const char* url, LogBase& log) {
+    if (!StringBuffer(url).equalsIgnoreCase("about:blank")) return false;
+    log.LogInfo("Skipping about:blank");
+    return true;
+}
+
 }  // namespace
 
 // ---- Quick requests ----
@@ -190,10 +197,7 @@ bool HttpConnectionRc::a_quickReq(const char* url, HttpConnPool& pool, const cha
                                   LogBase& log) {
     body.clear();
     result.clearHttpResult();
-    if (StringBuffer(url).equalsIgnoreCase("about:blank")) {
-        log.LogInfo("Skipping about:blank");
-        return true;
-    }
+    if (isBlankPage(url, log)) return true;
     UrlObject parts;
     return parts.loadUrlUtf8(url, log) && checkScheme(parts, log) &&
            quickRequest(parts, verb, pool, body, {control, options, result, params, log});
@@ -222,11 +226,14 @@ bool HttpConnectionRc::a_synchronousRequest(HttpConnPool& pool, HttpControl& con
 
 // ---- Downloads ----
 
-bool HttpConnectionRc::downloadTo(const UrlObject& url, int64_t resumePoint, HttpDownloadTarget& target,
-                                  HttpConnPool& pool, const HttpCall& call) {
+bool HttpConnectionRc::downloadTo(const char* url, int64_t resumePoint, HttpDownloadTarget& target, HttpConnPool& pool,
+                                  const HttpCall& call) {
+    if (isBlankPage(url, call.log)) return target.takeNothing(resumePoint > 0, call.log);
+    UrlObject parts;
+    if (!parts.loadUrlUtf8(url, call.log) || !checkScheme(parts, call.log)) return false;
     LogContextExitor context(call.log, "a_httpDownload");
     call.control.ResumePoint = resumePoint;
-    const bool ok = QuickPasses(HttpPasses::kDownload, url, "GET", target, pool, call).run();
+    const bool ok = QuickPasses(HttpPasses::kDownload, parts, "GET", target, pool, call).run();
     call.control.ResumePoint = 0;
     if (resumePoint > 0 && target.isOutdated) {
         call.log.LogInfo("The content has changed since its beginning was downloaded. Downloading the whole.");
@@ -259,9 +266,7 @@ bool HttpConnectionRc::a_httpDownload(const char* url, HttpConnPool& pool, HttpC
                                                          target.part.version().getSize() > 0 ? &version : nullptr);
     // What is marked as packed then was so before, and not for the journey.
     const Temporarily<bool> allowsGzip(control.AllowGzip, control.AllowGzip && !target.keepsPacked());
-    UrlObject parts;
-    const bool ok = parts.loadUrlUtf8(url, log) && checkScheme(parts, log) &&
-                    downloadTo(parts, resumePoint, target, pool, {control, options, result, params, log});
+    const bool ok = downloadTo(url, resumePoint, target, pool, {control, options, result, params, log});
     if (mode == kReplaceFile && (!ok || isForNow(result.getStatusCode()))) target.part.noteEarlyEnd();
     errorBody.takeData(target.errorBody);
     bytesAdded = target.bytesAdded();

@@ -107,6 +107,8 @@ TEST(HttpClient, WhatEachMethodSends) {
     const X blank("about:blank");
     ClsBinData data;
     EXPECT_TRUE(http.QuickGetStr(blank, out, nullptr) && out.isEmpty() && http.DownloadBd(blank, data, nullptr));
+    EXPECT_TRUE(http.Download(blank, X(dir.path("blank")), nullptr) && TempDir::read(dir.path("blank")).empty());
+    EXPECT_TRUE(http.DownloadHash(blank, X("md5"), X("hex"), out, nullptr) && out.beginsWithUtf8("D41D8CD9", true));
     EXPECT_EQ(bodyOf(http.QuickGetObj(blank, nullptr)), "");
     EXPECT_EQ(http.get_LastStatus(), 0);
     EXPECT_EQ(bodyOf(http.PFile(X("PUT"), url, X(dir.path("no")), X(""), false, false, nullptr)), "no response");
