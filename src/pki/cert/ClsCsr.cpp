@@ -385,10 +385,10 @@ bool ClsCsr::LoadCsrPem(const XString& text) {
                         pem->getEncodedItem(XString("csr"), XString(), XString("base64"), 0, base64, m_log) &&
                         request.appendEncoded(base64.getUtf8(), "base64");
     const BerSlice whole(request);
-    if (!isRead || !whole.is(BerSlice::kSequence) || !whole.isWellFormed() || !whole.isLast() ||
-        !subjectOf(request).appendTo(subject)) {
+    const bool isDecoded = whole.isWellFormed() && whole.isLast();
+    if (!isRead || !isDecoded || !whole.is(BerSlice::kSequence) || !subjectOf(request).appendTo(subject)) {
         m_log.LogError("The PEM has no certificate request, or a damaged one.");
-        if (isRead) m_log.LogError("Failed to decode DER.");
+        if (isRead && !isDecoded) m_log.LogError("Failed to decode DER.");
         return false;
     }
 

@@ -157,6 +157,8 @@ TEST(RequestPeer, ItsRequestKeepsWhatIsNotChanged) {
     const string der = openssl("req -outform DER", pem);
     EXPECT_FALSE(csr->LoadCsrPem(asPem(der.substr(0, 99))));
     EXPECT_TRUE(csr.logged("Failed to decode DER."));
+    EXPECT_FALSE(csr->LoadCsrPem(asPem(openssl("ec -outform DER", key))));
+    EXPECT_FALSE(csr.logged("Failed to decode DER."));
     string forged = der;
     forged[forged.find("a_b")] = 'b';
     ASSERT_TRUE(csr->LoadCsrPem(asPem(forged)));
