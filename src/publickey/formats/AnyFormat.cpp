@@ -56,7 +56,7 @@ static bool loadPemText(bool wantPrivate, const StringBuffer& text, const XStrin
         return failWith(log, "Failed to load PEM");
     }
     const bool isFound = wantPrivate ? pem.getFirstValidPrivateKey(key) : pem.getFirstValidPublicKey(key, log);
-    return isFound ||
+    return isFound || failAsNoKey(wantPrivate, log) ||
            failWith(log, wantPrivate ? "Failed to find a valid private key." : "Failed to find a valid public key.");
 }
 

@@ -439,6 +439,7 @@ TEST(CertPeer, ARefusedFileSaysWhatWasWanted) {
     EXPECT_NE(lastErrorText(key).find("no private key"), std::string::npos);
     EXPECT_NE(lastErrorText(key).find("Failed to find a valid private key."), std::string::npos);
     EXPECT_NE(lastErrorText(half).find("Failed to find a valid public key."), std::string::npos);
+    EXPECT_NE(lastErrorText(half).find("cause: The data has no key"), std::string::npos);
     EXPECT_NE(lastErrorText(pfx).find("Not PKCS12..."), std::string::npos);
 }
 
