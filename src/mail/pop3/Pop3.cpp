@@ -158,13 +158,17 @@ Pop3::Lines Pop3::readLines(DataBuffer& out, unsigned int mostBytes, SocketParam
     constexpr unsigned int kBlockSize = 256 * 1024;
     Socket2& socket = *m_connection.getSock2_careful();
     socket.takeRumBuffered(out);
-    // What came along with the status line, which counts for nothing.
-    if (params.m_progressMonitor) params.m_progressMonitor->consumeProgressNoAbort(out.getSize(), log);
     size_t end, searched = 0;
-    while ((end = findLastLine(textOf(out), searched)) == npos) {
+    unsigned int counted = 0;
+    while (true) {
+        // Not by the socket, which has counted nothing of what came along with the status line.
+        if (params.m_progressMonitor) params.m_progressMonitor->consumeProgressNoAbort(out.getSize() - counted, log);
+        counted = out.getSize();
+        if ((end = findLastLine(textOf(out), searched)) != npos) break;
         searched = out.getSize() > 2 ? out.getSize() - 2 : 0;
         bool eof;
         if (out.getSize() > mostBytes || out.isIncomplete()) return Lines::Lost;
+        const PercentPause pause(params);
         if (!m_connection.rumReceiveBytes(out, kBlockSize, ReadUntilMatchSrc::toWaitMs(m_connection.m_readTimeoutMs),
                                           eof, params, log))
             return params.hasOnlyTimeout() ? Lines::Stalled : Lines::Lost;

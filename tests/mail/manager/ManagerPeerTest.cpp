@@ -182,6 +182,22 @@ TEST(SlowPop3Peer, EveryWayInAndTheBytesAsStored) {
     EXPECT_FALSE(::managerFor(server.pop3Port(), server.kUser, "wrong")->VerifyPopLogin(nullptr));
 }
 
+TEST(SlowPop3Peer, WhatComesOverTlsCountsWhole) {
+    struct Listener : ProgressEvent {
+        void pevPercentDone(int percent, bool&) override { beforeEnd = percent < 100 ? percent : beforeEnd; }
+        int beforeEnd = 0;
+    };
+    const ActiveRoot trusted;
+    Dovecot server;
+    for (int i = 0; i < 5; i++) server.deliver(lines("Subject: s||" + std::string(15000, 'x') + "|"));
+    const Ref<Manager> manager = managerFor(server);
+    manager->put_PopSsl(true);
+    manager->put_MailPort(server.pop3TlsPort());
+    Listener listener;
+    EXPECT_EQ(subjectsOf(manager->CopyMail(&listener)), "s,s,s,s,s,");
+    EXPECT_GT(listener.beforeEnd, 95);
+}
+
 TEST(SlowPop3Peer, ChoosingFetchingAndDeleting) {
     Dovecot server;
     for (const std::string subject : {"a", "b", "c", "d", "e"}) {
