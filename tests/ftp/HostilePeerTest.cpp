@@ -188,6 +188,22 @@ TEST(FtpHostilePeer, AMachineListingThatIsCutOffFails) {
     EXPECT_TRUE(has(client.log(), "LIST read fatal error")) << client.log();
 }
 
+TEST(FtpHostilePeer, ASizeThatTheListingCutsIsAskedForByName) {
+    FakeServer server;
+    server.on("FEAT", "211 SIZE");
+    server.on("SIZE", "213 7516192768");
+    server.onTransfer(
+        "LIST", "150 here",
+        FakeServer::sends("-rw-r--r-- 1 a b -1073741824 Jan 1 2020 a\r\n-rw-r--r-- 1 a b -1 Jan 1 2020 b\r\n"));
+    FtpClient client(server.port());
+    ASSERT_TRUE(client->Connect(nullptr));
+    EXPECT_EQ(client->GetSize64(0, nullptr), 3221225472);
+    XString size;
+    EXPECT_TRUE(client->GetSizeStr(1, size, nullptr));
+    EXPECT_STREQ(size.getUtf8(), "-1");
+    for (const char* name : {"a", "b"}) EXPECT_EQ(client->GetSizeByName64(x(name), nullptr), 7516192768);
+}
+
 TEST(FtpHostilePeer, PatternsWorkWithoutTheServer) {
     FakeServer server;
     const auto lists = [&server](const std::string& lines) {

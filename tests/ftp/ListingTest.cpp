@@ -139,7 +139,7 @@ const struct Sample {
      "-rw-r--r-- 1 a b -2147483648 Mar 16 14:05 a b\n-rw-r--r-- 1 a b -2 Mar 20 2019 2024-01-02 c\n"
      "-rw-r--r-- 1 a b -1 Mar 20 2019 unknown\n-rw-r--r-- 1 a b -5000000000 Mar 20 2019 huge\n",
      "a b|f|2147483648|2024-03-16 14:05|-rw-r--r--|a|b\n2024-01-02 c|f|4294967294|2019-03-20|-rw-r--r--|a|b\n"
-     "unknown|f|0|2019-03-20|-rw-r--r--|a|b\nhuge|f|0|2019-03-20|-rw-r--r--|a|b\n"},
+     "unknown|f|-1|2019-03-20|-rw-r--r--|a|b\nhuge|f|0|2019-03-20|-rw-r--r--|a|b\n"},
     {0,
      "-rw-r--r--+ 1 a b 5 Jan 00 1900 2024-01-02 c\ndrwxr-xr-x 2 a b 5 Jan 1 0000 d\n"
      "-rw-r--r-- 1 a b 5 Mar 20, 2019 e\nls: cannot access -5 Jan 00 1900 f\n-rw-r--r-- 1 a b 5 Jan 00 1900\n"
@@ -232,7 +232,7 @@ TEST(FtpListing, SurvivesMutations) {
         const std::string text = damaged.copyOf(sample.text);
         FtpListing listing;
         ASSERT_TRUE(parse(sample.format, text, listing));
-        for (int i = 0; i < listing.size(); ++i) ASSERT_TRUE(*listing.name(i) && listing.entry(i)->size >= 0) << text;
+        for (int i = 0; i < listing.size(); ++i) ASSERT_TRUE(*listing.name(i) && listing.entry(i)->size >= -1) << text;
     }
 }
 

@@ -10,13 +10,14 @@
 
 // What a listing says of one name, besides its texts.
 struct FtpEntry {
-    int64_t size = 0;
+    int64_t size = 0;              // -1 where the listing says that it isn't known
     ZelvaneFileTime lastModified;  // stands for the last access, too
     ZelvaneFileTime created;
     bool hasTime = false;
     bool isDirectory = false;
     bool isSymlink = false;
-    bool typeKnown = true;  // false where only trying to enter it tells whether it is a directory
+    bool isSizeSure = true;  // false where the server may know a better one
+    bool typeKnown = true;   // false where only trying to enter it tells whether it is a directory
 
     // As MLSD lists it. Others have the server's clock, and some count the size in blocks.
     bool isExact() const { return hasTime && !lastModified.m_unknownZone; }

@@ -129,13 +129,13 @@ class UnixLine {
         const Text last = m_fields[m_behind - 1];
         return isTimeOrYear(last) && ends(m_line.substr(0, positionOf(last)), "  ");
     }
-    // Old servers print those from 2 GB on as negative numbers of 32 bits. -1 is no size.
-    int64_t size() const {
+    // Old servers print those from 2 GB on as negative numbers of 32 bits. -1 is one that isn't known.
+    void readSize(FtpEntry& entry) const {
         constexpr int64_t kOverflow = int64_t{1} << 32;
         const Text size = m_fields[m_date - 1];
-        if (!begins(size, "-")) return numberIn(size);
-        const int64_t missing = numberIn(size.substr(1));
-        return missing > 1 ? std::max<int64_t>(kOverflow - missing, 0) : 0;
+        entry.isSizeSure = !begins(size, "-");
+        entry.size = entry.isSizeSure ? numberIn(size) : -numberIn(size.substr(1));
+        if (entry.size < -1) entry.size = std::max<int64_t>(entry.size + kOverflow, 0);
     }
     void readOwners(Text& owner, Text& group) const {
         const size_t first = isDigit(m_fields[1][0]) || m_fields[1] == "folder" ? 2 : 1;
@@ -253,7 +253,7 @@ bool readEntry(Text text, const Parse& parse, UnixEntry& out) {
     auto& [entry, texts, time, mayHavePadding] = out;
     entry.isDirectory = text[0] == 'd';
     entry.isSymlink = text[0] == 'l';
-    if (text[0] != 'c' && text[0] != 'b') entry.size = line.size();
+    if (text[0] != 'c' && text[0] != 'b') line.readSize(entry);
     line.readOwners(texts.owner, texts.group);
     texts.name = line.name();
     if (entry.isSymlink) texts.name = texts.name.substr(0, texts.name.find(" -> "));

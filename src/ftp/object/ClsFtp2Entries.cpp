@@ -120,10 +120,10 @@ bool ClsFtp2::GetIsSymbolicLink(int index, ProgressEvent* event) {
 
 // ---- Sizes ----
 
+static int64_t sizeOf(const FtpEntry* entry) { return entry ? entry->size : 0; }
+
 int64_t ClsFtp2::getSize64(Call& call, int index) {
-    if (!checkEntry(call, index)) return -1;
-    const FtpEntry* const entry = m_ftp.m_listing.entry(index);
-    return entry ? entry->size : 0;
+    return checkEntry(call, index) ? sizeOf(m_ftp.m_listing.entry(index)) : -1;
 }
 
 int ClsFtp2::GetSize(int index, ProgressEvent* event) {
@@ -139,8 +139,7 @@ int64_t ClsFtp2::GetSize64(int index, ProgressEvent* event) {
 bool ClsFtp2::GetSizeStr(int index, XString& out, ProgressEvent* event) {
     Call call(*this, "GetSizeStr", event);
     out.clear();
-    const int64_t size = getSize64(call, index);
-    return size >= 0 && out.appendInt64(size);
+    return checkEntry(call, index) && out.appendInt64(sizeOf(m_ftp.m_listing.entry(index)));
 }
 
 int64_t ClsFtp2::getSize64ByName(const char* name, const FtpIo& io) {
@@ -150,7 +149,8 @@ int64_t ClsFtp2::getSize64ByName(const char* name, const FtpIo& io) {
     const int index = m_ftp.m_dirCacheFresh && !hasChanged ? listing.dirHashLookup(name) : -1;
     const FtpEntry* entry = listing.entry(index);
     // A list of names has no sizes, and one that is written a little otherwise may be that of another file.
-    const bool isSure = entry && listing.m_format != FtpListing::kNlst && strcmp(listing.name(index), name) == 0;
+    const bool isSure =
+        entry && entry->isSizeSure && listing.m_format != FtpListing::kNlst && strcmp(listing.name(index), name) == 0;
     if (entry && (isSure || !m_ftp.m_supportsSize)) return entry->size;
     if (m_ftp.m_supportsSize) return m_ftp.sizeCmd(name, io);
 
