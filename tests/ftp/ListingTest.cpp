@@ -142,10 +142,11 @@ const struct Sample {
      "unknown|f|-1|2019-03-20|-rw-r--r--|a|b\nhuge|f|0|2019-03-20|-rw-r--r--|a|b\n"},
     {0,
      "-rw-r--r--+ 1 a b 5 Jan 00 1900 2024-01-02 c\ndrwxr-xr-x 2 a b 5 Jan 1 0000 d\n"
-     "-rw-r--r-- 1 a b 5 Mar 20, 2019 e\nls: cannot access -5 Jan 00 1900 f\n-rw-r--r-- 1 a b 5 Jan 00 1900\n"
+     "-rw-r--r-- 1 a b 5 Mar 20, 2019 e\n-rw-r--r-- 1 1000 1000 5 Jan 00 1900 ids\n"
+     "ls: cannot access -5 Jan 00 1900 f\n-rw-r--r-- 1 a b 5 Jan 00 1900\n"
      "-rw-r--r-- 1 a b 5 Foo 00 1900 g\n-rw-r--r-- 1 a b c 5 Jan 00 1900 h\n-????????? ? ? ? ? ? i\n",
      "2024-01-02 c|f|5|1899-12-31|-rw-r--r--|a|b\nd|d|5|0000-01-01|drwxr-xr-x|a|b\n"
-     "e|f|5|2019-03-20|-rw-r--r--|a|b\n"},
+     "e|f|5|2019-03-20|-rw-r--r--|a|b\nids|f|5|1899-12-31|-rw-r--r--|1000|1000\n"},
     {0, "No such file or directory\r\n", ""},
     {1, "", ""},
     {1,

@@ -106,19 +106,17 @@ class UnixLine {
   public:
     explicit UnixLine(Text line) : m_line(line), m_fields(dateFieldsOf(line)) {}
 
-    // The first one behind a number, which is the size: the name may have another. False when there is none.
+    // The first one behind a number, which is the size: the name may have another. Where there is none, or only a guess
+    // or one that may belong to the name, the usual columns tell.
     bool findDate(const Parse& parse) {
         for (const size_t first : {3, 2})  // a column may be missing
             for (const bool anyYearLeads : {false, true})
                 for (m_date = first; m_date < m_fields.size(); ++m_date)
-                    if (isDigit(m_fields[m_date - 1][0]) && (readNumbers(parse) || readWords(parse, anyYearLeads)))
+                    if (isDigit(m_fields[m_date - 1][0]) && (readNumbers(parse) || readWords(parse, anyYearLeads))) {
+                        if (anyYearLeads || m_date > kUsualDate) readUsualColumns(parse);
                         return true;
-        return false;
-    }
-    // The same, but where that finds none, or one that may belong to the name, the usual columns tell.
-    bool readDate(const Parse& parse) {
-        const bool isFound = findDate(parse);
-        return (isFound && m_date <= kUsualDate) || readUsualColumns(parse) || isFound;
+                    }
+        return readUsualColumns(parse);
     }
 
     Text name() const {
@@ -249,7 +247,7 @@ bool readEntry(Text text, const Parse& parse, UnixEntry& out) {
     if (trimmed(text).size() <= kLongestShortLine) return false;
     text.remove_prefix(text.find_first_not_of(" \t\r"));
     UnixLine line(text);
-    if (!line.readDate(parse)) return false;
+    if (!line.findDate(parse)) return false;
     auto& [entry, texts, time, mayHavePadding] = out;
     entry.isDirectory = text[0] == 'd';
     entry.isSymlink = text[0] == 'l';
