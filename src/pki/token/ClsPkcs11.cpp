@@ -196,13 +196,20 @@ bool ClsPkcs11::getFirstSlotIdWithTokenPresent(const char* reader, Ulong& slot, 
     if (count == 0 || count > kMaxSlots) return failWith(log, "Unexpected slot count.");
     if (!check(m_module.getSlotList.call(true, slots, &count), "C_GetSlotList failed (2)", log)) return false;
     if (count == 0) return failWith(log, "Unexpected slot count.");
-    Ulong* const end = slots + std::min(count, kMaxSlots);
-    const Ulong* const inReader = std::find_if(slots, end, [&](Ulong id) {
+    slot = slots[0];
+    const auto isWanted = [&](Ulong id) {
         SlotInfo info{};
-        return *reader && m_module.getSlotInfo.call && m_module.getSlotInfo.call(id, &info) == kOk &&
-               isOfReader(info, reader);
-    });
-    slot = inReader == end ? slots[0] : *inReader;
+        return m_module.getSlotInfo.call && m_module.getSlotInfo.call(id, &info) == kOk && isOfReader(info, reader);
+    };
+    // With a card that the module can't read, the reader has no token, and no other card is to get the PIN.
+    for (const bool withToken : {true, false}) {
+        count = kMaxSlots;
+        if (!*reader || m_module.getSlotList.call(withToken, slots, &count) != kOk) break;
+        Ulong *const end = slots + std::min(count, kMaxSlots), *const found = std::find_if(slots, end, isWanted);
+        if (found == end) continue;
+        slot = *found;
+        break;
+    }
     log.LogDataInt64("slotId", slot);
     return true;
 }
