@@ -40,13 +40,13 @@ typedef void (*ZvSendRateFn)(int64_t byteCount, uint32_t bytesPerSec);
 typedef void (*ZvReceiveRateFn)(int64_t byteCount, uint32_t bytesPerSec);
 
 // ---- FTP ----
-// Of GetFile, these two get the local path.
+// From GetFile, these two get the local path.
 typedef void (*ZvBeginDownloadFileFn)(const uint16_t* remotePath, ZvBool* skip);
 typedef void (*ZvEndDownloadFileFn)(const uint16_t* remotePath, int64_t byteCount);
 typedef void (*ZvVerifyDownloadDirFn)(const uint16_t* remotePath, ZvBool* skip);
 typedef void (*ZvBeginUploadFileFn)(const uint16_t* localPath, ZvBool* skip);
 typedef void (*ZvEndUploadFileFn)(const uint16_t* localPath, int64_t byteCount);
-// Of CreatePlan, this one gets the local path.
+// From CreatePlan, this one gets the local path.
 typedef void (*ZvVerifyUploadDirFn)(const uint16_t* remotePath, ZvBool* skip);
 typedef void (*ZvVerifyDeleteDirFn)(const uint16_t* remotePath, ZvBool* skip);
 typedef void (*ZvVerifyDeleteFileFn)(const uint16_t* remotePath, ZvBool* skip);
