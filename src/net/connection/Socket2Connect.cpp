@@ -130,6 +130,7 @@ bool Socket2::connect2(const StringBuffer& host, int port, bool useTls, _clsTls&
     }
     if (isSsh()) return connectThroughTunnel(port, useTls, options, params, log);
 
+    ZelvaneSocket::keepName(m_lastConnectedHost);  // the server's certificate has no port either
     becomePlainTcp(log);
     if (!(useTls ? connectTlsWithRetry(port, options, params, log)
                  : m_tcpSocket.connectSocket(m_lastConnectedHost, port, options, params, log))) {

@@ -160,10 +160,12 @@ class ZelvaneSocket {
     // Loopback, or an address of a private network.
     static bool isNonRoutableAddress(const StringBuffer& host);
     // The host's first IPv4 address. A name that isn't found is tried again cleaned, and then with "www." before it.
-    // On Windows connects do so, too, both also take a name with a port or in a web address, and this uses the DNS
-    // cache as they do.
+    // On Windows connects do so, too, and this uses the DNS cache as they do.
     static bool dnsLookup(const StringBuffer& host, unsigned int timeoutMs, SocketParams& params, LogBase& log,
                           XString& ip);
+    // On Windows both also take a host with a port, or in a web address: this leaves the host. IPv6 addresses and other
+    // schemes stay as they are, and on Linux everything does.
+    static void keepName(StringBuffer& host);
     static bool GetFirstIpAddress(const StringBuffer& host, StringBuffer& out);  // appends
     static bool ZvGetOfficialHostname(const StringBuffer& host, StringBuffer& out);
     // False when the name can't be looked up in that time, 0 for any; `out` has it all the same.

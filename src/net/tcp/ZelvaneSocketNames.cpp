@@ -24,8 +24,8 @@ bool ZelvaneSocket::isNonRoutableAddress(const StringBuffer& host) {
            (bytes[0] == 172 && bytes[1] >= 16 && bytes[1] <= 31);
 }
 
-// Drops what a web address has around the name, and a port. IPv6 addresses and other schemes stay.
-static void keepName(StringBuffer& host) {
+void ZelvaneSocket::keepName(StringBuffer& host) {
+    if (!NetSystem::kLooksUpAlike) return;
     for (const char* before : {"//", "/", "http://", "https://"}) {
         if (host.beginsWithIgnoreCase(before)) host.removeChunk(0, static_cast<unsigned int>(strlen(before)));
     }
@@ -44,7 +44,7 @@ bool ZelvaneSocket::lookUpTolerantly(const StringBuffer& given, NetAddress::Fami
                                      NetAddressList& addresses, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, family == NetAddress::kIpv4 ? "domainLookup_ipv4" : "domainLookup");
     StringBuffer host(given);
-    if (NetSystem::kLooksUpAlike) keepName(host);
+    keepName(host);
     if (host.getSize() == 0) {  // which would be this computer
         params.m_dnsLookupFailed = true;
         params.m_connectFailReason = kConnectDnsFailed;

@@ -2,12 +2,14 @@
 
 #include <string>
 
+#include "core/base/RefCountedObjectOwner.h"
 #include "core/containers/ScoredStrings.h"
 #include "core/log/_zvLogger.h"
 #include "core/progress/SocketParams.h"
+#include "net/connection/Socket2.h"
 #include "net/dns/DnsCache.h"
 #include "net/dns/ZelvaneResolve.h"
-#include "net/options/_clsTcp.h"
+#include "net/options/_clsTls.h"
 #include "net/tcp/ZelvaneSocket.h"
 #include "support/SystemStandIns.h"
 // clang-format off
@@ -87,6 +89,11 @@ TEST(WindowsDns, ConnectsAndLookupsShareTheirWays) {
     for (const char* local : {"'localhost'", "'localhost':80"})
         EXPECT_TRUE(socket.connectSocket(local, port, options, params, log)) << local;
     EXPECT_TRUE(socket.connectSocket("::ffff:127.0.0.1%1", port, _clsTcp(), params, log));
+    Socket2* const connection = Socket2::createNewSocket2();
+    const RefCountedObjectOwner held(connection);
+    _clsTls tls;
+    EXPECT_TRUE(connection->socket2Connect("localhost:80", port, false, tls, 5000, params, log));
+    EXPECT_STREQ(connection->getLastConnectedHost().getString(), "localhost") << "which a certificate has to name";
     EXPECT_FALSE(socket.connectSocket(":80", port, options, params, log));
     EXPECT_EQ(params.m_connectFailReason, kConnectDnsFailed);
 
