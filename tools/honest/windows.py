@@ -9,6 +9,7 @@ CASES = [  # with the lines below that belong to them
     r"facts (dir/?|empty)",  # folders have a size on Linux only
     r"GetEntryByName b\\c\.txt",  # "\" parts folders there
     r"Untar Größe\.txt latin-1",  # names that aren't UTF-8 are in the ANSI page, on Linux they stay as they are
+    r"odd dates: names",  # in the year 0, Linux has the zone's local mean time
     r"AddFileAttachment2 'a\"b\.txt'",  # no name on Windows
 ]
 PARTS = {  # of texts, with what stands there instead
