@@ -38,9 +38,11 @@ bool Socket2::tlsConnect(int port, _clsTls& options, SocketParams& params, LogBa
     return m_tlsChannel->connectImplicitSsl(m_lastConnectedHost, port, options, m_idleTimeoutMs, params, log);
 }
 
-bool Socket2::tlsStart(const StringBuffer& host, _clsTls& options, const DataBuffer& received,
+bool Socket2::tlsStart(const StringBuffer& given, _clsTls& options, const DataBuffer& received,
                        unsigned int idleTimeoutMs, SocketParams& params, LogBase& log) {
     if (!tlsChannel()) return false;
+    StringBuffer host(given);
+    ZelvaneSocket::keepName(host);
     const bool hasName = m_certHostName.getSize() > 0 || host.getSize() > 0;
     m_tlsChannel->setCertHostName((hasName ? m_certHostName : m_lastConnectedHost).getString());
     if (m_innerChannel)

@@ -66,7 +66,7 @@ static int useSmtp(wchar_t** argument) {
     ZvRadiZivU* mail = ZV(ZvRadiZivU_CreateW)();
     trust(argument[1]);
     ZV(ZvRadiZivU_putStartTLSW)(mail, 1);
-    ZV(ZvRadiZivU_putSmtpHostW)(mail, L"localhost");
+    ZV(ZvRadiZivU_putSmtpHostW)(mail, L"localhost:25");
     ZV(ZvRadiZivU_putSmtpPortW)(mail, _wtoi(argument[0]));
     const int ok = ZV(ZvRadiZivU_SendMimeW)(mail, L"a@x.test", L"b@x.test", MAIL);
     return report(ok ? L"" : NULL, ZV(ZvRadiZivU_lastErrorTextW)(mail));
@@ -77,7 +77,7 @@ static int useImap(wchar_t** argument) {
     trust(argument[1]);
     ZV(ZvImapU_putSslW)(imap, 1);
     ZV(ZvImapU_putPortW)(imap, _wtoi(argument[0]));
-    const int ok = ZV(ZvImapU_ConnectW)(imap, L"localhost") && ZV(ZvImapU_LoginW)(imap, L"bob", L"secret") &&
+    const int ok = ZV(ZvImapU_ConnectW)(imap, L"localhost:993") && ZV(ZvImapU_LoginW)(imap, L"bob", L"secret") &&
                    ZV(ZvImapU_AppendMimeW)(imap, L"INBOX", MAIL) && ZV(ZvImapU_SelectMailboxW)(imap, L"INBOX");
     const wchar_t* mail = ok ? ZV(ZvImapU_fetchSingleAsMimeW)(imap, 1, 0) : NULL;
     return report(mail && wcscmp(mail, MAIL) == 0 ? L"" : NULL, ZV(ZvImapU_lastErrorTextW)(imap));
