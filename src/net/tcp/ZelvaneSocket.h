@@ -164,8 +164,8 @@ class ZelvaneSocket {
     static bool dnsLookup(const StringBuffer& host, unsigned int timeoutMs, SocketParams& params, LogBase& log,
                           XString& ip);
     // On Windows both also take a host with a port, or in a web address: this leaves the host. IPv6 addresses and other
-    // schemes stay as they are, and on Linux everything does.
-    static void keepName(StringBuffer& host);
+    // schemes stay as they are, and on Linux everything does. False when there is no host; then all of it stays, too.
+    static bool keepName(StringBuffer& host);
     static bool GetFirstIpAddress(const StringBuffer& host, StringBuffer& out);  // appends
     static bool ZvGetOfficialHostname(const StringBuffer& host, StringBuffer& out);
     // False when the name can't be looked up in that time, 0 for any; `out` has it all the same.

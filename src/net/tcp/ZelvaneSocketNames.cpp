@@ -24,18 +24,20 @@ bool ZelvaneSocket::isNonRoutableAddress(const StringBuffer& host) {
            (bytes[0] == 172 && bytes[1] >= 16 && bytes[1] <= 31);
 }
 
-void ZelvaneSocket::keepName(StringBuffer& host) {
-    if (!NetSystem::kLooksUpAlike) return;
-    for (const char* before : {"//", "/", "http://", "https://"}) {
-        if (host.beginsWithIgnoreCase(before)) host.removeChunk(0, static_cast<unsigned int>(strlen(before)));
+bool ZelvaneSocket::keepName(StringBuffer& host) {
+    if (!NetSystem::kLooksUpAlike) return true;
+    StringBuffer name(host);
+    name.removeChunk(0, static_cast<unsigned int>(strspn(name.getString(), "/")));
+    for (const char* scheme : {"http://", "https://"}) {
+        if (name.beginsWithIgnoreCase(scheme)) name.removeChunk(0, static_cast<unsigned int>(strlen(scheme)));
     }
-    const char* const name = host.getString();
-    const char* const end = strpbrk(name, ":/");
-    if (!end) return;
-    const size_t numDigits = strspn(end + 1, "0123456789");
-    const char next = end[1 + numDigits];
-    if (*end == '/' || next == '\0' || (next == '/' && numDigits > 0))
-        host.chopAt(static_cast<unsigned int>(end - name));
+    if (const char* const end = strpbrk(name.getString(), ":/")) {
+        const size_t numDigits = strspn(end + 1, "0123456789");
+        const char next = end[1 + numDigits];
+        if (*end == '/' || next == '\0' || (next == '/' && numDigits > 0))
+            name.chopAt(static_cast<unsigned int>(end - name.getString()));
+    }
+    return name.getSize() > 0 && host.setString(name);
 }
 
 // The name as it is, then without what can't be part of one, then a bare domain with "www." before it: programs pass on
@@ -44,8 +46,7 @@ bool ZelvaneSocket::lookUpTolerantly(const StringBuffer& given, NetAddress::Fami
                                      NetAddressList& addresses, SocketParams& params, LogBase& log) {
     LogContextExitor context(log, family == NetAddress::kIpv4 ? "domainLookup_ipv4" : "domainLookup");
     StringBuffer host(given);
-    keepName(host);
-    if (host.getSize() == 0) {  // which would be this computer
+    if (!keepName(host)) {  // no name would be this computer
         params.m_dnsLookupFailed = true;
         params.m_connectFailReason = kConnectDnsFailed;
         log.LogDataSb("hostname", given);

@@ -92,7 +92,8 @@ TEST(WindowsDns, ConnectsAndLookupsShareTheirWays) {
     Socket2* const connection = Socket2::createNewSocket2();
     const RefCountedObjectOwner held(connection);
     _clsTls tls;
-    EXPECT_TRUE(connection->socket2Connect("localhost:80", port, false, tls, 5000, params, log));
+    for (const char* local : {"http:///localhost", "localhost:80"})
+        EXPECT_TRUE(connection->socket2Connect(local, port, false, tls, 5000, params, log)) << local;
     EXPECT_STREQ(connection->getLastConnectedHost().getString(), "localhost") << "which a certificate has to name";
     EXPECT_FALSE(socket.connectSocket(":80", port, options, params, log));
     EXPECT_EQ(params.m_connectFailReason, kConnectDnsFailed);
@@ -103,7 +104,7 @@ TEST(WindowsDns, ConnectsAndLookupsShareTheirWays) {
     EXPECT_TRUE(ZelvaneSocket::dnsLookup("cached.test", 0, params, log, ip));
     EXPECT_STREQ(ip.getUtf8(), "10.9.8.7");
     for (const char* local :
-         {"localhost:80", "HTTP://localhost:80/a:b/", "https://localhost/?u=http://a.test", "//localhost"})
+         {"localhost:80", "HTTP://localhost:80/a:b/", "https://localhost/?u=http://a.test", "////localhost"})
         EXPECT_TRUE(ZelvaneSocket::dnsLookup(local, 0, params, log, ip) && ip.equalsUtf8("127.0.0.1")) << local;
     for (const char* none : {"http://", "https:///localhost", ":80", "::1"})
         EXPECT_FALSE(ZelvaneSocket::dnsLookup(none, 0, params, log, ip)) << none;
