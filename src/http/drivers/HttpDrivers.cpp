@@ -253,6 +253,7 @@ bool HttpConnectionRc::a_httpDownload(const char* url, HttpConnPool& pool, HttpC
     errorBody.clear();
     bytesAdded = 0;
     result.clearHttpResult();
+    if (isBlankPage(url, log)) return failWith(log, "There is nothing to save in a file.");
     const XString place(path);
     if (!mayHoldFile(place, log)) return false;
     log.LogData("localFilePath", path);

@@ -107,7 +107,10 @@ TEST(HttpClient, WhatEachMethodSends) {
     const X blank("about:blank");
     ClsBinData data;
     EXPECT_TRUE(http.QuickGetStr(blank, out, nullptr) && out.isEmpty() && http.DownloadBd(blank, data, nullptr));
-    EXPECT_TRUE(http.Download(blank, X(dir.path("blank")), nullptr) && TempDir::read(dir.path("blank")).empty());
+    const X kept(dir.write("kept", "old"));
+    for (const auto download : {&ClsHttp::Download, &ClsHttp::DownloadAppend, &ClsHttp::ResumeDownload})
+        EXPECT_FALSE((http.*download)(blank, kept, nullptr));
+    EXPECT_EQ(TempDir::read(dir.path("kept")), "old");
     EXPECT_TRUE(http.DownloadHash(blank, X("md5"), X("hex"), out, nullptr) && out.beginsWithUtf8("D41D8CD9", true));
     EXPECT_EQ(bodyOf(http.QuickGetObj(blank, nullptr)), "");
     EXPECT_EQ(http.get_LastStatus(), 0);
