@@ -475,17 +475,18 @@ TEST(FtpHostilePeer, WhatNeverBeganIsNotResumedBehindAnOlderFile) {
 }
 
 TEST(FtpHostilePeer, ATreeGoesOnBehindWhatIsRefused) {
+    std::string refusal = "553 Could not create file.\r\n";
     FakeServer server;
     server.on("CWD", [](Conversation& control, const std::string& path) {
         control.send(path == "/b" ? "550 no\r\n" : "250 fine\r\n");  // also for "b" below another directory
     });
-    server.on("STOR", [&server](Conversation& control, const std::string& name) {
+    server.on("STOR", [&](Conversation& control, const std::string& name) {
         const bool takes = name != "closed";
         if (takes) control.send("150 go\r\n");
         server.playData([takes](Conversation& data) {
             if (takes) data.readToEnd();
         });
-        control.send(takes ? "226 done\r\n" : "553 Could not create file.\r\n");
+        control.send(takes ? "226 done\r\n" : refusal);
     });
     FtpClient client(server.port());
     writeTree(client.local.dir(), {{"a/closed", ""}, {"a/one", "1"}, {"b/two", "2"}, {"c/three", "3"}});
@@ -494,6 +495,12 @@ TEST(FtpHostilePeer, ATreeGoesOnBehindWhatIsRefused) {
     EXPECT_TRUE(client.sent("STOR one"));
     EXPECT_FALSE(client.sent("STOR two"));
     EXPECT_TRUE(client.sent("STOR three"));
+    for (const auto& [code, count] : {std::pair{"550", 1}, {"450", -1}, {"551", -1}, {"553", -1}}) {
+        refusal = std::string(code) + " no\r\n";
+        client->ClearSessionLog();
+        EXPECT_EQ(client->MPutFiles(x(client.local.path("a")), nullptr), count) << code;
+        EXPECT_TRUE(client.sent("STOR one")) << code;
+    }
 
     server.onTransfer("LIST", "150 here",
                       FakeServer::sends("-rw-r--r-- 1 a b 2 Jan 1 2020 x\r\n-rw-r--r-- 1 a b 2 Jan 1 2020 y\r\n"));

@@ -69,12 +69,6 @@ void FtpWalk::reportCompletion() const {
     if (m_io.monitor()) m_io.monitor()->consumeRemaining(m_log);
 }
 
-// The others may fare better.
-static bool concernsOneFile(const FtpUpload& upload) {
-    const int code = upload.finalCode;
-    return upload.sourceFailed || code == 450 || code == 550 || code == 551 || code == 553;
-}
-
 static bool isGone(const char* localPath) {
     bool unableToCheck = false;
     return !FileSys::fileExistsUtf8(localPath, nullptr, &unableToCheck) && !unableToCheck;
@@ -95,8 +89,10 @@ FtpWalk::Outcome FtpWalk::uploadFile(const char* localPath, const char* remoteNa
         return kDone;
     }
     passOver("Failed to upload file", localPath);
-    if (upload.sourceFailed && !isGone(localPath)) return kUnreadable;
-    return concernsOneFile(upload) || m_ftp.changesNewName(remoteName) ? kRefused : kFailed;
+    if (upload.sourceFailed) return isGone(localPath) ? kRefused : kMissed;
+    const int code = upload.finalCode;
+    if (code == 450 || code == 551 || code == 553) return kMissed;  // the others may fare better
+    return code == 550 || m_ftp.changesNewName(remoteName) ? kRefused : kFailed;
 }
 
 // `parent` is asked for while it is empty.

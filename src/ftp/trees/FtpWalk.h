@@ -75,7 +75,7 @@ class FtpWalk {
   private:
     class Downward;
     class Upward;
-    enum Outcome { kDone, kRefused, kUnreadable, kFailed };  // kUnreadable: a local file that is there
+    enum Outcome { kDone, kRefused, kMissed, kFailed };  // kMissed: a file that the server should have
 
     bool skips(void (ProgressEvent::*ask)(const char*, bool&), const StringBuffer& path) const {
         return askToSkip(m_event, ask, path.getString());

@@ -177,7 +177,7 @@ int FtpWalk::putMatching(const XString& pattern) {
         const StringBuffer remoteName = textOfLocalName(_zvFilePath::finalPart(files.strAt(i)));
         const Outcome outcome = goesOn() ? uploadFile(files.strAt(i), remoteName.getString()) : kFailed;
         if (outcome == kDone) ++count;
-        if (outcome == kUnreadable || outcome == kFailed) isWhole = false;
+        if (outcome == kMissed || outcome == kFailed) isWhole = false;
         if (outcome == kFailed) break;
     }
     if (!isWhole) {
