@@ -264,7 +264,8 @@ bool ClsDsa::Verify() {
     if (!_zvDsa::verify_hash(m_signature.getData2(), m_signature.getSize(), m_hash.getData2(), m_hash.getSize(), *key,
                              valid, m_log))
         return call.ends(fail("Failed to verify DSA signature."));
-    return call.ends(valid || fail("The signature was made with another key, or of another hash."));
+    return call.ends(valid || failWith(m_log, "DSA signature is invalid.",
+                                       "The signature was made with another key, or of another hash."));
 }
 
 // ---- Text files ----

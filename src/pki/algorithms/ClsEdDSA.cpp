@@ -54,7 +54,8 @@ bool ClsEdDSA::VerifyBdENC(const ClsBinData& data, const XString& signature, con
         return call.ends(fail("Public key is not ED25519"));
     }
     if (bytes.getSize() != kSignatureSize)
-        return call.ends(fail("This is no Ed25519 signature, which has 64 bytes, or it isn't in this encoding."));
+        return call.ends(failWith(m_log, "Ed25519 signature should be 64 bytes.",
+                                  "This is no Ed25519 signature, which has 64 bytes, or it isn't in this encoding."));
     return call.ends(_zvSignEd25519::ed25519_verify_signature(bytes.getData2(), data.m_data.getData2(),
                                                               data.m_data.getSize(),
                                                               key.getEd25519Key_careful()->m_public.getData2()) ||

@@ -60,6 +60,7 @@ TEST(Dsa, KeysAndSignaturesWithPeer) {
     EXPECT_TRUE(verifier.Verify());
     verifier.put_Hash(Bytes(std::string(20, 'i')));
     EXPECT_FALSE(verifier.Verify());
+    EXPECT_TRUE(has(lastErrorText(verifier), "DSA signature is invalid."));
     verifier.put_Signature(Bytes(std::string(40, 'x')));
     EXPECT_FALSE(verifier.Verify());
     EXPECT_TRUE(has(lastErrorText(verifier), "Failed to ASN.1 decode DSA signature"));
@@ -179,6 +180,7 @@ TEST(EdDsa, VectorsOfRfc8032And7748) {
               "5fb8821590a33bacc61e39701cf9b46bd25bf5f0595bbe24655141438e7a100b");
     EXPECT_TRUE(eddsa.VerifyBdENC(data, out, hex, half));
     EXPECT_FALSE(eddsa.VerifyBdENC(data, Text(out.str().substr(2)), hex, half));
+    EXPECT_TRUE(has(lastErrorText(eddsa), "Ed25519 signature should be 64 bytes."));
     data.m_data.appendChar(0);
     EXPECT_FALSE(eddsa.VerifyBdENC(data, out, hex, half));
     EXPECT_TRUE(has(lastErrorText(eddsa), "Signature is not valid for the given data."));
