@@ -61,7 +61,10 @@ ClsPkcs11* ClsPkcs11::createNewCls() { return new (std::nothrow) ClsPkcs11; }
 
 bool ClsPkcs11::noFunc(const char* name, LogBase& log) const {
     log.LogDataSb("sharedLibPath", m_loadedLibPath);
-    return notFound(log, "function", name);
+    notFound(log, "function", name);
+    log.LogError("Function not found");
+    log.LogData("functionName", name);
+    return false;
 }
 
 bool ClsPkcs11::check(Ulong rv, const char* failure, LogBase& log) {

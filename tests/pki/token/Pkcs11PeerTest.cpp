@@ -220,6 +220,10 @@ TEST_F(SlowPkcs11Peer, SigningLogsInAgainAndAWrongPinCostsOneLogin) {
 TEST(Pkcs11, AFileThatIsNoModuleIsRefused) {
     const TempDir dir;
     Owned<ClsPkcs11> token(ClsPkcs11::createNewCls());
+    token->put_SharedLibPath(Text("libc.so.6"));
+    EXPECT_FALSE(token->Initialize());
+    EXPECT_TRUE(has(lastErrorText(*token), "Function not found\n")) << lastErrorText(*token);
+    EXPECT_TRUE(has(lastErrorText(*token), "functionName: C_Initialize")) << lastErrorText(*token);
     token->put_SharedLibPath(Text(dir.write("module.so", "text")));
     EXPECT_FALSE(token->Initialize());
     for (const char* part :
