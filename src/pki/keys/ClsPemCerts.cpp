@@ -32,12 +32,15 @@ bool ClsPem::addCertDer(const unsigned char* der, unsigned int n, const char* ba
 bool ClsPem::addP7bCerts(const DataBuffer& der, ProgressMonitor* monitor, LogBase& log) {
     LogContextExitor context(log, "loadP7b");
     const BerSlice contentInfo(der);
-    if (!contentInfo.first().is(BerSlice::kOid)) return failWith(log, "ASN.1 does not seem to be PKCS7 (p7b)");
+    if (!contentInfo.first().is(BerSlice::kOid)) {
+        log.LogError("ASN.1 does not seem to be PKCS7 (p7b)");
+        return contentInfo.isWellFormed() ? false : failWith(log, "Error converting DER to XML.");
+    }
     const BerSlice signedData = contentInfo.find(BerSlice::constructedTag(0)).find(BerSlice::kSequence);
     const BerSlice certs = signedData.find(BerSlice::constructedTag(0));
     // Revocation lists alone are a bundle too.
     if (!certs && !signedData.find(BerSlice::constructedTag(1)))
-        return failWith(log, "The PKCS #7 message has no certificates.");
+        return failWith(log, "ASN.1 does not seem to be PKCS7 (p7b).", "The PKCS #7 message has no certificates.");
     if (log.m_verboseLogging) log.LogDataLong("numPkcs7Certs", certs.numParts());
     BerSlice cert = certs.first();
     for (; cert; cert = cert.next()) {

@@ -135,9 +135,13 @@ TEST(SlowPemPeer, BundlesOfPkcs7) {
         EXPECT_TRUE(other.LoadPem(Text(pemBlock(label, der)), Text(), nullptr));
         EXPECT_EQ(other.get_NumCerts(), 2);
     }
-    EXPECT_FALSE(pem.LoadP7b(Bytes(der.substr(0, der.size() - 20)), nullptr));
-    EXPECT_FALSE(pem.LoadP7b(Bytes(leaf.der()), nullptr));
-    EXPECT_TRUE(has(lastErrorText(pem), "ASN.1 does not seem to be PKCS7 (p7b)"));
+    for (const auto& [bytes, sentence] :
+         {std::pair{der.substr(0, der.size() - 20), "Error converting DER to XML."},
+          {leaf.der(), "ASN.1 does not seem to be PKCS7 (p7b)\n"},
+          {shop.run("openssl crl2pkcs7 -nocrl -outform DER"), "ASN.1 does not seem to be PKCS7 (p7b).\n"}}) {
+        EXPECT_FALSE(pem.LoadP7b(Bytes(bytes), nullptr));
+        EXPECT_TRUE(has(lastErrorText(pem), sentence)) << lastErrorText(pem);
+    }
 }
 
 TEST(PemPeer, NamesBringNoBlocksOfTheirOwn) {
