@@ -20,8 +20,8 @@ namespace {
 // Of a key that doesn't fit the algorithm.
 const char* keyThatIsNeeded(const _zvPublicKey& key, const SignatureAlgorithm& algorithm) {
     if (algorithm.scheme != Scheme::kEcdsa) return "Need an RSA private key for the requested algorithm.";
-    return key.isRsa() ? "Need an ECC private key for the requested algorithm."
-                       : "ECC private key's curve does not match the requested curve.";
+    return key.isEcc() ? "ECC private key's curve does not match the requested curve."
+                       : "Need an ECC private key for the requested algorithm.";
 }
 
 int cannotTell(LogBase& log, const char* why) {
@@ -172,9 +172,10 @@ bool ClsJws::sign(int index, const StringBuffer& header, const StringBuffer& pay
         m_log.LogError("No MAC key was provided for signing.");
     } else if (algorithm) {
         const _zvPublicKey* key = m_privateKeys.at(index);
-        if (!key || !key->isPrivateKey() || !(key->isRsa() || key->isEcc()))
-            m_log.LogError("No private key was provided for signing: one for RSA or ECDSA.");
-        else if (!algorithm->fits(*key, m_log))
+        if (!key || !key->isPrivateKey())
+            failWith(m_log, "No private key was provided for signing.",
+                     "No private key was provided for signing: one for RSA or ECDSA.");
+        else if (!(key->isRsa() || key->isEcc()) || !algorithm->fits(*key, m_log))
             m_log.LogError(keyThatIsNeeded(*key, *algorithm));
         else if (input.sign(*key, *algorithm, signature, m_log))
             return true;

@@ -62,11 +62,15 @@ bool refuseSecretAlg(const StringBuffer& alg, LogBase& log) {
     return false;
 }
 
-bool refuseKeyAlg(const StringBuffer& alg, LogBase& log) {
-    failWithName(log, alg.getString(), "alg for a key", "RS256 and ES256, and the same with 384 and 512");
+bool failWithoutKeyAlg(const StringBuffer& alg, LogBase& log) {
     log.LogError("The alg in the JOSE header must be for ECC or RSA");
     log.LogDataSb("invalidAlg", alg);
     return false;
+}
+
+bool refuseKeyAlg(const StringBuffer& alg, LogBase& log) {
+    failWithName(log, alg.getString(), "alg for a key", "RS256 and ES256, and the same with 384 and 512");
+    return failWithoutKeyAlg(alg, log);
 }
 
 bool readAlg(ClsJsonObject* header, StringBuffer& alg) {
@@ -198,7 +202,7 @@ bool ClsJwt::CreateJwtPk(const XString& header, const XString& claims, const Cls
     m_log.LogDataX("joseHeader", header);
     m_log.LogDataSize("claims", claims.getSizeUtf8());
     Draft draft;
-    if (!prepare(header, claims, draft)) return false;
+    if (!prepare(header, claims, draft)) return draft.alg.getSize() == 0 && failWithoutKeyAlg(draft.alg, m_log);
     const SignatureAlgorithm* const algorithm = algorithmOf(draft.alg, false);
     if (!algorithm) return refuseKeyAlg(draft.alg, m_log);
 
@@ -222,7 +226,8 @@ bool ClsJwt::receive(const XString& token, Received& received) {
     if (!appendText(text.substr(0, text.rfind('.')), received.signedText)) return false;
     m_log.LogDataSb("jwt", received.signedText);
     if (!decode(parts[2], received.signature))
-        return failWith(m_log, "Failed to parse JWT: the signature isn't in base64url, so it has been changed.");
+        return failWith(m_log, "Failed to base64url decode.",
+                        "Failed to parse JWT: the signature isn't in base64url, so it has been changed.");
     received.input = {parts[0], parts[1]};
 
     DataBuffer header;

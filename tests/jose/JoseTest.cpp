@@ -26,6 +26,10 @@ const std::string kEs256 = "eyJhbGciOiJFUzI1NiJ9." + kClaims +
 const char kEcKey[] =
     R"({"kty":"EC","crv":"P-256","x":"f83OJ3D2xF1Bg8vub9tLe1gHMzV76e8Tus9uPHvRVEU",)"
     R"("y":"x_FEzRu9m36HLN_tue659LNpXW6pCyStikYjKIWI5a0","d":"jpsQnnGQmL-YBIffH1136cspYG6-0iY7X1fCE9-E9LI"})";
+const char kEdKey[] =
+    "-----BEGIN PRIVATE KEY-----\n"
+    "MC4CAQAwBQYDK2VwBCIEIBERERERERERERERERERERERERERERERERERERERERER\n"
+    "-----END PRIVATE KEY-----\n";
 // RFC 7516, A.3
 const char kAesKey[] = "GawgguFyGrWKav7AX4VKUg";
 const std::string kA128Kw =
@@ -208,7 +212,7 @@ TEST(Jwt, RefusesForgeriesAndKeepsTheSignatureOutOfTheLog) {
 
 TEST(Jose, ProgramsTellFailuresApartByTheirSentences) {
     const KeyPair ec(kEcKey), rsa(TestCa::shared().rsaLeaf().keyPem()),
-        otherRsa(TestCa::shared().intermediate().keyPem());
+        otherRsa(TestCa::shared().intermediate().keyPem()), ed25519(kEdKey);
     const std::string hs = hs256("HS256", "{}", "k");
     XString out, rs;
     ClsJwt jwt;
@@ -218,9 +222,12 @@ TEST(Jose, ProgramsTellFailuresApartByTheirSentences) {
         EXPECT_TRUE(logs(object, sentence)) << sentence << lastErrorText(object);
     };
     says(jwt, "Did not find alg.", jwt.CreateJwt(X(R"({"typ":"JWT"})"), X("{}"), X("k"), out));
+    says(jwt, "The alg in the JOSE header must be for ECC or RSA\n    invalidAlg: ",
+         jwt.CreateJwtPk(X(R"({"typ":"JWT"})"), X("{}"), *ec.secret, out));
     says(jwt, "The alg in the JOSE header must be for ECC or RSA\n", jwt.VerifyJwtPk(X(hs), *ec.open));
     says(jwt, "invalidAlg: rs256", jwt.VerifyJwt(rs, X("k")));
     says(jwt, "Failed to parse JWT for JOSE header", jwt.VerifyJwt(X("Bearer " + hs), X("k")));
+    says(jwt, "Failed to base64url decode.", jwt.VerifyJwt(X(hs + "!"), X("k")));
     says(jwt, "RSA signature verification failed.", jwt.VerifyJwtPk(rs, *otherRsa.open));
     says(jwt, "ECC signature verification failed.", jwt.VerifyJwtPk(X(kEs256.substr(0, kEs256.size() - 6)), *ec.open));
 
@@ -228,8 +235,12 @@ TEST(Jose, ProgramsTellFailuresApartByTheirSentences) {
     says(jws, "No alg header parameter found for signature.", jws.Validate(0) >= 0);
     says(jws, "invalid index", jws.Validate(1001) >= 0);
     says(jws, "Invalid compact JWS serialization", jws.LoadJws(X("a.b")));
+    jws.SetProtectedHeader(0, *json(R"({"alg":"ES256"})"));
+    says(jws, "No private key was provided for signing.\n", jws.CreateJws(out));
     for (const auto& [key, alg, sentence] :
          {std::tuple{&rsa, "ES256", "Need an ECC private key for the requested algorithm."},
+          {&ed25519, "ES256", "cause: Need an ECC private key for the requested algorithm."},
+          {&ed25519, "RS256", "cause: Need an RSA private key for the requested algorithm."},
           {&ec, "PS256", "Need an RSA private key for the requested algorithm."},
           {&ec, "ES384", "ECC private key's curve does not match the requested curve."}}) {
         jws.SetPrivateKey(0, *key->secret);
