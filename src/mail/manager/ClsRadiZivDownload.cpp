@@ -146,6 +146,7 @@ ClsEmailBundle* ClsRadiZiv::Download::fetchFullEmails(bool filters, bool transfe
     if (!bundle) return nullptr;
     planProgress(transfers);
     const auto uidlOf = [this](int msgNum) { return std::string(textOf(m_pop3.lookupUidl(msgNum))); };
+    if (!m_pop3.isUidlSupported()) m_log.LogInfo("UIDL is not supported, continuing onward...");
     for (size_t i = 0; m_pop3.isUidlSupported() && i < count(); i++) m_uidls.push_back(uidlOf(m_msgNums[i]));
     for (int i = 1; i <= m_pop3.getLastMsgNum(); i++) {
         if (m_pop3.alreadyMarkedForDelete(i)) m_markedUidls.push_back(uidlOf(i));

@@ -2,6 +2,7 @@
 #include "core/platform/Psdk.h"
 #include "crypto/CryptDefs.h"
 #include "mail/manager/ClsRadiZivCall.h"
+#include "mime/entity/HeaderEnd.h"
 #include "mime/entity/MessageText.h"
 #include "objects/ClsBinData.h"
 #include "objects/ClsStringBuilder.h"
@@ -286,8 +287,13 @@ bool ClsRadiZiv::sendMimeBytes(const char* from, const char* recipients, const v
             "least once.");
         if (isText) return m_smtp.fail("NoRecipients", "No email recipients", m_log);
         m_log.LogError("No SMTP recipients..");
-        return m_smtp.fail("NoRecipients", "There is no point in trying to send an email if there are no recipients.",
-                           m_log);
+        m_log.LogError("There is no point in trying to send an email if there are no recipients.");
+        m_smtp.fail("NoRecipients", "Aborting before any SMTP communications.", m_log);
+        const Text message(static_cast<const char*>(mime), size);
+        StringBuffer header;
+        copyWithCrLf(message.substr(0, findEndOfFields(message).at), header);
+        m_log.LogDataSb("MIME_header", header);
+        return false;
     }
     SmtpSend send;
     ExtPtrArray mailboxes;

@@ -87,6 +87,8 @@ TEST(Pop3, ARefusalHasTheSentenceThatProgramsLookFor) {
     const Ref<Manager> manager = managerFor(server.port(), "u", "p");
     EXPECT_EQ(joined(manager->GetUidls(nullptr)), "(null)");
     EXPECT_TRUE(has(lastErrorText(*manager), "Non-success POP3 response status line."));
+    EXPECT_EQ(subjectsOf(manager->CopyMail(nullptr)), "a,");
+    EXPECT_TRUE(has(lastErrorText(*manager), "UIDL is not supported, continuing onward...")) << lastErrorText(*manager);
 }
 
 TEST(Pop3, ADeletionIsNotForgottenWithItsConnection) {
