@@ -296,6 +296,11 @@ TEST(ImapScriptedPeer, ARefusalIsNoEmptyMailboxAndDeletesNoOther) {
     EXPECT_TRUE(has(client.log(), "Failed to fetch email summary")) << client.log();
     EXPECT_FALSE(client->FetchSequenceHeaders(1, 2, nullptr));
     EXPECT_TRUE(has(client.log(), "Failed to fetch sequence range of summaries")) << client.log();
+    EXPECT_FALSE(client->FetchSequenceHeaders(0, 1, nullptr));
+    EXPECT_TRUE(has(client.log(), "Invalid sequence number. IMAP sequence numbers begin at 1 (not 0)."))
+        << client.log();
+    EXPECT_FALSE(client->FetchSequenceAsMime(1, 0, nullptr));
+    EXPECT_TRUE(has(client.log(), "Invalid count\n")) << client.log();
     EXPECT_FALSE(client->FetchHeaders(*setOf("1"), nullptr));
     EXPECT_FALSE(client->FetchBundle(*setOf("1"), nullptr));
     EXPECT_FALSE(client->FetchBundleAsMime(*setOf("1"), nullptr));

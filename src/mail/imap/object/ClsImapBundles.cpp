@@ -62,9 +62,10 @@ class ClsImap::Batch {
 
 static bool checkRange(int first, int count, LogBase& log) {
     if (first == 0)
-        return failWith(log, "Invalid starting sequence number.  IMAP sequence numbers begin at 1 (not 0).");
+        return failWith(log, "Invalid sequence number. IMAP sequence numbers begin at 1 (not 0).",
+                        "Invalid starting sequence number.  IMAP sequence numbers begin at 1 (not 0).");
     log.LogDataLong("fetchCount", count);
-    return count > 0 || failWith(log, "Invalid fetchCount.");
+    return count > 0 || failWith(log, "Invalid count", "Invalid fetchCount.");
 }
 
 // Many servers refuse a whole command when its range goes on behind the last message, and hang up after some of them.
