@@ -308,6 +308,7 @@ int ClsFileAccess::replaceStrings(const XString& path, const XString& charsetNam
     if (const _zvUtf::Mark* const mark = _zvUtf::markAt(text.getData2(), text.getSize()))
         charset.setByCodePage(mark->codePage);
     const char* problem = nullptr;
+    if (existing.isEmpty()) m_log.LogError("The text to replace is empty.");
     if (!existing.getConverted(charset, from))
         problem = "Unable to get str1 in specified charset.";
     else if (from.empty())

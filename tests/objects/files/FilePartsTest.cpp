@@ -133,6 +133,7 @@ TEST_F(FileParts, ReplacesTextInFiles) {
     }
     EXPECT_EQ(file.ReplaceStrings(path("f"), X("utf-8"), X(""), X("b")), -1);
     EXPECT_TRUE(has(lastErrorText(file), "str1 is empty."));
+    EXPECT_TRUE(has(lastErrorText(file), "cause: The text to replace is empty."));
     EXPECT_EQ(file.ReplaceStrings(path("missing"), X("utf-8"), X("a"), X("b")), -1);
 }
 
