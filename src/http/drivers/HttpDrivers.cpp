@@ -260,7 +260,10 @@ bool HttpConnectionRc::a_httpDownload(const char* url, HttpConnPool& pool, HttpC
     log.LogDataBool("localFileAlreadyExists", FileSys::fileExistsUtf8(path, nullptr, nullptr));
     FileTarget target(place, digestOf(url).getString(), mode == kAppendToFile, result.responseHeader);
     const int64_t resumePoint = mode == kResumeFile ? target.part.resume(nullptr, log) : 0;
-    if (resumePoint < 0) return failWith(log, "Cannot resume because unable to get size of existing local file.");
+    if (resumePoint < 0) {
+        StandIn::mayReplace(place, StandIn::kSameFile, &log);  // says why not
+        return failWith(log, "Cannot resume because unable to get size of existing local file.");
+    }
     if (resumePoint > 0) log.LogDataInt64("resumePoint", resumePoint);
     const HttpContentVersion version(target.part.version());
     const Temporarily<const HttpContentVersion*> resumes(control.resumed,

@@ -1,3 +1,9 @@
+#ifndef _WIN32
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#endif
+
 #include <filesystem>
 #include <functional>
 
@@ -263,6 +269,16 @@ TEST(HttpClient, DownloadsIntoFiles) {
                      http.ResumeDownload(url, X(nowhere), nullptr));
         EXPECT_EQ(http.get_LastStatus(), 0);
     }
+#ifndef _WIN32
+    chmod(dir.dir().c_str(), 0755);
+    chmod(path.getUtf8(), 0444);
+    setfsuid(65534);  // for this thread's files only; root may write all
+    EXPECT_FALSE(http.ResumeDownload(url, path, nullptr));
+    setfsuid(geteuid());
+    chmod(path.getUtf8(), 0644);
+    EXPECT_TRUE(has(lastErrorText(http), "cause: The old file may not be written: " + path.str() + ": Permission"))
+        << lastErrorText(http);
+#endif
 
     ScriptedServer breaking(ScriptedServer::httpResponses({"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf"}));
     const X broken(breaking.url()), missing(dir.path("missing"));
