@@ -91,6 +91,10 @@ ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2a(const char* path, const char* 
     if (!token->loadPkcs11Dll(false, log) || !token->pkcs11_initialize(log) ||
         !token->openSession(-1, true, log, reader))
         return kNoToken;
+    if (*value && token->showsOnlyOthers(part, value, log)) {
+        log.LogError("The card has other certificates than the one that is wanted, so it doesn't get the PIN.");
+        return kCertNotPresent;
+    }
     log.LogInfo("Trying to PKCS11 login with smart card PIN...");
     if (!token->login(cryptoki::kUser, m_smartCardPin.getUtf8(), log))
         return token->pinWasRefused() ? kPinRefused : kNoToken;
@@ -143,10 +147,15 @@ ClsCert::TokenSearch ClsCert::findLoadCertFromSmartcard(const XString& selector,
     }
     LogContextExitor context(log, "choosingSmartcardReader");
     const bool usesModules = !log.hasOption("NoPkcs11");
-    for (int i = 0, count = readers->sizeOfArray("reader", log); i < count; i++) {
-        LogContextExitor readerContext(log, "reader");
-        readers->put_I(i);
+    const int count = readers->sizeOfArray("reader", log);
+    for (int i = 0; i < 2 * count; i++) {
+        LogNull quiet;
         StringBuffer reader, atr;
+        readers->put_I(i % count);
+        readers->sbOfPathUtf8("reader[i].card.atr", atr, quiet);
+        // Keys that stay plugged in come last: the PIN is for the card that was put in.
+        if (ClsPkcs11::staysPluggedIn(*cards, atr.getString()) != (i >= count)) continue;
+        LogContextExitor readerContext(log, "reader");
         ExtPtrArraySb paths;
         if (!readAtr(*readers, reader, atr, log) || !usesModules) continue;
         LogContextExitor tokenContext(log, "check_pkcs11");

@@ -65,6 +65,8 @@ class ClsPkcs11 : public ClsBase, public SystemCertsHolder {
     bool GetCert(int index, ClsCert& out);
 
     bool findCert(const char* part, const char* value, ClsCert& out, LogBase& log);
+    // Before a login: whether the token shows certificates of its holder, but not this one. Keeps nothing.
+    bool showsOnlyOthers(const char* part, const char* value, LogBase& log);
 
     // ---- Signing. The signature replaces `out`; that of ECDSA and DSA is r ‖ s. ----
     enum Padding { kBare, kDigestInfo, kPss };  // for RSA; the first two are PKCS #1 v1.5
@@ -85,6 +87,7 @@ class ClsPkcs11 : public ClsBase, public SystemCertsHolder {
     static bool GetCardDataJson(ClsJsonObject& cards, LogBase& log);
     static bool CardDataLookupAtr(ClsJsonObject& cards, const char* atr, StringBuffer& name, bool& readOnly,
                                   ExtPtrArraySb& paths, LogBase& log);
+    static bool staysPluggedIn(ClsJsonObject& cards, const char* atr);  // as keys do, whoever's card is beside them
 
   private:
     static bool scan(ClsJsonObject& out,

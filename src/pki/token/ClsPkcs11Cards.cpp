@@ -96,3 +96,9 @@ bool ClsPkcs11::CardDataLookupAtr(ClsJsonObject& cards, const char* atr, StringB
     readOnly = card->boolOf("readOnly", quiet);
     return card->sbOfPathUtf8("name", name, log);
 }
+
+bool ClsPkcs11::staysPluggedIn(ClsJsonObject& cards, const char* atr) {
+    LogNull quiet;
+    const ClsRef<ClsJsonObject> card(findRecord(cards, "cards", "atr", normalizedAtr(atr)));
+    return card && card->boolOf("staysPluggedIn", quiet);
+}

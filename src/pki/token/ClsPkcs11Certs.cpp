@@ -3,12 +3,15 @@
 
 #include "core/base/ClsRef.h"
 #include "core/buffers/DataBuffer.h"
+#include "core/log/LogNull.h"
 #include "crypto/bigint/ZelvaneMp.h"
 #include "pki/cert/ClsCert.h"
 #include "pki/store/SystemCerts.h"
 #include "pki/token/ClsPkcs11.h"
 #include "pki/x509/Certificate.h"
 #include "pki/x509/CertificateHolder.h"
+#include "pki/x509/X509Oids.h"
+#include "pki/x509/ZelvaneX509.h"
 #include "publickey/rsa/rsa_key.h"
 
 using namespace cryptoki;
@@ -291,6 +294,28 @@ bool ClsPkcs11::findCert(const char* part, const char* value, ClsCert& out, LogB
     if (!chosen) return failWith(log, "Not found.");
     CritSecExitor outLock(&out);
     return out.injectCert(chosen, log) && out.mergeSysCerts(*this, log);
+}
+
+// Certificates that were linked here would hold the session, and with it a login, for whoever comes next; and those in
+// the repository would stay without their keys.
+bool ClsPkcs11::showsOnlyOthers(const char* part, const char* value, LogBase& log) {
+    CritSecExitor lock(this);
+    LogNull quiet(log);
+    StringBuffer word(part);
+    word.toLowerCase();
+    Handles handles;
+    if (!findObjects(kCertificate, kCertificateType, kX509, handles, quiet)) return false;
+    bool others = false;
+    for (Ulong i = 0; i < handles.count; i++) {
+        DataBuffer der;
+        readAttribute(handles.items[i], kValue, der);
+        const auto cert =
+            ClsRef<Certificate>::sharing(Certificate::createFromDer2(der.getData2(), der.getSize(), nullptr, quiet));
+        if (!cert || matches(*cert, word, value, quiet)) return false;  // one that can't be read yet may be it
+        // Some cards show only their authorities' before a login.
+        others |= !cert->x509().extension(X509Oids::kBasicConstraints).first().isTrue();
+    }
+    return others;
 }
 
 int ClsPkcs11::get_NumCerts() {

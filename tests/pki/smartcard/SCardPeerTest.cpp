@@ -20,11 +20,12 @@ namespace {
 
 const string kAtr("\x3B\x98\x13\x40\x0A\xA5\x03\x01\x01\x01\xAD\x13\x11");
 constexpr char kAtrHex[] = "3B9813400AA503010101AD1311", kReader[] = "Virtual 00 00";
+constexpr char kKeyAtrHex[] = "3BFD1300008131FE158073C021C057597562694B657940";  // of one that stays plugged in
 
-// A card in the virtual reader, for as long as it lives. It answers a command with the command and 90 00.
+// A card in a virtual reader, for as long as it lives. It answers a command with the command and 90 00.
 class EchoCard {
   public:
-    explicit EchoCard(int port) {
+    explicit EchoCard(int port, const string& atr = kAtr) : m_atr(atr) {
         const sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
         EXPECT_EQ(connect(m_socket, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
         m_thread = std::thread([this] { serve(); });
@@ -42,12 +43,13 @@ class EchoCard {
             string message(ntohs(length), 0);
             recv(m_socket, message.data(), message.size(), MSG_WAITALL);
             if (message.size() == 1 && message[0] != 4) continue;
-            message = message.size() == 1 ? kAtr : message + string("\x90\0", 2);
+            message = message.size() == 1 ? m_atr : message + string("\x90\0", 2);
             message.insert(0, {char(message.size() >> 8), char(message.size())});
             send(m_socket, message.data(), message.size(), MSG_NOSIGNAL);
         }
     }
 
+    const string m_atr;
     const int m_socket = socket(AF_INET, SOCK_STREAM, 0);
     std::thread m_thread;
 };
@@ -92,9 +94,9 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
         (*card.*get)(value);
         return value.str();
     };
-    const auto waitForState = [&](const string& word) {
+    const auto waitForState = [&](const string& word, const string& reader = "reader[0]") {
         for (int i = 0; i < 300 && card->FindSmartcards(*json); i++) {
-            if (has(textAt(*json, "reader[0].state"), word)) return true;
+            if (has(textAt(*json, reader + ".state"), word)) return true;
             card->GetStatusChange(200, *readers, *json, nullptr);
         }
         return false;
@@ -118,14 +120,23 @@ TEST(SlowSCardPeer, TalksToACardThroughTheService) {
     canceller.join();
     EXPECT_EQ(property(&ClsSCard::get_ScardError), "SCARD_E_CANCELLED");
 
+    Owned<ClsCert> cert(ClsCert::createNewCls());
+    cert->put_SmartCardPin(Text("1234"));
+    {
+        const EchoCard key(service.port(), fromHex(kKeyAtrHex)), beside(service.port() + 1);
+        ASSERT_TRUE(waitForState("present") && waitForState("present", "reader[1]")) << lastErrorText(*card);
+        EXPECT_FALSE(cert->LoadFromSmartcard(Text()));
+        const string log = lastErrorText(*cert);
+        EXPECT_TRUE(has(log, kKeyAtrHex) && log.find(kAtrHex) < log.find(kKeyAtrHex)) << log;
+    }
+    ASSERT_TRUE(waitForState("empty") && waitForState("empty", "reader[1]"));
+
     auto inserted = std::make_unique<EchoCard>(service.port());
     ASSERT_TRUE(waitForState("present")) << lastErrorText(*card);
     EXPECT_EQ(textAt(*json, "reader[0].card.atr"), kAtrHex);
     EXPECT_EQ(textAt(*json, "reader[0].card.pkcs11_driver.possible[2]"), "/usr/lib/libbeidpkcs11.so");
     EXPECT_EQ(textAt(*json, "reader[1].state"), "empty");
 
-    Owned<ClsCert> cert(ClsCert::createNewCls());
-    cert->put_SmartCardPin(Text("1234"));
     EXPECT_FALSE(cert->LoadFromSmartcard(Text("CN=Somebody")));  // the card's module isn't installed
     EXPECT_TRUE(has(lastErrorText(*cert), "sharedLibPath: libbeidpkcs11.so")) << lastErrorText(*cert);
 

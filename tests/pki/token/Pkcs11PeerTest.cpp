@@ -39,8 +39,11 @@ struct SoftToken {
             certs.push_back(&TestCa::shared().issue(order));
             run("softhsm2-util --import " + certs.back()->keyFile + " --token test --label k --pin pin:1234 --id " +
                 id);
-            tool("--write-object " + folder.write("cert.der", certs.back()->der()) + " --type cert --id " + id);
+            write(*certs.back(), id);
         }
+    }
+    void write(const TestCert& cert, const string& id) {
+        tool("--write-object " + folder.write("cert.der", cert.der()) + " --type cert --id " + id);
     }
     static SoftToken& get() {
         static SoftToken token;
@@ -288,6 +291,30 @@ TEST_F(SlowPkcs11Peer, ACertificateObjectSearchesModulesAndStopsAtAWrongPin) {
     rsa->put_LittleEndian(false);
     ASSERT_TRUE(rsa->SignBytes(Bytes("data"), Text("sha256"), signature));
     EXPECT_TRUE(opensslVerifies(*soft.certs[1], "-sha256", signature));
+}
+
+TEST_F(SlowPkcs11Peer, OnlyATokenThatMayHaveTheCertificateGetsThePin) {
+    ASSERT_TRUE(token->CloseSession());  // a login would last as long
+    ExtPtrArraySb paths;
+    paths.m_ownsObjects = true;
+    paths.appendString(kModule.c_str());
+    const auto load = [&](const char* withPin, const char* name) {
+        const Owned<ClsCert> loaded(ClsCert::createNewCls());
+        loaded->put_SmartCardPin(Text(withPin));
+        return loaded->loadFromPkcs11Lib2(paths, "subjectCN", name, log);
+    };
+    EXPECT_EQ(load("wrong", "nobody"), ClsCert::kCertNotPresent);
+    EXPECT_EQ(load("wrong", "localhost"), ClsCert::kPinRefused);
+    EXPECT_EQ(load("pin:1234", "localhost"), ClsCert::kFound);
+    EXPECT_EQ(load("wrong", "localhost"), ClsCert::kPinRefused);  // the searches before have left no login
+
+    for (const char* id : {"01", "02"}) SoftToken::tool(string("--delete-object --type cert --id ") + id);
+    EXPECT_EQ(load("wrong", "nobody"), ClsCert::kPinRefused);
+    soft.write(TestCa::shared().root(), "03");
+    EXPECT_EQ(load("wrong", "nobody"), ClsCert::kPinRefused);  // some show only an authority's before the login
+    SoftToken::tool("--delete-object --type cert --id 03");
+    soft.write(*soft.certs[0], "01");
+    soft.write(*soft.certs[1], "02");
 }
 
 TEST_F(SlowPkcs11Peer, SignsCmsThatOpensslVerifies) {
