@@ -248,15 +248,15 @@ static bool copyInto(ZelvaneHandle& source, const char* to, ZelvaneHandle& targe
     return target.flushHandle(nullptr) && (copied >= size || target.truncate(copied, nullptr));
 }
 
-// A new copy has the source's rights, and nobody else reads a secret one meanwhile.
+// A new copy has the source's rights, and nobody else reads a secret one meanwhile; but its owner may write it.
 static bool copyOver(const char* from, const char* to) {
-    constexpr unsigned int kRights = 0777;
+    constexpr unsigned int kRights = 0777, kOwnerWrites = 0200;
     ZelvaneHandle source, target;
     FileStatus status;
     FILE* const stream = Psdk::zv_fopen(from, "r");
     source.takeFp(stream);
     if (!stream || !SystemFiles::statusOf(stream, status)) return false;
-    StandIn place(StandIn::kSameFile, static_cast<int>(status.mode & kRights));
+    StandIn place(StandIn::kSameFile, static_cast<int>((status.mode & kRights) | kOwnerWrites));
     return place.begin(to, nullptr, &target) && copyInto(source, place.path().getUtf8(), target) &&
            target.closeHandle() && place.finish(nullptr);
 }

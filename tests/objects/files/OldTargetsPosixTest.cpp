@@ -90,12 +90,12 @@ TEST_F(OldTargets, StayWholeWhenTheInputIsDamaged) {
 
 TEST_F(OldTargets, ANewCopyIsAsPrivateAsItsSource) {
     const Umask usual(022);
-    for (const mode_t mode : {0600, 0751, 0444}) {
+    for (const mode_t mode : {0600, 0751, 0444, 0400}) {
         struct stat st;
         ASSERT_EQ(chmod(in.getUtf8(), mode), 0);
         ASSERT_TRUE(file.FileCopy(in, out, true));
         ASSERT_EQ(stat(out.getUtf8(), &st), 0);
-        EXPECT_EQ(st.st_mode & 0777, mode);
+        EXPECT_EQ(st.st_mode & 0777, mode | 0200);
         EXPECT_TRUE(TempDir::read(out.getUtf8()) == content);
         unlink(out.getUtf8());
     }
