@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <string>
 
 #include "core/strings/StringBuffer.h"
@@ -38,8 +39,8 @@ class EnclosedDir {
     bool createLink(const char* name, const char* file, LogBase& log);
     // Of a file, as far as the umask allows; nobody but its owner gets to write it. Windows has nothing like either.
     void setRights(const char* name, unsigned int mode, LogBase& log);
-    // Of a directory, if this object made it: others keep theirs. As files may still come into it, its owner loses the
-    // right to write only when this object ends.
+    // Of a directory, if this object made it: others keep theirs. Its owner gets all rights, and where the mode lets
+    // nobody enter, whoever may read it may enter.
     void setDirRights(const char* name, unsigned int mode, LogBase& log);
     bool setFileTime(const char* name, const ZelvaneFileTime& time, LogBase& log);
     // Of a directory. As files may still come into it, it gets the time only with finishDirTimes, or when this object
@@ -97,19 +98,14 @@ class EnclosedDir {
     bool enter(const char* name, bool make, Descriptor& at, LogBase& log) const;
     bool find(const char* name, Descriptor& dir, struct stat& st, LogBase& log) const;
 
-    struct Made {
-        std::string name;  // empty when its rights are as they shall be
-        unsigned int mode = 0;
-    };
     void noteMade(int dir) const;
-    void finishDirs();
     bool rename(const char* from, const char* to) const;  // within m_dir
     unsigned int rightsOfNew();
 
     StringBuffer m_path;
     Descriptor m_top;
-    mutable std::map<std::pair<uint64_t, uint64_t>, Made> m_made;  // by device and number
-    unsigned int m_rightsOfNew = 0;                                // not known yet
+    mutable std::set<std::pair<uint64_t, uint64_t>> m_made;  // device and number
+    unsigned int m_rightsOfNew = 0;                          // not known yet
     Placing nameUnnamed(const char* name, bool replaces, LogBase& log);
 
     StringBuffer m_nameOfDir;

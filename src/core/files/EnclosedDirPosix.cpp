@@ -13,7 +13,6 @@
 #include "core/files/ZelvaneHandle.h"
 #include "core/log/ErrnoKeeper.h"
 #include "core/log/LogBase.h"
-#include "core/log/LogNull.h"
 #include "core/platform/FileStatusPosix.h"
 #include "core/platform/Psdk.h"
 #include "core/platform/UnnamedFilePosix.h"
@@ -38,14 +37,15 @@ void EnclosedDir::Descriptor::take(int other) {
     fd = other;
 }
 
-EnclosedDir::~EnclosedDir() { finishDirs(); }
+EnclosedDir::~EnclosedDir() { finishDirTimes(); }
 
 bool EnclosedDir::open(const char* dir, LogBase& log) {
     StringBuffer path(dir);
     path.replaceCharAnsi('\\', '/');
     path.trim2();
     if (m_top.fd >= 0 && path.equals(m_path)) return true;
-    finishDirs();
+    finishDirTimes();
+    m_made.clear();
     m_dir.take(-1);
     m_path.setString(path);
     m_top.take(Psdk::zv_open(path.getString(), kDirectory, 0));
@@ -143,30 +143,15 @@ unsigned int EnclosedDir::rightsOfNew() {
 
 void EnclosedDir::noteMade(int dir) const {
     struct stat st;
-    if (dir >= 0 && fstat(dir, &st) == 0) m_made[{st.st_dev, st.st_ino}] = {};
+    if (dir >= 0 && fstat(dir, &st) == 0) m_made.emplace(st.st_dev, st.st_ino);
 }
 
 void EnclosedDir::setDirRights(const char* name, unsigned int mode, LogBase& log) {
-    constexpr unsigned int kOwner = 0700, kOwnerEnters = 0100, kMost = 0755, kAll = 0777;
+    constexpr unsigned int kOwner = 0700, kReads = 0444, kEnters = 0111, kMost = 0755, kAll = 0777;
     struct stat st;
-    if (!createDir(name, log) || fstat(m_dir.fd, &st) != 0) return;
-    const auto made = m_made.find({st.st_dev, st.st_ino});
-    if (made == m_made.end()) return;
-    mode = (mode & kMost & rightsOfNew()) | kOwnerEnters | (st.st_mode & 07777 & ~kAll);
-    setMode(m_dir.fd, ".", mode | kOwner, log);
-    made->second = {(mode & kOwner) == kOwner ? "" : m_nameOfDir.getString(), mode};
-}
-
-void EnclosedDir::finishDirs() {
-    finishDirTimes();
-    LogNull log;
-    Descriptor dir;
-    struct stat st;
-    for (const auto& [id, made] : m_made)
-        if (!made.name.empty() && enter(made.name.c_str(), false, dir, log) && fstat(dir.fd, &st) == 0 &&
-            id == std::pair<uint64_t, uint64_t>(st.st_dev, st.st_ino))
-            setMode(dir.fd, ".", made.mode, log);
-    m_made.clear();
+    if (!createDir(name, log) || fstat(m_dir.fd, &st) != 0 || !m_made.count({st.st_dev, st.st_ino})) return;
+    if (!(mode & kEnters)) mode |= (mode & kReads) >> 2;  // those of a file
+    setMode(m_dir.fd, ".", (mode & kMost & rightsOfNew()) | kOwner | (st.st_mode & 07777 & ~kAll), log);
 }
 
 // ---- Files ----

@@ -58,24 +58,27 @@ TEST_F(TarReading, ArchivesOfOtherPrograms) {
 }
 
 #ifndef _WIN32
-// Those of the archive, as far as the umask allows, but nobody else may write; what was there before keeps its own.
+// Those of the archive, as far as the umask allows, but nobody else may write, and a directory's owner has all of them.
+// What was there before keeps its own.
 TEST_F(TarReading, Rights) {
     const Umask groupWrites(002);
     shell(
-        "mkdir -p in/private in/common in/fixed/deep in/old out/old && echo 1 > in/fixed/deep/f && "
+        "mkdir -p in/private in/common in/fixed/deep in/like_file in/listed in/old out/old && "
+        "echo 1 > in/fixed/deep/f && "
         "chmod 700 in/private && chmod 777 in/common && chmod 555 in/fixed in/fixed/deep && chmod 750 in/old out/old "
-        "&& chmod 711 in/old");
-    for (const char* order : {"--sort=name .", "--no-recursion fixed/deep/f fixed/deep fixed private common old"}) {
+        "&& chmod 711 in/old && chmod 640 in/like_file && chmod 744 in/listed");
+    for (const char* order :
+         {"--sort=name .", "--no-recursion fixed/deep/f fixed/deep fixed private common like_file listed old"}) {
         shell(std::string("cd in && tar cf ../a.tar ") + order);
         EXPECT_GT(tar->Untar(x(temp.path("a.tar")), nullptr), 0) << lastError();
-        EXPECT_EQ(shell("cd out && stat -c '%n %a' common fixed fixed/deep old private"),
-                  "common 755\nfixed 555\nfixed/deep 555\nold 750\nprivate 700\n");
-        shell("cat out/fixed/deep/f && chmod -R u+w out && rm -r out/[cfp]*");
+        EXPECT_EQ(shell("cd out && stat -c '%n %a' common fixed fixed/deep like_file listed old private"),
+                  "common 755\nfixed 755\nfixed/deep 755\nlike_file 750\nlisted 744\nold 750\nprivate 700\n");
+        shell("cat out/fixed/deep/f && rm -r out/[cflp]*");
     }
     const Umask onlyGroupReads(027);
     EXPECT_GT(tar->Untar(x(temp.path("a.tar")), nullptr), 0) << lastError();
-    EXPECT_EQ(shell("cd out && stat -c '%n %a' common fixed fixed/deep/f && chmod -R u+w ."),
-              "common 750\nfixed 550\nfixed/deep/f 640\n");
+    EXPECT_EQ(shell("cd out && stat -c '%n %a' common fixed fixed/deep/f"),
+              "common 750\nfixed 750\nfixed/deep/f 640\n");
     shell("chmod -R u+w in");
 }
 #endif
