@@ -129,7 +129,10 @@ ZipExtractor::Result ZipExtractor::notCreated(const ZipEntryBase& entry, const s
 
 ZipExtractor::Result ZipExtractor::extractFile(ZipEntryBase& entry, const std::string& name) {
     FileStatus status;
-    if (!m_options.overwrite && m_dir.getStatus(name.c_str(), status, m_log)) return kLeftOut;
+    const bool isEmpty = entry._get_UncompressedLength64() == 0;  // so cloud stores list directories, too
+    if ((isEmpty || !m_options.overwrite) && m_dir.getStatus(name.c_str(), status, m_log) &&
+        (!m_options.overwrite || status.type == FileStatus::kDirectory))
+        return kLeftOut;
 
     EnclosedOutput file(m_dir, name.c_str());
     _zvOutput* const content = file.create(m_log);

@@ -893,9 +893,11 @@ TEST_F(Zips, NoFileIsMissingSilently) {
     EXPECT_TRUE(zip->AppendFiles(x(temp.path("*.none")), true, nullptr));
     EXPECT_NE(log().find("Success.\n    warning: Nothing was added"), std::string::npos) << log();
     ASSERT_TRUE(zip->WriteZipAndClose(nullptr));
-    add("taken", "");  // by a directory
+    for (const char* dir : {"/taken/by", "/listed/too"}) std::filesystem::create_directories(out + dir);
+    add("listed", "");  // so cloud stores list a directory
+    EXPECT_EQ(zip->Unzip(x(out), nullptr), 0) << log();
+    add("taken", "x");  // by a directory
     encrypt(256);
-    std::filesystem::create_directories(out + "/taken/by");
     ASSERT_TRUE(zip->OpenFromMemory(Bytes(image())));
     EXPECT_FALSE(zip->Extract(x(out), nullptr)) << log();
     EXPECT_TRUE(has(log(), "UnzipFailedFilename: " + out + "/taken\n")) << log();
