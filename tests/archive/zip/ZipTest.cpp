@@ -433,6 +433,14 @@ TEST_F(Zips, ABackslashIsALetterInNamesOfUnix) {
     }
 }
 
+TEST_F(Zips, ProgramsInGoOnWindowsSayThatTheyAreOnUnix) {
+    shell(
+        "mkdir -p in/x 'in/d\\e' && cd in && touch 'd\\e\\f' 'd\\g' 'a\\x2db.mount' 'x/a\\b' && chmod 777 'd\\e' && "
+        "chmod 666 'd\\e\\f' 'x/a\\b' && chmod 444 'd\\g' && chmod 644 a* && zip -qr ../a.zip .");
+    ASSERT_TRUE(zip->OpenZip(x(path), nullptr));
+    EXPECT_EQ(names(), "a\\x2db.mount d/e/ d/e/f d/g x/ x/a\\b ");
+}
+
 TEST_F(Zips, ANameThatIsNoTextKeepsNobodyFromTheOthers) {
     std::filesystem::create_directories(temp.path("in"));
     temp.write("in/lat\xE9", "x");

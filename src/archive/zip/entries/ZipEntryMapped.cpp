@@ -8,10 +8,17 @@
 
 using namespace Zip;
 
+// On Unix '\\' is a letter like others. Programs in Go on Windows say that they are there, too, but give everybody the
+// same rights, and write '/' only behind directories.
+static bool isPathOfGo(const ZVZ_DirectoryEntry2& record, const std::string& path) {
+    const uint32_t rights = record.unixRights();
+    return rights == (rights & 7) * 0111 && !record.isLink() && path.find('/') >= path.size() - 1;
+}
+
 std::string ZipEntryMapped::path() const {
     if (m_name) return *m_name;
     const std::string path = m_archive.getPathUtf8(m_info, m_system.oemCodePage, m_system.isOemCodePageSet);
-    return m_info.record.isMadeOnUnix() ? path : withSlashes(path);  // there '\\' is a letter like others
+    return m_info.record.isMadeOnUnix() && !isPathOfGo(m_info.record, path) ? path : withSlashes(path);
 }
 
 std::string ZipEntryMapped::_get_Comment() const {
