@@ -129,7 +129,9 @@ static constexpr std::array<unsigned char, 256> kCrc8Table = [] {
 
 namespace {
 
-constexpr Spelling::Word kCrcs[] = {{"crc32", 32}, {"crc32b", 32}, {"crc", 32}, {"", 32}, {"crc8", 8}};
+constexpr Spelling::Word kCrcs[] = {{"crc32", 32}, {"crc32b", 32},         {"crc", 32},        {"", 32},
+                                    {"crc8", 8},   {"crc32/iso-hdlc", 32}, {"crc32-ieee", 32}, {"ieee", 32},
+                                    {"zip", 32},   {"pkzip", 32},          {"gzip", 32},       {"png", 32}};
 
 bool isCrc(const XString& name, LogBase& log) {
     return Spelling(name.getUtf8()).find(kCrcs, 0) ||

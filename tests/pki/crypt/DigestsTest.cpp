@@ -67,7 +67,10 @@ TEST(CryptDigests, MacsAndCrcs) {
 
     const TempDir dir;
     const Text path(dir.write("file", "123456789"));
-    EXPECT_EQ(crypt->CrcBytes("crc16"_x, Bytes("123456789")), 0u);
+    for (const char* other : {"crc16", "CRC-32C", "crc32-mpeg2", "bzip2"})
+        EXPECT_EQ(crypt->CrcBytes(Text(other), Bytes("123456789")), 0u) << other;
+    for (const char* zip : {"CRC-32/ISO-HDLC", "crc32-ieee", "IEEE", "zip", "pkzip", "gzip", "png"})
+        EXPECT_EQ(crypt->CrcBytes(Text(zip), Bytes("123456789")), 0xCBF43926u) << zip;
     for (const auto& [name, check] : {std::pair{"CRC-8", 0xF4u}, {"CRC 32", 0xCBF43926u}, {"crc32b", 0xCBF43926u}}) {
         EXPECT_EQ(crypt->CrcBytes(Text(name), Bytes("123456789")), check);
         EXPECT_EQ(crypt->CrcFile(Text(name), path, nullptr), check);
