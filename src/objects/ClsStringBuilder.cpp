@@ -247,14 +247,18 @@ bool ClsStringBuilder::LoadFile(const XString& path, const XString& charset) {
     return m_str.readFile(path.getUtf8(), charset.getUtf8(), &m_log);
 }
 
+// "ansi" may be UTF-8, and no script runs behind a mark.
+static bool mayHaveMark(const XString& charset) { return !charset.isEmpty() && !charset.equalsIgnoreCaseUtf8("ansi"); }
+
 bool ClsStringBuilder::WriteFile(const XString& path, const XString& charset, bool emitBom) {
     MethodCall call(*this, "WriteFile");
     DataBuffer bytes;
-    return textForFile(m_str, charset.getUtf8(), emitBom, bytes, &m_log) &&
+    return textForFile(m_str, charset.getUtf8(), emitBom && mayHaveMark(charset), bytes, &m_log) &&
            FileSys::writeFileUtf8(path.getUtf8(), bytes, &m_log);
 }
 
 bool ClsStringBuilder::WriteFileIfModified(const XString& path, const XString& charset, bool emitBom) {
     CritSecExitor lock(this);
-    return m_str.saveIfModified(path.getUtf8(), charset.getUtf8(), emitBom) || WriteFile(path, charset, emitBom);
+    return m_str.saveIfModified(path.getUtf8(), charset.getUtf8(), emitBom && mayHaveMark(charset)) ||
+           WriteFile(path, charset, emitBom);
 }

@@ -386,6 +386,21 @@ TEST(StringBuilder, KeepsFiles) {
     EXPECT_EQ(info.st_mtime, 1);
 }
 
+TEST(StringBuilder, WritesAnsiWithoutAMark) {
+    const AnsiCodePage ansi(65001);
+    const TempDir dir;
+    const X file(dir.path("x").c_str());
+    Sb sb;
+    sb.SetString(X("\xC3\xA9"));
+    for (const auto& [charset, bytes] :
+         {std::pair{"", "\xC3\xA9"}, {"ansi", "\xC3\xA9"}, {"utf-8", "\xEF\xBB\xBF\xC3\xA9"}}) {
+        EXPECT_TRUE(sb.WriteFile(file, X(charset), true));
+        EXPECT_EQ(TempDir::read(dir.path("x")), bytes);
+        EXPECT_TRUE(sb.WriteFileIfModified(file, X(charset), true));
+        EXPECT_EQ(TempDir::read(dir.path("x")), bytes);
+    }
+}
+
 TEST(StringBuilder, TellsOfBytesThatAreNoText) {
     const TempDir dir;
     static const struct {
