@@ -39,6 +39,10 @@ bool replaceXmlName(const char* name, StringBuffer& out, char forBlank) {
     return !out.equals(name);
 }
 
+bool putBehindA(const char* name, StringBuffer& out) {
+    return replaceXmlName(name, out) && out.getSize() == strlen(name) + 1;
+}
+
 void xmlToLower(char* p, size_t n) {
     for (char* end = p + n; p != end; ++p) {
         if (*p >= 'A' && *p <= 'Z') *p = static_cast<char>(*p + ('a' - 'A'));

@@ -31,6 +31,8 @@ bool isXmlNameCharacter(uint32_t c, bool isFirst);
 // one for each blank), and behind an "A" if it couldn't begin so. Leaves one that they read as it is, and then answers
 // false.
 bool replaceXmlName(const char* name, StringBuffer& out, char forBlank = 0);
+// The same for a name that lacks nothing but the "A"; false for all others.
+bool putBehindA(const char* name, StringBuffer& out);
 
 void xmlToLower(char* p, size_t n);  // ASCII letters only: the text is UTF-8
 

@@ -502,6 +502,29 @@ TEST(ClsXml, Contents) {
     EXPECT_STREQ(text.getUtf8(), "<&");
 }
 
+// A tag "1" is written as "A1". The exact one goes first.
+TEST(ClsXml, FindsAndRemovesTagsThatGotAnA) {
+    const struct {
+        const char *children, *tag, *found, *left;
+    } cases[] = {{"<A1>a</A1><x><A1>c</A1></x><A1>b</A1>", "1", "abc", "<x><A1>c</A1></x>"},
+                 {"<A1>a</A1><1>b</1><A1>c</A1><1>d</1>", "1", "bd", "<A1>a</A1><A1>c</A1>"},
+                 {"<AB>a</AB><A12>b</A12>", "A B", "", "<AB>a</AB><A12>b</A12>"},
+                 {"<AB>a</AB><A12>b</A12>", "1 2", "", "<AB>a</AB><A12>b</A12>"}};
+    for (const auto& c : cases) {
+        XmlHandle xml = load(("<r>" + std::string(c.children) + "</r>").c_str());
+        const X tag(c.tag);
+        std::string found;
+        for (XmlHandle x(xml->SearchForTag(nullptr, tag)); x; x.reset(xml->SearchForTag(x.get(), tag)))
+            found += x->getContentPtr_careful();
+        EXPECT_EQ(found, c.found);
+        X content;
+        EXPECT_EQ(xml->TagContent(tag, content), !found.empty());
+        EXPECT_EQ(content.getUtf8(), found.substr(0, 1));
+        xml->RemoveChild(tag);
+        EXPECT_EQ(written(xml), "<r>" + std::string(c.left) + "</r>");
+    }
+}
+
 TEST(ClsXml, SearchesFromWhereItWas) {
     XmlHandle xml = load("<r><a i='1'><x>1</x></a><b><x i='2'>2</x><w:x>3</w:x></b></r>");
     std::string found;

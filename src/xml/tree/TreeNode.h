@@ -159,7 +159,7 @@ class TreeNode {
 
     // ---- Searching all below: level by level, beginning with this node. Only nodes after `after` count, which is a
     // node of that walk, as the last one found; null: all. ----
-    TreeNode* searchForTag(const TreeNode* after, const char* tag);
+    TreeNode* searchForTag(const TreeNode* after, const char* tag);  // where there is no "4711", "A4711" is meant
     // A null tag stands for any.
     TreeNode* searchForAttribute(const TreeNode* after, const char* tag, const char* name, bool caseSensitiveName,
                                  const char* pattern);
@@ -208,7 +208,7 @@ class TreeNode {
     bool insertChildTree(int index, TreeInfo* document);
     bool appendChildTree(TreeInfo* document);
     // These delete what no handle points into; the rest lives on in documents of its own.
-    bool removeChild(const char* tag);  // all with exactly that tag
+    bool removeChild(const char* tag);  // all with exactly that tag, or else with an "A" before it
     bool removeChildWithContent(const char* content);
     bool removeChildByIndex(int index);
     bool removeAllChildren();

@@ -4,6 +4,7 @@
 #include "core/platform/Psdk.h"
 #include "xml/tree/TreeIndex.h"
 #include "xml/tree/TreeNode.h"
+#include "xml/XmlText.h"
 
 // ---- Handles ----
 
@@ -72,6 +73,8 @@ bool TreeNode::removeAndDrop() {
 
 bool TreeNode::removeChild(const char* tag) {
     TreeNode* child = tag ? findChild(tag) : nullptr;
+    StringBuffer asWritten;
+    if (!child && tag && putBehindA(tag, asWritten)) return removeChild(asWritten.getString());
     TreeIndex* lookup = child && m_numChildren >= TreeIndex::kManyChildren ? info()->index() : nullptr;
     int left = lookup ? lookup->count(this, tag) : -1;
     while (child) {

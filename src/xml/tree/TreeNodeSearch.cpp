@@ -3,6 +3,7 @@
 
 #include "xml/tree/LevelWalk.h"
 #include "xml/tree/TreeNode.h"
+#include "xml/XmlText.h"
 
 // The document keeps the walk, so that the search behind the node that was found goes on where this one ended. TreeInfo
 // drops the walk when the tree changes.
@@ -16,7 +17,14 @@ static TreeNode* search(TreeInfo& document, TreeNode* start, const TreeNode* aft
 
 TreeNode* TreeNode::searchForTag(const TreeNode* after, const char* tag) {
     if (!tag) return nullptr;
-    return search(*info(), this, after, [tag](const TreeNode& node) { return node.tagMatches(tag, false); });
+    const auto hasTag = [tag](const TreeNode& node) { return node.tagMatches(tag, false); };
+    StringBuffer asWritten;
+    if (!putBehindA(tag, asWritten)) return search(*info(), this, after, hasTag);
+    // Behind one that was found by its other name, the search goes on where it ended.
+    const char* const other = asWritten.getString();
+    TreeNode* const found = after && after->tagEquals(other) ? nullptr : search(*info(), this, after, hasTag);
+    if (found || (after && hasTag(*after))) return found;
+    return search(*info(), this, after, [=](const TreeNode& node) { return node.tagEquals(other) || hasTag(node); });
 }
 
 TreeNode* TreeNode::searchForAttribute(const TreeNode* after, const char* tag, const char* name, bool caseSensitiveName,
