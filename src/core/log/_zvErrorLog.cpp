@@ -27,7 +27,7 @@ struct _zvErrorLog::Entry {
 
     bool isData(const char* wanted) const { return kind == kData && !strcmp(name(), wanted); }
     bool isSkipped() const { return kind == kData && StringBuffer(name()).beginsWith("skipped"); }
-    bool isSuccess() const { return kind == kText && !strcmp(value(), "Success."); }
+    bool isSuccess() const { return kind == kText && !strncmp(value(), "Success.", 8); }  // may say how
     bool isError() const { return kind == kText && !strcmp(name(), "error") && strcmp(value(), "Failed.") != 0; }
 };
 

@@ -3,6 +3,7 @@
 
 #include "core/base/ClsRef.h"
 #include "core/containers/ExtPtrArraySb.h"
+#include "core/files/FileSys.h"
 #include "core/log/LogNull.h"
 #include "core/platform/Psdk.h"
 #include "json/ClsJsonObject.h"
@@ -88,6 +89,10 @@ ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2a(const char* path, const char* 
     StringBuffer located(path);
     if (!token || !ClsPkcs11::locateModule(located)) return kNoToken;
     token->put_SharedLibPath(XString(located.getString()));
+    // When the module is there, what failed before it is no cause any more.
+    LogNull quiet(log);
+    if (FileSys::fileExistsUtf8(located.getString(), nullptr, nullptr) || token->loadPkcs11Dll(false, quiet))
+        log.goOn();
     if (!token->loadPkcs11Dll(false, log) || !token->pkcs11_initialize(log) ||
         !token->openSession(-1, true, log, reader))
         return kNoToken;
@@ -106,6 +111,7 @@ ClsCert::TokenSearch ClsCert::loadFromPkcs11Lib2a(const char* path, const char* 
     token->setAtr(m_cardAtr);
     checkPropagateSmartCardPin(log);
     m_pkcs11 = token.release();
+    log.LogInfo("Success. Using PKCS11.");
     return kFound;
 }
 

@@ -269,14 +269,23 @@ TEST_F(SlowPkcs11Peer, ACertificateObjectSearchesModulesAndStopsAtAWrongPin) {
     paths.m_ownsObjects = true;
     paths.splitAndAppend(("/dev/null/nowhere/module.so|" + kModule + "|/usr/lib/softhsm/./libsofthsm2.so").c_str(),
                          "|");
-    _zvLogger lines;
+    const auto logOf = [&](ClsCert::TokenSearch result) {
+        _zvLogger lines;
+        lines.EnterContext("search", false);
+        EXPECT_EQ(cert->loadFromPkcs11Lib2(paths, "privateKey", "", lines), result);
+        lines.LeaveContext();
+        StringBuffer text;
+        lines.getText(text);
+        return string(text.getString());
+    };
     cert->put_SmartCardPin(Text("wrong"));
-    EXPECT_EQ(cert->loadFromPkcs11Lib2(paths, "privateKey", "", lines), ClsCert::kPinRefused);
-    StringBuffer text;
-    lines.getText(text);
-    EXPECT_EQ(count(text.getString(), "pkcs11_error_code"), 1);
+    string text = logOf(ClsCert::kPinRefused);
+    EXPECT_EQ(count(text, "pkcs11_error_code"), 1);
+    EXPECT_TRUE(has(text, "cause: C_Login failed. (CKR_PIN_INCORRECT)\n  --search")) << text;
 
     cert->put_SmartCardPin(pin);
+    text = logOf(ClsCert::kFound);
+    EXPECT_TRUE(has(text, "Success. Using PKCS11.") && !has(text, "cause: ")) << text;
     EXPECT_EQ(cert->loadFromPkcs11Lib2(paths, "subjectCN", "nobody", log), ClsCert::kCertNotPresent);
     const Owned<ClsJsonObject> slots(ClsJsonObject::createNewCls());
     ASSERT_TRUE(token->Discover(true, *slots));
