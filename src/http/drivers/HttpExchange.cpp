@@ -99,17 +99,20 @@ class CacheVisit {
 
 // ---- What both kinds share ----
 
+// Others, such as 404, would pass for what the site says of the URL.
+static bool tellsWhetherToRetry(int status) { return status == 403 || status == 407 || status == 429 || status >= 500; }
+
 bool HttpConnectionRc::beginExchange(const HttpOrigin& to, const HttpCall& call) {
     if (!isValidConnection()) return HttpConnPool::logInvalidHttpConnection(100, call.log);
     if (openHttpConnection(call.control, call.options, to, call.params, call.log)) return !isAborted(call);
-    // What a proxy that opens no tunnel says isn't the site's answer. Only a 407 stays, which is always a proxy's.
+    // What a proxy that opens no tunnel says isn't the site's answer. At most its status stays.
     HttpResponseHeader& header = call.result.responseHeader;
     header.clearResponseHeader();
     StringBuffer refusal(call.params.m_httpProxyResponseHeader);
     if (refusal.getSize() == 0) return false;
     refusal.chopAtFirstChar('\r');
     refusal.append("\r\n");
-    if (!header.setRhFromStr(refusal.getString(), call.log) || header.getStatusCode() != 407)
+    if (!header.setRhFromStr(refusal.getString(), call.log) || !tellsWhetherToRetry(header.getStatusCode()))
         header.clearResponseHeader();
     return false;
 }
