@@ -99,6 +99,24 @@ static const char* faultOf(const HttpResult& result, int64_t resumePoint) {
     return isWanted ? nullptr : "The server has sent a part of the content, though it was asked for the whole.";
 }
 
+static bool namesGzFile(StringBuffer url) {
+    for (const char end : {'#', '?'}) {
+        url.chopAtFirstChar(end);
+        if (url.endsWithIgnoreCase(".gz") || url.endsWithIgnoreCase(".tgz")) return true;
+    }
+    return false;
+}
+
+// Old servers mark a .tar.gz as "x-gzip", since that is how it lies there, and also a page that they pack for the way.
+static bool isGzFile(const HttpResult& result, const StringBuffer& url) {
+    const HttpResponseHeader& header = result.responseHeader;
+    if (!header.hasFieldWithValueIgnoreCaseUtf8("Content-Encoding", "x-gzip")) return false;
+    for (const char* type :
+         {"*gzip*", "*tgz*", "application/x-tar*", "application/x-gtar*", "application/x-compressed*"})
+        if (header.hasHeaderMatchingUtf8("Content-Type", type)) return true;
+    return namesGzFile(url) || namesGzFile(result.finalRedirectUrl);
+}
+
 _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl& control, LogBase& log) {
     errorBody.clear();
     const int status = result.getStatusCode();
@@ -116,9 +134,10 @@ _zvOutput* HttpDownloadTarget::open(const HttpResult& result, const HttpControl&
     isOutdated = continues && hasChanged(result.responseHeader, control.resumed);
     if (isOutdated) return nullptr;
     _zvOutput* const sink = openContent(continues, log);
-    if (m_keepsPacked && result.responseHeader.numGzipCodings() > 0)
+    const bool keepsPacked = m_keepsPacked || isGzFile(result, url);
+    if (keepsPacked && result.responseHeader.numGzipCodings() > 0)
         log.LogInfo("Skipped ungzip because the file downloaded is a .gz/.tgz");
-    return sink && !m_keepsPacked ? unpackingInto(*sink, result, control) : sink;
+    return sink && !keepsPacked ? unpackingInto(*sink, result, control) : sink;
 }
 
 bool HttpDownloadTarget::close(bool whole, _zvIoParams& params, LogBase& log) {

@@ -58,6 +58,7 @@ class HttpDownloadTarget : public HttpBodyTarget {
     // An empty content, which no server has sent.
     bool takeNothing(bool continues, LogBase& log) { return openContent(continues, log) && closeContent(true, log); }
 
+    StringBuffer url;  // that of the call
     DataBuffer errorBody;
     bool isOutdated = false;  // the beginning is of an earlier version, and nothing was added to it
 

@@ -233,6 +233,7 @@ bool HttpConnectionRc::downloadTo(const char* url, int64_t resumePoint, HttpDown
     if (!parts.loadUrlUtf8(url, call.log) || !checkScheme(parts, call.log)) return false;
     LogContextExitor context(call.log, "a_httpDownload");
     call.control.ResumePoint = resumePoint;
+    target.url.setString(url);
     const bool ok = QuickPasses(HttpPasses::kDownload, parts, "GET", target, pool, call).run();
     call.control.ResumePoint = 0;
     if (resumePoint > 0 && target.isOutdated) {

@@ -251,6 +251,33 @@ TEST(HttpClient, DownloadsIntoMemory) {
     EXPECT_TRUE(builder.m_str.equalsUtf8("xabc"));
 }
 
+TEST(HttpClient, AnArchiveIsDownloadedAsTheServerHasIt) {
+    const struct {
+        const char *path, *type, *encoding;
+        bool isPacked;
+    } cases[] = {{"/A.TAR.GZ?x=1#a", "application/octet-stream", "x-gzip", true},
+                 {"/moved.tgz", "application/octet-stream", "x-gzip", true},
+                 {"/get", "application/x-tar", "X-GZIP", true},
+                 {"/data.csv", "text/csv", "x-gzip", false},
+                 {"/a.tar.gz", "application/x-tar", "gzip", false}};
+    TempDir dir;
+    const X path(dir.path("f"));
+    for (const auto& c : cases) {
+        ScriptedServer server(serving([&](const string& request) {
+            if (has(request, "/moved")) return response("302 Found", "Location: /got\r\n");
+            return response("200 OK",
+                            string("Content-Type: ") + c.type + "\r\nContent-Encoding: " + c.encoding + "\r\n",
+                            kGzipOfAbc);
+        }));
+        ClsHttp http;
+        X hash;
+        EXPECT_TRUE(http.Download(X(server.url(c.path)), path, nullptr));
+        EXPECT_EQ(TempDir::read(path.str()), c.isPacked ? kGzipOfAbc : "abc") << c.path;
+        EXPECT_TRUE(http.DownloadHash(X(server.url(c.path)), X("sha256"), X("hex"), hash, nullptr));
+        EXPECT_EQ(hash.beginsWithUtf8("BA7816BF", true), !c.isPacked) << c.path;
+    }
+}
+
 TEST(HttpClient, DownloadsIntoFiles) {
     ScriptedServer server(ScriptedServer::httpResponses({response("404 No", "", "error"), response("200 OK", "", "new"),
                                                          response("200 OK", "", "+"),
