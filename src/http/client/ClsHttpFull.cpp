@@ -7,6 +7,7 @@
 #include "core/platform/Psdk.h"
 #include "core/text/_zvCharset.h"
 #include "core/text/CharsetNaming.h"
+#include "core/text/CodePages.h"
 #include "http/client/ClsHttp.h"
 #include "http/client/ClsHttpRequest.h"
 #include "http/client/ClsHttpResponse.h"
@@ -35,13 +36,15 @@ void getDeclaredEncoding(const XString& xml, XString& out) {
     if (!DataBuffer::getXmlCharset2(xml.getUtf8(), out.getUtf8Sb_rw()) || out.isEmpty()) out.setFromUtf8("utf-8");
 }
 
-// A receiver believes the declaration inside the XML, unless the header names the charset.
-void nameOtherCharset(const XString& xml, const XString& charset, StringBuffer& contentType) {
+// A receiver believes the declaration inside the XML, unless the header names the charset. ASCII needs that only where
+// UTF-16 is declared: some servers take no other type than "application/xml".
+void nameOtherCharset(const XString& xml, const XString& charset, const DataBuffer& body, StringBuffer& contentType) {
     XString declared;
     getDeclaredEncoding(xml, declared);
     _zvCharset used, expected;
+    const bool isAscii = body.is7bit(0) && body.equals2(xml.getUtf8(), xml.getSizeUtf8());
     if (used.setByName(charset.getUtf8()) && expected.setByName(declared.getUtf8()) &&
-        used.getCodePage() != expected.getCodePage())
+        used.getCodePage() != expected.getCodePage() && (!isAscii || isWideCodePage(expected.getCodePage())))
         contentType.append2("; charset=", CharsetNaming::nameOf(used.getCodePage()));
 }
 
@@ -295,8 +298,8 @@ ClsHttpResponse* ClsHttp::PostXml(const XString& given, const XString& xml, cons
     DataBuffer body;
     _zvHttpRequest request;
     request.contentType.setString("application/xml");
-    nameOtherCharset(xml, charset, request.contentType);
     const bool ready = loadUrl(given, kFixSlashes, url, m_log) && convertBody(xml, charset, body, m_log);
+    nameOtherCharset(xml, charset, body, request.contentType);
     return call.ends(ready ? post(url, body, request, progress, m_log) : nullptr);
 }
 
