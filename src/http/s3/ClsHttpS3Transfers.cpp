@@ -110,6 +110,15 @@ bool ClsHttp::s3_hashFile(const char* path, S3Request& request, ProgressEvent* p
     return true;
 }
 
+// All that an upload may do to a bucket itself: it is created in a region.
+static bool createsBucket(const char* path, const DataBuffer& bytes, LogBase& log) {
+    constexpr char kStart[] = "<CreateBucketConfiguration";
+    constexpr unsigned int kSize = sizeof kStart - 1;
+    DataBuffer start;
+    if (path) return start.loadFileChunk(path, 0, kSize, log) && start.equals2(kStart, kSize);
+    return bytes.beginsWith(kStart, kSize);
+}
+
 // With a path, the bytes are none.
 bool ClsHttp::s3__uploadData(const char* path, const DataBuffer& bytes, const XString& contentType,
                              const XString& bucket, const XString& object, ProgressEvent* progress) {
@@ -121,7 +130,8 @@ bool ClsHttp::s3__uploadData(const char* path, const DataBuffer& bytes, const XS
     request.contentType.setString(contentType.getUtf8());
     request.contentType.trim2();
     if (!request.setObject(bucket, object, m_log)) return false;
-    if (request.isOfBucket() && request.subResources.getSize() == 0)  // which can be set, unlike its content
+    // The sub-resources of a bucket can be set, unlike its content.
+    if (request.isOfBucket() && request.subResources.getSize() == 0 && !createsBucket(path, bytes, m_log))
         return failWith(m_log, "The object to upload has no name.");
     if (path && !s3_hashFile(path, request, progress)) return false;
 

@@ -10,7 +10,6 @@ TEST(S3, NamesCannotChangeTheRequest) {
     EXPECT_FALSE(s3.http.S3_DeleteObject(X("b"), X("//"), nullptr) || s3.http.S3_DeleteBucket(X(""), nullptr));
     EXPECT_FALSE(s3.http.S3_CreateBucket(X("evil.test/"), nullptr) ||
                  s3.http.S3_GenerateUrlV4(true, X("a@b"), X("o"), 1, X("s3"), text));
-    EXPECT_FALSE(s3.http.S3_UploadBytes(Bytes("x"), X(""), X("b"), X("/"), nullptr));
     for (const int numSeconds : {0, 1, 604800, 604801})
         EXPECT_EQ(s3.http.S3_GenPresignedUrl(X("GET"), true, X("b"), X("o"), numSeconds, X("s3"), text),
                   numSeconds == 1 || numSeconds == 604800);
@@ -26,6 +25,25 @@ TEST(S3, NamesCannotChangeTheRequest) {
     EXPECT_EQ(bodyOf(s3.http.S3_DeleteMultipleObjects(X("b"), names, nullptr)), "");
     EXPECT_TRUE(has(s3.requests.at(2), "<Key>c;x=1&amp;amp;</Key>\r\n    </Object>"));
     EXPECT_TRUE(has(s3.requests.at(2), "<Key>a;b</Key>\r\n        <VersionId>v2</VersionId>"));
+}
+
+TEST(S3, AnUploadWithoutANameOnlyCreatesItsBucket) {
+    StandInService s3;
+    TempDir dir;
+    const struct {
+        const char* content;
+        bool isSent;
+    } cases[] = {{"<CreateBucketConfiguration/>", true}, {"", false}, {"<a/>", false}};
+    for (const auto& [content, isSent] : cases) {
+        s3.requests.clear();
+        EXPECT_EQ(s3.http.S3_UploadBytes(Bytes(content), X(""), X("b"), X(""), nullptr), isSent) << content;
+        EXPECT_EQ(s3.http.S3_UploadFile(X(dir.write("f", content)), X(""), X("b"), X("/"), nullptr), isSent) << content;
+        EXPECT_EQ(s3.requests.size(), isSent ? 2u : 0u);
+        for (const string& request : s3.requests) {
+            EXPECT_EQ(between(request, " ", " "), "http://b.s3.test:9000/");
+            EXPECT_EQ(payloadOf(request), content);
+        }
+    }
 }
 
 TEST(S3, RegionsHaveHostsOfTheirOwn) {
