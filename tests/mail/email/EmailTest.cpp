@@ -305,9 +305,14 @@ TEST(Email, WhatCountsAsAFileKeepsItsBytes) {
         }
     }
     // It may be the letter as well.
-    EXPECT_EQ(got(mail("Content-Disposition: inline; filename=a|" + part("text/plain; charset=koi8-r", "\xD6")),
-                  &E::get_Body),
-              "ж");
+    const std::string file = "Content-Disposition: inline; filename=a|";
+    const std::pair<std::string, const char*> letters[] = {
+        {file + part("text/plain; charset=koi8-r", "\xD6"), "ж"},
+        {file + part("text/plain; charset=us-ascii", "\x80\xFC"), "€ü"},
+        {file + "Content-Transfer-Encoding: base64|" + part("text/plain", "//78AA=="), "ü"},  // UTF-16
+        {part("text/plain; name=a", "\x80\xFC"), "€ü"},
+    };
+    for (const auto& [letter, text] : letters) EXPECT_EQ(got(mail(letter), &E::get_Body), text) << letter;
 }
 
 TEST(Email, ATypeNamesItsCharsetOnce) {

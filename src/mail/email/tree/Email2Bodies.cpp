@@ -25,6 +25,8 @@ bool Email2::getOwnText(StringBuffer& out, int codePage) const {
     if (m_ownCodePage) codePage = m_ownCodePage;
     const bool hasEscapes = !extendsAscii(codePage) && is7bit(body);
     if (!m_isFile || (isUnicodeText(body) && !hasEscapes)) return appendExactly(out, body);
+    if (codePage == kUsAscii) codePage = kWindows1252;  // it has 8-bit letters
+    if (const int marked = codePageByMark(body); isWideCodePage(marked)) codePage = marked;
     DataBuffer utf8;
     convertText(codePage, kUtf8, body.data(), sizeOf(body), utf8);
     return !utf8.isIncomplete() && appendExactly(out, textOf(utf8));

@@ -361,7 +361,7 @@ void Email2::Loader::detectAndSetCharset(Email2& node) {
     int codePage = kUtf8;
     if (!isUtf8(body)) {
         const int detected = node.m_header.getDetectedCP();
-        const int guesses[] = {detected > 0 && detected != kUtf8 ? detected : kLatin1, kLatin1, kLatin2};
+        const int guesses[] = {detected > 0 && detected != kUtf8 ? detected : kWindows1252, kLatin1, kLatin2};
         const int* fitting =
             std::find_if(guesses, std::end(guesses), [&](int guess) { return convertBody(node, guess); });
         if (fitting != std::end(guesses)) codePage = *fitting;
