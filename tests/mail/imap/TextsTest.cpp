@@ -46,6 +46,7 @@ TEST(ImapStructure, TellsAttachmentsFromText) {
     const auto named = [](const std::string& parameters) {
         return multipart("mixed", kText + file(R"("image" "gif")", "NIL", "(\"attachment\" (" + parameters + "))"));
     };
+    const auto secured = [](const char* parameters) { return file(R"("application" "pkcs7-mime")", parameters); };
     std::string messages = kText, multiparts = kText;
     for (int i = 0; i < 500; ++i) messages = message(messages), multiparts = multipart("mixed", multiparts);
     // The part to fetch for the text alone, and the attachments.
@@ -62,6 +63,10 @@ TEST(ImapStructure, TellsAttachmentsFromText) {
         {named(R"("filename*0*" "iso-8859-1''gr%FC" "filename*1" "n")"), "1 2=grün"},
         {named(R"("filename" "grun" "filename*" "utf-8''gr%C3%BCn")"), "1 2=grün"},
         {multiparts, "broken"},
+        {secured("NIL"), ""},
+        {secured(R"(("name" "smime.p7m"))"), ""},
+        {secured(R"(("name" "invoice.xml.p7m"))"), " 1=invoice.xml.p7m"},
+        {multipart("mixed", kText + secured(R"(("name" "smime.p7m"))")), "1 2=smime.p7m"},
     };
     for (const auto& [structure, expected] : cases) {
         LogNull log;

@@ -47,6 +47,10 @@ class StructureReader {
     }
 
     void findAttachments() {
+        // An encrypted or opaquely signed letter: what it has attached shows when it is opened.
+        const ImapMsgPart& whole = m_summary.parts[0];
+        const bool isSecured = whole.is("application", "pkcs7-mime") || whole.is("application", "x-pkcs7-mime");
+        if (isSecured && (whole.filename.empty() || sameWord(whole.filename, "smime.p7m"))) return;
         judgeParts(factsOf(0, true), [this](const PartFacts& facts, const PartRole& role) {
             if (role.kind != PartRole::kAttachment) return;
             // factsOf has set facts.part to an element of the vector.
