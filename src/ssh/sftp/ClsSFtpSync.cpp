@@ -160,12 +160,18 @@ bool ClsSFtp::TreeUpload::makeDir(const std::string& path) {
     const SFtpChannel::Status refusal = m_sftp.m_channel.m_lastStatus;
     SFtpFileAttr attrs;
     const Answer answer = m_sftp.fetchAttributes({remote(path)}, kFresh, attrs, m_io);
+    const auto leaveOut = [&](const char* reason) {
+        m_pendingDirs.pop_back();
+        m_isComplete = fail(reason, path);
+        return true;
+    };
     if (answer == kAnswered)
-        return attrs.m_type != SFtpFileAttr::kRegular || fail("A file stands in the place of the directory.", path);
+        return attrs.m_type != SFtpFileAttr::kRegular || leaveOut("A file stands in the place of the directory.");
     const unsigned int code = m_sftp.m_channel.m_lastStatus.code;
     if (answer == kRefused && code != SFtpChannel::kNoSuchFile && code != SFtpChannel::kNoSuchPath) return true;
-    if (answer == kRefused) refusal.logTo("FXP_MKDIR", m_io.log);
-    return fail("Failed to create the remote directory.", path);
+    if (answer == kNoAnswer) return fail("Failed to create the remote directory.", path);
+    refusal.logTo("FXP_MKDIR", m_io.log);
+    return leaveOut("Failed to create the remote directory.");
 }
 
 bool ClsSFtp::TreeUpload::syncFile(const std::string& path, const SyncRule::File& facts) {

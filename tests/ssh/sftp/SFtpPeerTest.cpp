@@ -374,6 +374,17 @@ TEST_F(SlowSFtpPeer, WhatStandsInTheWayOfATreeIsNotTheFileItself) {
     }
     EXPECT_FALSE(sftp->SyncTreeDownload(Text("tree"), here("down"), 1, true, nullptr));
     EXPECT_LOGGED(sftp, "Is a directory");
+
+    // Only what lies below it is left out.
+    for (const char* dir : {"up/x/below", "up/shut/new", "up/z"}) {
+        fs::create_directories(local.path(dir));
+        local.write(dir + std::string("/f"), "");
+    }
+    fs::rename(server.home("shut"), server.home("tree/shut"));
+    EXPECT_FALSE(sftp->SyncTreeUpload(here("up"), Text("tree"), 1, true, nullptr));
+    EXPECT_EQ(synced(), "z z/f");
+    EXPECT_LOGGED(sftp, "failedPath: x");
+    EXPECT_LOGGED(sftp, "cause: shut/new: The server has answered: Permission denied");
 }
 
 TEST_F(SFtpPeer, ATreeReachesAServerThatSetsNoTimes) {
