@@ -160,8 +160,8 @@ bool _zvLogger::EnterContext(const char* name, bool) {
 bool _zvLogger::LeaveContext() { return m_nullLogging || m_method.leave() || m_method.end() || leaveWritten(); }
 
 bool _zvLogger::leaveWritten() {
-    CritSecExitor lock(this);
     ErrnoKeeper errnoKeeper;
+    CritSecExitor lock(this);
     if (!tree()) return false;
     if (m_depth == 1 && m_repeatsReason) repeatReason();
     unsigned int elapsed = m_tree->CloseContext(m_verboseLogging);

@@ -45,6 +45,7 @@ class CryptoSP {
     CryptoAlg strongestCipher() const;
 
     // ---- Smart cards. `place` numbers the caller in the message about a PIN that is refused. ----
+    // With the last error.
     static bool setPin(HCRYPTPROV provider, const XString& pin, int place, LogBase& log);
     // The certificate that is stored with a key, with a count of 0; or null.
     Certificate* keyCertificate(DWORD keySpec, LogBase& log) const;

@@ -53,10 +53,13 @@ Certificate* loadByCng(const std::string& provider, const XString& selector, Log
 }
 
 // The kind of key that had the certificate last time is tried first.
-Certificate* loadByCapi(const CryptoSP& provider, const XString& pin, LogBase& log) {
+Certificate* loadByCapi(const CryptoSP& provider, const XString& pin, bool& pinWasRefused, LogBase& log) {
     static std::atomic<DWORD> lastKeySpec{AT_SIGNATURE};
     LogContextExitor context(log, "loadFromSmartcard_capi");
-    if (!pin.isEmpty()) CryptoSP::setPin(provider.handle(), pin, 44, log);
+    if (!pin.isEmpty() && !CryptoSP::setPin(provider.handle(), pin, 44, log)) {
+        const DWORD error = GetLastError();
+        pinWasRefused = error == DWORD(SCARD_W_WRONG_CHV) || error == DWORD(SCARD_W_CHV_BLOCKED);
+    }
     const DWORD first = lastKeySpec, second = first == AT_SIGNATURE ? AT_KEYEXCHANGE : AT_SIGNATURE;
     if (Certificate* cert = provider.keyCertificate(first, log)) return cert;
     log.LogInfo("retry with opposite choice...");
@@ -148,15 +151,9 @@ ClsCert::TokenSearch ClsCert::searchModules(const XString& selector, LogBase& lo
         paths.m_ownsObjects = true;
         return module && paths.appendString(module) ? loadFromPkcs11Lib2(paths, "privateKey", "", log) : kNoToken;
     };
-    const bool isNamed = namesCertificate(selector);
-    if (isNamed && findLoadCertFromScMinidriver(selector, log)) return kFound;
-    const bool byVendor = !isNamed && !log.hasOption("NoPkcs11");
+    const bool byVendor = !namesCertificate(selector) && !log.hasOption("NoPkcs11");
     TokenSearch result = byVendor ? tryModule(CardProviders::moduleFor(selector.getUtf8())) : kNoToken;
-    if (result == kNoToken) {
-        result = findLoadCertFromSmartcard(selector, log);
-        if (result == kCertNotPresent) result = kNoToken;  // Windows may find keys that the card's module doesn't show
-    }
-    if (result == kNoToken && !isNamed && findLoadCertFromScMinidriver(selector, log)) return kFound;
+    if (result == kNoToken && findLoadCertFromScMinidriver(selector, log)) return kFound;
     if (result != kNoToken || !byVendor) return result;
     LogContextExitor context(log, "pkcs11_csp_check");
     for (const char* module : CardProviders::modulesOfInstalled(log)) {
@@ -175,11 +172,16 @@ bool ClsCert::searchCards(const XString& selector, LogBase& log) {
         return true;
     };
     auto byCng = [&](const std::string& provider) { return take(loadByCng(provider, selector, log)); };
-    auto byCapi = [&](const CryptoSP& provider) { return take(loadByCapi(provider, m_smartCardPin, log)); };
-    if (selector.isEmpty()) return routes.tryBoth(providerOfPresentCard(log).c_str(), byCng, byCapi, log);
+    bool pinWasRefused = false;
+    auto byCapi = [&](const CryptoSP& provider) {
+        return take(loadByCapi(provider, m_smartCardPin, pinWasRefused, log));
+    };
+    // The module of a known card comes last: the PIN may be for another card, and what Windows finds can do more.
+    auto byModule = [&] { return !pinWasRefused && findLoadCertFromSmartcard(selector, log) == kFound; };
+    if (selector.isEmpty()) return routes.tryBoth(providerOfPresentCard(log).c_str(), byCng, byCapi, log) || byModule();
     if (!namesCertificate(selector)) return routes.tryBoth(selector.getUtf8(), byCng, byCapi, log);
     // The card is one that Windows serves itself, or that of an installed vendor.
     if (byCng(KeyStorage::kSmartCardProvider)) return true;
     const std::string vendors = CardProviders::chooseForCng("", log);
-    return !vendors.empty() && vendors != KeyStorage::kSmartCardProvider && byCng(vendors);
+    return (!vendors.empty() && vendors != KeyStorage::kSmartCardProvider && byCng(vendors)) || byModule();
 }
