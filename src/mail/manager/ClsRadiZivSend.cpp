@@ -290,9 +290,10 @@ bool ClsRadiZiv::sendMimeBytes(const char* from, const char* recipients, const v
         m_log.LogError("There is no point in trying to send an email if there are no recipients.");
         m_smtp.fail("NoRecipients", "Aborting before any SMTP communications.", m_log);
         const Text message(static_cast<const char*>(mime), size);
-        StringBuffer header;
+        StringBuffer header, shown;
         copyWithCrLf(message.substr(0, findEndOfFields(message).at), header);
-        m_log.LogDataSb("MIME_header", header);
+        MimeField::appendMaskedHeader(header.getString(), shown);  // that of a queue file has passwords
+        m_log.LogDataSb("MIME_header", shown);
         return false;
     }
     SmtpSend send;

@@ -237,10 +237,10 @@ TEST(Smtp, AnEmailWithoutFromIsSentWithAWarningAndMimeWithout) {
 TEST(Smtp, ProgramsTellMissingRecipientsFromBadOnes) {
     for (const auto& [recipients, sentence] :
          {std::pair{"", "No SMTP recipients.."},
-          {"", "Aborting before any SMTP communications.\n    MIME_header: Subject: s\n"},
+          {"", "Aborting before any SMTP communications.\n    MIME_header: x-smtpPassword: ***\nSubject: s\n"},
           {"<>", "No valid SMTP recipients"}}) {
         const Ref<Manager> manager = managerFor(1);
-        EXPECT_FALSE(sendMime(manager, recipients, "Subject: s\n\nhi"));
+        EXPECT_FALSE(sendMime(manager, recipients, "x-smtpPassword: c2VjcmV0\nSubject: s\n\nhi"));
         EXPECT_TRUE(has(lastErrorText(*manager), sentence)) << lastErrorText(*manager);
     }
 }
