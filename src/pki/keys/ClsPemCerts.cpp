@@ -34,7 +34,7 @@ bool ClsPem::addP7bCerts(const DataBuffer& der, ProgressMonitor* monitor, LogBas
     const BerSlice contentInfo(der);
     if (!contentInfo.first().is(BerSlice::kOid)) {
         log.LogError("ASN.1 does not seem to be PKCS7 (p7b)");
-        return contentInfo.isWellFormed() ? false : failWith(log, "Error converting DER to XML.");
+        return contentInfo.first().isWellFormed() ? false : failWith(log, "Error converting DER to XML.");
     }
     const BerSlice signedData = contentInfo.find(BerSlice::constructedTag(0)).find(BerSlice::kSequence);
     const BerSlice certs = signedData.find(BerSlice::constructedTag(0));

@@ -137,6 +137,7 @@ TEST(SlowPemPeer, BundlesOfPkcs7) {
     }
     for (const auto& [bytes, sentence] :
          {std::pair{der.substr(0, der.size() - 20), "Error converting DER to XML."},
+          {"MII" + std::string(99, 'A'), "Error converting DER to XML."},
           {leaf.der(), "ASN.1 does not seem to be PKCS7 (p7b)\n"},
           {shop.run("openssl crl2pkcs7 -nocrl -outform DER"), "ASN.1 does not seem to be PKCS7 (p7b).\n"}}) {
         EXPECT_FALSE(pem.LoadP7b(Bytes(bytes), nullptr));
