@@ -359,11 +359,11 @@ TEST_F(SlowSFtpPeer, WhatStandsInTheWayOfATreeIsNotTheFileItself) {
     ASSERT_TRUE(begin()) << logOf(sftp);
     fs::create_directories(local.path("up/x"));
     fs::create_directories(local.path("down/q"));
-    for (const char* name : {"tree/x", "tree/q", "shut/f"}) server.write(name, "");
-    fs::permissions(server.home("shut"), fs::perms::owner_read | fs::perms::owner_exec);
+    for (const char* name : {"tree/x", "tree/q", "tree/shut/f"}) server.write(name, "");
+    fs::permissions(server.home("tree/shut"), fs::perms::owner_read | fs::perms::owner_exec);
     const std::tuple<const char*, const char*, const char*> uploads[] = {
         {"up", "tree", "cause: x: A file stands"},
-        {"up", "shut", "cause: x: The server has answered: Permission denied"},
+        {"up", "tree/shut", "cause: x: The server has answered: Permission denied"},
         {"down", "tree", "cause: q: "},
         {"up", "tree/x", "cause: tree/x: The server has answered"},
         {"up", "none", "cause: none: The server has answered: No such file"},
@@ -380,7 +380,6 @@ TEST_F(SlowSFtpPeer, WhatStandsInTheWayOfATreeIsNotTheFileItself) {
         fs::create_directories(local.path(dir));
         local.write(dir + std::string("/f"), "");
     }
-    fs::rename(server.home("shut"), server.home("tree/shut"));
     EXPECT_FALSE(sftp->SyncTreeUpload(here("up"), Text("tree"), 1, true, nullptr));
     EXPECT_EQ(synced(), "z z/f");
     EXPECT_LOGGED(sftp, "failedPath: x");
