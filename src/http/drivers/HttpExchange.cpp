@@ -111,6 +111,7 @@ bool HttpConnectionRc::beginExchange(const HttpOrigin& to, const HttpCall& call)
     StringBuffer refusal(call.params.m_httpProxyResponseHeader);
     if (refusal.getSize() == 0) return false;
     refusal.chopAtFirstChar('\r');
+    refusal.chopAtFirstChar('\n');  // some proxies end lines by it alone
     refusal.append("\r\n");
     if (!header.setRhFromStr(refusal.getString(), call.log) || !tellsWhetherToRetry(header.getStatusCode()))
         header.clearResponseHeader();

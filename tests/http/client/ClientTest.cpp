@@ -416,8 +416,8 @@ TEST(HttpClient, WhatAProxySaysIsNeverTheSitesAnswer) {
     const struct {
         const char* refusal;
         int lastStatus;
-    } cases[] = {{"403 No", 403},    {"302 Found", 0},      {"401 Who", 0},  {"404 None", 0},
-                 {"407 Login", 407}, {"429 Too Many", 429}, {"502 Bad", 502}};
+    } cases[] = {{"403 No", 403},    {"302 Found", 0},      {"401 Who", 0},   {"404 None", 0},
+                 {"407 Login", 407}, {"429 Too Many", 429}, {"502 Bad", 502}, {"503 Away\nX: evil", 503}};
     for (const auto& [refusal, lastStatus] : cases) {
         ScriptedServer proxy(serving([&](const string&) {
             return response(refusal, "Set-Cookie: evil=1\r\nLocation: http://127.0.0.1:1/\r\n", "page");
@@ -430,7 +430,7 @@ TEST(HttpClient, WhatAProxySaysIsNeverTheSitesAnswer) {
         http.setProxyHostnameAndPort(proxy.address().c_str());
         EXPECT_EQ(bodyOf(http.SynchronousRequest(X("far.test"), 443, true, request, nullptr)), "no response");
         EXPECT_EQ(http.get_LastStatus(), lastStatus);
-        EXPECT_FALSE(has(get(http, &ClsHttp::get_LastHeader), "evil"));
+        EXPECT_EQ(get(http, &ClsHttp::get_LastResponseHeader), "");
         EXPECT_TRUE(has(lastErrorText(http), refusal)) << lastErrorText(http);
         EXPECT_FALSE(http.GetCookieXml(X("far.test"), cookies) && has(cookies.str(), "evil"));
 
