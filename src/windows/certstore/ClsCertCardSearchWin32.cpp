@@ -165,14 +165,15 @@ ClsCert::TokenSearch ClsCert::searchModules(const XString& selector, LogBase& lo
 bool ClsCert::searchCards(const XString& selector, LogBase& log) {
     static CardRoutes routes("cert");
     if (const TokenSearch result = searchModules(selector, log); result != kNoToken) return result == kFound;
+    bool pinWasRefused = false;
     auto take = [&](Certificate* found) {
         const auto cert = ClsRef<Certificate>::sharing(found);
         if (!cert || !setFromCertificate(found, log)) return false;
         checkPropagateSmartCardPin(log);
+        if (!pinWasRefused) log.LogInfo("Success. Using the card's provider.");
         return true;
     };
     auto byCng = [&](const std::string& provider) { return take(loadByCng(provider, selector, log)); };
-    bool pinWasRefused = false;
     auto byCapi = [&](const CryptoSP& provider) {
         return take(loadByCapi(provider, m_smartCardPin, pinWasRefused, log));
     };

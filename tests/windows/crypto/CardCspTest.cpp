@@ -134,6 +134,7 @@ TEST_F(CardCspTest, GivesItsCertificatesAndSignsAfterOnePin) {
     ClsCert cert;
     cert.put_SmartCardPin(X("1234"));
     ASSERT_TRUE(cert.LoadFromSmartcard(X(kName))) << lastErrorText(cert);
+    EXPECT_FALSE(has(lastErrorText(cert), "cause:")) << lastErrorText(cert);
     EXPECT_EQ(commonName(cert.getCertificateDoNotDelete()), commonName(parseCert(file("rsa.pem")).get()));
     EXPECT_TRUE(csp.isLoggedIn);
 
